@@ -54,7 +54,7 @@ async function writeBundle({ outputFiles }) {
       if ((await readOrNull(path))?.equals(contents)) return;
       await mkdir(dirname(path), { recursive: true });
       const aside = `${path}.${process.pid}`;
-      // Makes files executable if they begin with `#!`.
+      // Makes the file executable if it begins with `#!`.
       await writeFile(aside, contents, { mode: text.startsWith('#!') ? 0o755 : 0o644 });
       await rename(aside, path);
     }),
@@ -62,9 +62,8 @@ async function writeBundle({ outputFiles }) {
 }
 
 /**
- * Returns the first lines of a script that make it an executable program. They also work if Node.js isn't in PATH, as
- * in applications that are started from the desktop. The shell then uses the Node.js that ran the build. In
- * JavaScript, the second line is a string and a comment.
+ * Returns the first lines of a script that can be started like a program. The shell runs it with the Node.js that ran
+ * the build, because PATH may not contain Node.js. In JavaScript, the second line has no effect.
  */
 const createProgramHeader = () => {
   const builder = `'${process.execPath.replaceAll("'", "'\\''")}'`;
@@ -74,7 +73,7 @@ const createProgramHeader = () => {
 
 const installed = (name) => join(root, 'node_modules', name);
 
-/** Leaves out zod's messages in other languages, which would be a third of the code that is read at the start. */
+/** Leaves out zod's messages in other languages. They would make up a third of the code that is loaded at the start. */
 const zodInEnglish = {
   name: 'zod-in-english',
   setup({ onLoad }) {
@@ -111,7 +110,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
     plugins: [zodInEnglish],
     banner: { js: head },
     define: constants,
-    // This workspace package is bundled from its source code.
+    // Bundles this package from its source code, because it is part of the repository.
     alias: {
       'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime'),
       ...Object.fromEntries(bundled.map((name) => [name, installed(name)])),
@@ -128,13 +127,13 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
 }
 
 /**
- * Converts an ES module to CommonJS, which Node.js loads faster. The bundler itself can split only ES modules into
- * parts.
+ * Converts an ES module to CommonJS, which Node.js loads faster. The bundler can't do this itself, because it splits
+ * only ES modules into several files.
  */
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');
   const { code, map } = await esbuild.transform(text, {
-    // With the extension .mjs, packages are imported in the same way as in Node.js itself.
+    // Uses the extension .mjs, so that packages are imported in the same way as by Node.js.
     sourcefile: 'part.mjs',
     format: 'cjs',
     platform: 'node',
@@ -151,12 +150,15 @@ async function asCommonJs({ path, text }) {
   ];
 }
 
-/** The number of files from earlier builds that are kept. This is enough for the builds of a busy day. */
+/**
+ * How many files from earlier builds are kept, for applications that are still running. This is enough for a day with
+ * many builds.
+ */
 const OLD_PARTS_KEPT = 60;
 
 /**
- * Returns the files from earlier builds that the current one doesn't contain, starting with the newest. The newest
- * ones are kept, because an application that was started before the build may still need them.
+ * Returns the files that only earlier builds contain, starting with the newest. A running application may still load
+ * them.
  */
 async function olderParts(folder, current) {
   const names = await readdir(folder).catch(() => []);
@@ -185,7 +187,8 @@ async function keepOldAssets(from, to) {
 }
 
 /**
- * Returns the script with which agents' tools find elements in pages. The package contains its code only as a string.
+ * Returns a script that finds elements in web pages for the agents' browser tools. The package that it comes from
+ * contains its code only as a string.
  */
 async function createElementEngineScript() {
   const file = join(installed('playwright-core'), 'lib/generated/injectedScriptSource.js');
@@ -235,8 +238,8 @@ export const bundlePageTools = async (folder) =>
   );
 
 /**
- * Bundles the script that makes the servers of projects refuse other users of this computer. All errors in it are
- * ignored, for example if an old version of Node.js lacks a function.
+ * Bundles a script that protects the development servers of projects: they then refuse requests from other users of
+ * this computer. An error in the script must never stop a server, so all errors are ignored.
  */
 export async function bundleVisitorGuard(folder) {
   const esbuild = await import('esbuild');
@@ -279,7 +282,7 @@ const WINDOW_SOURCES = [
 
 /**
  * Returns a hash of the names, sizes and modification times of the window's source files. If it hasn't changed, the
- * window needn't be built again, which would take several seconds.
+ * build skips the window.
  */
 async function digestOfWindowSources() {
   const files = await Promise.all(
@@ -327,12 +330,11 @@ const targets = {
     const git = await findSystemGit(join(outputFolder, 'git', 'bin'));
     const foundation = await packStarters(git ?? 'git', join(outputFolder, 'starters'));
     await bundleNode(onlyExisting({ 'main/main': 'app/main/main.ts' }), {
-      // These packages are bundled, because reading their many small files would take longer than the rest of the
-      // start.
+      // Includes these packages in the bundle. Loading their many small files separately would take longer than the
+      // rest of the start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
-      // A string, because the bundler keeps it in the only part that uses it. An object would be loaded at each
-      // start.
+      // Inserts the data as a string. The bundler would load an object at each start, even if it isn't needed.
       constants: {
         __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)),
         'import.meta.dirname': '__dirname',
@@ -341,7 +343,7 @@ const targets = {
     await bundleNode(
       onlyExisting({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }),
     );
-    // Git runs these two programs, the second one also in the user's own terminal.
+    // Bundles two programs that git runs to sign in. It also runs the second one in the user's own terminal.
     await bundleNode(
       onlyExisting({
         'vostrel-sidecar-runtime/credential-helper':
@@ -390,8 +392,8 @@ const targets = {
     await symlink(target, link);
   },
   /**
-   * Copies the installed `gh` into the application. Because this copy receives credentials, its hash is saved, and
-   * the application refuses any other program.
+   * Copies the installed `gh` into the application, and saves its hash. The application runs `gh` only if the hash
+   * matches, because it gives credentials to it.
    */
   async gh() {
     const bin = join(outputFolder, 'bin');
@@ -426,7 +428,7 @@ const targets = {
         'local/diagnostics-collector': 'local/diagnostics-collector/main.ts',
       }),
     );
-    // The application starts this file itself as a program, not as an argument of Node.js.
+    // Adds a header, because the application starts this file directly instead of passing it to Node.js.
     await bundleNode(onlyExisting({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
       head: createProgramHeader(),
     });
@@ -436,12 +438,12 @@ const targets = {
     const stamp = join(windowFolder, '.made-from');
     if (String(await readOrNull(stamp)) === digest) return;
     tell('Building the window. This can take a minute.');
-    // Builds in a temporary folder. So the last working build stays in place if this one fails or another one runs at
-    // the same time.
+    // Builds in a temporary folder, so that the last working build isn't lost if this one fails.
     const aside = `${windowFolder}.${process.pid}`;
     try {
       const options = ['--outDir', aside, '--emptyOutDir', '--logLevel', 'warn'];
-      // Tests set another value, with which the window would contain the slow development versions of its libraries.
+      // Sets this variable even in tests, which use another value. The window would otherwise contain slow development
+      // versions of its libraries.
       await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options], {
         NODE_ENV: 'production',
       });

@@ -18,8 +18,8 @@ const SCREEN = [
 const WITH_PROMPT = ['app/renderer/attachments', 'app/renderer/quotes'];
 
 /**
- * The folders from which each folder may import, besides itself. For a file, only the entry with the longest matching
- * path applies. `*` stands for any folder name.
+ * The folders from which each folder may import, besides itself. If several entries match a file, only the most
+ * specific one applies. `*` stands for any folder name.
  */
 const MAY_IMPORT = {
   'base/common': [],
@@ -45,7 +45,7 @@ const MAY_IMPORT = {
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
-  // A handoff also moves the project's code and its preview.
+  // Imports from other features, because a chat that moves to the cloud takes its code and its preview along.
   'app/features/runtime-handoff/main': [
     ...MAIN,
     'app/features/browser-workspace/main',
@@ -70,7 +70,7 @@ const MAY_IMPORT = {
   'app/renderer/regions.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account', 'app/renderer/handoff'],
-  // The attachments of prompts, which the composer adds and the transcript shows.
+  // Shows the files that are attached to prompts, both while a prompt is written and afterwards.
   'app/renderer/attachments': [...SCREEN, 'app/renderer/conversation'],
   'app/renderer/quotes': [
     ...SCREEN,
@@ -99,7 +99,8 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/pull-requests',
   ],
-  // Combines conversation, transcript and composer, which must not import from the chat screen.
+  // The screen of a chat, which combines the conversation, the transcript and the composer. These three must not import
+  // from it.
   'app/renderer/chat': [
     ...SCREEN,
     ...WITH_PROMPT,
@@ -122,7 +123,7 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],
-  // The changes in a chat's checkout, which the chat screen and the side panel show.
+  // Shows the changes in a chat's checkout, both on the chat screen and in the side panel.
   'app/renderer/changes': [
     ...SCREEN,
     'app/renderer/account',
@@ -132,7 +133,7 @@ const MAY_IMPORT = {
     'app/renderer/transcript',
   ],
   'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],
-  // Creates, imports and shares projects.
+  // Lets users create, import and share projects.
   'app/renderer/projects': [...SCREEN, 'app/renderer/account'],
   'app/renderer/sidebar': [
     ...SCREEN,
@@ -154,14 +155,13 @@ const MAY_IMPORT = {
     'app/renderer/styles',
     'app/renderer/transcript',
   ],
-  // Arranges all screens in the window.
+  // The window's layout, which contains all screens.
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };
 
 /**
- * The layers of a folder, starting with the lowest one. A file in one of these subfolders may import only from its
- * own layer and from lower ones. Subfolders that aren't listed are below all layers. Files directly in the folder may
- * import from all layers.
+ * The layers of each folder, starting with the lowest one. A file may import from its own layer and from lower ones.
+ * Subfolders that aren't listed are below all layers, and files that are directly in the folder are above all.
  */
 const LAYERS = {
   'app/main': ['services'],
@@ -181,7 +181,7 @@ const LAYERS = {
   ],
 };
 
-/** The exceptions: files in higher layers that a single file may import. */
+/** Files that one other file may import, although they are in a higher layer. */
 const LAYER_EXCEPTIONS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
   'app/features/project-source/main/publishing/replaced-commit.ts': [

@@ -1,6 +1,5 @@
-// Draws the animations that are shown while an agent works. The window's styles use these animated pictures as masks,
-// because the browser shows their next frame without involving the page. With CSS animations, even those that run in
-// the compositor, the page checks each animated element again for every frame while an answer grows.
+// Draws the animations that are shown while an agent works, as animated pictures. Unlike CSS animations, they need no
+// work by the page for each frame, which would slow down the page while a response arrives.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
@@ -64,10 +63,7 @@ function cellLight(moment: number) {
   return 0.15 + 0.85 * (gently(moment / 0.18) - gently((moment - 0.42) / 0.2));
 }
 
-/**
- * The spinners that consist of nine dots. The variant "dots" has the same timing as "drive", and needs no picture of
- * its own.
- */
+/** The two animations that consist of nine dots. A third one, "dots", uses the picture of "drive". */
 const spinners = (['drive', 'orbit'] as const).map((variant) => {
   const { cycleMs, delaysMs } = dotMatrixTimings[variant];
   const shown: Motion['shown'] = (x, y, moment) => {
@@ -77,7 +73,7 @@ const spinners = (['drive', 'orbit'] as const).map((variant) => {
   return [`dot-matrix-${variant}`, { width: 3, height: 3, cycleMs, shown }] as const;
 });
 
-/** A light that moves across a label. It is brightest in its middle, and its width is three fifths of the label's. */
+/** A light that moves across a text. It covers three fifths of the width, and is brightest in its middle. */
 const passingLight: Motion = {
   width: 48,
   height: 1,

@@ -29,8 +29,8 @@ import { removeNpmEnvironment } from './start/remove-npm-environment.mjs';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const RESTART_EXIT_CODE = 75;
 /**
- * Ignores a second signal within this time, because npm forwards signals that the terminal has already sent to this
- * script.
+ * If a second signal arrives within this time, it is ignored. The terminal sends a signal to this script and to npm,
+ * which forwards it to this script again.
  */
 const SAME_SIGNAL_MS = 500;
 
@@ -59,7 +59,7 @@ function quit() {
 
 function tellCloudServiceFailure(failure) {
   cloudServiceFailure = failure;
-  // Ignores errors, because the application may be ending.
+  // Ignores errors, because the application may be ending at this moment.
   if (application?.connected) application.send({ cloudServiceFailure }, () => {});
 }
 
@@ -100,7 +100,7 @@ async function connectCloudService() {
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;
   env.VOSTREL_CLOUD_KEY_FILE = keyFile;
-  // Uploads use the same address with another host name.
+  // Uses another host name for uploads, at the same port.
   env.VOSTREL_OBJECT_STORAGE_ORIGIN = address.replace('127.0.0.1', 'localhost');
   env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease?application`;
   env.VOSTREL_WS_URL = websocketAddress;
@@ -108,14 +108,14 @@ async function connectCloudService() {
 }
 
 /**
- * Returns the time of the last build that changed something. The build replaces only files that differ, which updates
- * the modification time of their folder.
+ * Returns when a build last changed something. It replaces only files that have changed, and this updates the
+ * modification time of their folder.
  */
 function lastChangeOfBuild() {
   const folders = ['main', 'main/page', 'local', 'renderer'].map((name) =>
     join(outputFolder, name),
   );
-  // In development mode, the window's folder may be missing.
+  // Ignores missing folders, because there is no window folder in development mode.
   const stats = folders.map((folder) => statSync(folder, { throwIfNoEntry: false }));
   return Math.max(...stats.map((status) => status?.mtimeMs ?? 0));
 }
@@ -135,7 +135,8 @@ async function handLinkOver() {
 }
 
 async function start() {
-  // If the desktop has opened a link, Node.js may be missing in PATH, where the build's tools look for it.
+  // Adds the folder of Node.js to PATH, because the build's tools look for it there. It may be missing if the system
+  // has started this script to open a link.
   env.PATH = [env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter);
   env.VOSTREL_START_SCRIPT = fileURLToPath(import.meta.url);
   env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);
@@ -147,10 +148,10 @@ async function start() {
   const tell = (line) => console.log(line);
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);
-  // The service starts while the other targets are built.
+  // Continues the build while the cloud service starts.
   const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   const connection = connectCloudService().catch(async (error) => {
-    // Waits for the build to end. Otherwise, its messages would follow the error, which could be overlooked.
+    // Waits for the build to end, because its messages would otherwise hide the error.
     await rest;
     throw error;
   });
@@ -168,7 +169,7 @@ async function start() {
   }
   let code = await run();
   while (code === RESTART_EXIT_CODE && quitRequestedAt === 0) {
-    // The link was already opened in the first run.
+    // Removes links from the command line, because the application has already opened them.
     applicationParameters = applicationParameters.filter((parameter) => !parameter.includes('://'));
     if (isDevelopment) await build(['main', 'local']).finally(stopBundler);
     code = await run();

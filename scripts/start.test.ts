@@ -95,7 +95,7 @@ it('the start script removes npm’s additions to PATH and to the environment, b
   await writeFile(settings, 'save-exact = true\n');
   vi.stubEnv('npm_config_userconfig', settings);
   vi.stubEnv('npm_config_fetch_retries', '7');
-  // The PATH of a script that another npm script has started.
+  // Simulates that another npm script has started this one, and has added npm's folders to PATH.
   const path = `/other/node_modules/.bin:/npm/node-gyp-bin:/own/programs:${process.env.PATH}`;
   vi.stubEnv('PATH', path);
   const line = await start(

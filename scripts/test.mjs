@@ -40,7 +40,7 @@ if (failed.length > 0) {
 // The tests run last, so that the output ends with their summary.
 const tests = [tool('vitest'), 'run', ...process.argv.slice(2)];
 let { status, signal, error } = run(tests);
-// If the test run was killed, it has no result and is repeated.
+// Repeats the tests if their process was killed, because there is no result then.
 if (signal || status > 128) {
   console.log(`The tests were ended by ${signal ?? `signal ${status - 128}`}. They run once more.`);
   ({ status, signal, error } = run(tests));

@@ -17,7 +17,7 @@ describe('requests', () => {
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
-      // A function without parameters that is used as a click handler, and therefore called with an event.
+      // Calls a function without parameters as a click handler would: with an event.
       [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
       [() => bridge.getDeviceIdentity(), 'session:get-device-identity', [false]],
       [() => bridge.credentials.detectMachine(), 'credentials:detect-machine', [false]],

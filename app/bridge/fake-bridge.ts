@@ -28,7 +28,7 @@ export const READY_BACKEND: BackendStatus = {
 
 type Handler = (...args: unknown[]) => unknown;
 
-/** The real bridge, connected to a fake main process that the test controls. */
+/** The bridge of the application, connected to a simulated main process that the test controls. */
 export interface FakeBridge {
   bridge: DesktopBridge;
   endpoint: BridgeEndpoint;

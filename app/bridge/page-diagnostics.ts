@@ -64,8 +64,8 @@ export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): 
 }
 
 /**
- * Creates a filter that returns whether to report a long task. It allows one report every five seconds, so that
- * a busy page doesn't flood the log.
+ * Returns a function that decides whether a long task is reported. At most one is reported every five seconds, so that
+ * a slow page doesn't fill the log.
  */
 export function createLongTaskFilter(): (duration: number, startTime: number) => boolean {
   let lastReported = Number.NEGATIVE_INFINITY;

@@ -14,28 +14,36 @@ export interface WatchChannels<Subject, Event> {
 
 /**
  * Subscribes to a subject, such as a file, and returns the id of the subscription. Rejects with the error from
- * the main process, or with the message `failure` if there is none.
+ * the main process, or with the message `fallbackMessage` if there is none.
  */
 export async function openSubscription<Subject>(
   endpoint: BridgeEndpoint,
   channel: WatchChannels<Subject, unknown>['subscribe'],
   subject: Subject,
-  failure: string,
+  fallbackMessage: string,
 ): Promise<string> {
   const answer = await sendRequest(endpoint, channel, subject);
   if (answer?.success && answer.subscriptionId) return answer.subscriptionId;
-  throw new Error((!answer?.success && answer?.error) || failure);
+  throw new Error((!answer?.success && answer?.error) || fallbackMessage);
 }
 
-/** Subscribes to the changes of one subject. All subscriptions share an event channel, so others are filtered out. */
+/**
+ * Calls the listener for each change of one subject, such as a file. Changes of other subjects arrive in the same event
+ * channel, and are ignored.
+ */
 export async function watch<Subject, Event extends { subscriptionId: string }>(
   endpoint: BridgeEndpoint,
   channels: WatchChannels<Subject, Event>,
   subject: Subject,
-  failure: string,
+  fallbackMessage: string,
   onChange: (event: Event) => void,
 ): Promise<WatchHandle> {
-  const subscriptionId = await openSubscription(endpoint, channels.subscribe, subject, failure);
+  const subscriptionId = await openSubscription(
+    endpoint,
+    channels.subscribe,
+    subject,
+    fallbackMessage,
+  );
   const stopListening = subscribeToEvent(endpoint, channels.changed, (event) => {
     if (event.subscriptionId === subscriptionId) onChange(event);
   });

@@ -18,8 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// An unhandled rejection must not end the application, because other work may be running. The rejection is recorded
-// elsewhere, so this prints it with the console's original method.
+// Keeps the application running after an unhandled rejection. Prints it with the original method of the console,
+// because it is already recorded elsewhere.
 const { error: print } = console;
 process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);
@@ -43,8 +43,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Instances of `Error` itself have a message for the user, for example about a missing browser. All other errors are
-  // bugs, which are also logged.
+  // Errors of the class `Error` itself have a message for the user, for example about a missing browser. Errors of
+  // other classes are bugs, so they are also logged.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(messageOf(error));

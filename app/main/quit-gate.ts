@@ -2,16 +2,16 @@ import type { ShellApplication } from '../shell';
 
 export interface QuitGateOptions {
   application: Pick<ShellApplication, 'on' | 'quit'>;
-  /** Closes everything that must end in order before the process does. */
+  /** Closes the services, which must happen in a certain order before the process ends. */
   cleanUp: () => Promise<void>;
   log?: Pick<Console, 'error'>;
-  /** Closes the window, so that the user can't start anything new while the services end. */
+  /** Closes the window, so that the user can't start anything new while the services are being closed. */
   quiesce?: () => void | Promise<void>;
   confirm?: () => boolean | Promise<boolean>;
 }
 
 /**
- * Delays quitting until the user has confirmed it and the clean-up has run once. Returns a function that tells whether
+ * Delays quitting until the user has confirmed it and all services are closed. Returns a function that tells whether
  * the application is about to quit.
  */
 export function setupAsyncQuitGate({
@@ -51,7 +51,7 @@ export function setupAsyncQuitGate({
   application.on('quit-requested', (request) => {
     if (state === 'complete') return;
     request.preventDefault();
-    // Closing the window during the clean-up requests to quit again. That request can be ignored.
+    // Ignores further requests to quit. Closing the window during the clean-up causes one.
     if (state === 'cleaning') return;
     state = 'cleaning';
     void attempt();

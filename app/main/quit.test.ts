@@ -23,8 +23,8 @@ function createApplication() {
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-describe('the quit gate', () => {
-  it('asks for confirmation and cleans up once, then lets the application quit', async () => {
+describe('setupAsyncQuitGate', () => {
+  it('lets the application quit after the user has confirmed it and the clean-up is complete', async () => {
     const application = createApplication();
     const order: string[] = [];
     const isQuitting = setupAsyncQuitGate({
@@ -35,7 +35,7 @@ describe('the quit gate', () => {
       },
       quiesce: () => {
         order.push('quiesce');
-        // Closing the last window also requests to quit.
+        // Simulates that closing the last window requests to quit again.
         application.quit();
       },
       cleanUp: async () => {

@@ -15,7 +15,9 @@ import { showQuitConfirmation } from './window/quit-confirmation';
 import { waitForPageToFinish, waitForUnsavedText } from './window/wait-for-page';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
-/** Creates the services while the browser starts, and loads the interface into the window. */
+/**
+ * Creates the application's services while the browser is still starting, and then loads the interface into the window.
+ */
 export async function runApplication(
   shell: DesktopShell,
   {
@@ -29,7 +31,7 @@ export async function runApplication(
     resolvedEnvPath,
   }: ApplicationStart,
 ): Promise<void> {
-  // The application was asked to quit while its modules were still loading.
+  // Stops if the application was told to quit while its modules were loading.
   if (unquestioned().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
@@ -67,8 +69,8 @@ export async function runApplication(
       stay();
       return false;
     }
-    // The question was withdrawn because the application must quit. The user may have written something since, so this
-    // checks again whether text would be lost.
+    // The confirmation was closed because the application was told to quit. Checks again whether unsent text would be
+    // lost, because the user may have continued to write.
     if (unquestioned().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
@@ -88,8 +90,8 @@ export async function runApplication(
   });
 
   application.on('window-all-closed', () => {
-    // When the user closes a window, the application first asks whether to quit. If it hasn't asked, the window
-    // couldn't be shown, and neither could a question.
+    // Exits with an error if all windows are closed without a request to quit. The window couldn't be shown then, so
+    // the user can't be asked either.
     if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);

@@ -15,7 +15,7 @@ import { windowClosingChannels } from '../shared/channels/window-closing';
 import { createFakeShell, type FakeShell } from '../shell/fake';
 import { resolveAppProtocolScheme } from './release-configuration';
 import { runApplication } from './run-application';
-// Imported in advance, so that no test has to wait until all services are loaded.
+// Imports the services in advance, so that the first test doesn't have to wait for them.
 import './services';
 import { startApplication } from './start-application';
 import { AppUpdater, type AppUpdaterOptions } from './updates/app-updater';
@@ -121,7 +121,7 @@ describe('starting the application', () => {
     expect(windows).toHaveLength(0);
   });
 
-  it('relaunches if it should only pass on a link, but is the only instance', async () => {
+  it('restarts normally if it was launched to pass a link to another instance, but there is none', async () => {
     const { shell, windows } = await start({ VOSTREL_HAND_OVER_ONLY: '1' });
     expect(shell.application.exitCode).toBe(0);
     expect(shell.application.relaunches).toBe(1);
@@ -197,7 +197,7 @@ describe('quitting the application', () => {
   });
 
   it.each(['the start script', 'an update'])(
-    'closes the confirmation if %s requests to quit',
+    'closes the confirmation window if %s requests to quit in the meantime',
     async (whose) => {
       const updater = vi.spyOn(AppUpdater.prototype, 'startupCheck');
       const { shell, signals } = await start();

@@ -16,7 +16,7 @@ export interface ApplicationStart {
   quitWithoutQuestion: () => void;
   /** Returns a signal that aborts when `quitWithoutQuestion` is called. */
   unquestioned: () => AbortSignal;
-  /** Called when the user has chosen not to quit. The next request to quit is independent of earlier ones. */
+  /** Must be called when the user has decided not to quit, so that the next request to quit starts anew. */
   stay: () => void;
   openingLinks: OpeningLinks;
   windowPlace: WindowPositionStore;
@@ -25,8 +25,8 @@ export interface ApplicationStart {
 }
 
 /**
- * Fails with a clear message if the folder isn't writable. Otherwise, each service would fail differently, and the
- * browser couldn't show a window.
+ * Throws an error with a clear message if the folder isn't writable. Without this check, each service would fail in its
+ * own way, and no window could be shown.
  */
 async function requireWritable(folder: string): Promise<void> {
   try {
@@ -78,12 +78,12 @@ export async function startApplication(
 
   await requireWritable(userDataPath);
 
-  // Another launch may pass its link to this process long before there is a service that handles it.
+  // Collects links from the beginning, because other launches may pass theirs on before a service can handle them.
   const openingLinks = collectOpeningLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
-  // This process exits soon, so other launches must not pass their links to it.
+  // Prevents other launches from passing their links to this process, which exits soon.
   if (onlyHandsOver) application.markAsEnding();
-  // Only one process gets past this line, because everything after it may write to the folder.
+  // Continues only in one process for each data folder, because everything below may write to it.
   const isAlone = await application.acquireInstanceLock();
   if (!isAlone || onlyHandsOver) {
     if (isAlone) application.relaunch();

@@ -39,7 +39,7 @@ export function resolveStartupEnvPaths({
       ? [working, outputRoot, application]
       : [outputRoot, application, working];
   }
-  // The working folder is left out on purpose: if the application was started in a cloned repository, that repository
+  // Doesn't look in the working folder. If the application were started in a cloned repository, a settings file there
   // could choose the cloud service and the programs that the application runs.
   const places = [
     join(resourcesPath, ARCHIVE),
@@ -71,7 +71,8 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
 
   const settings = readEnvFile(path);
   for (const [name, value] of Object.entries(settings)) {
-    // After an update, the new build inherits the old one's environment, so its own file must take precedence.
+    // After an update, the environment still contains the old version's settings, so the new version's file takes
+    // precedence.
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {

@@ -17,7 +17,7 @@ it.each<[AuthLoginError | null, string, RegExp]>([
   },
 );
 
-it('describes all other errors in the settings in the same way as at sign-in', () => {
+it('all other errors when connecting a login method have the same message as at sign-in', () => {
   for (const provider of ['github', 'google', undefined] as const) {
     const error: AuthLoginError = { code: 'account_exists', ...(provider && { provider }) };
     expect(linkLoginMethodErrorMessage(error, EMAIL)).toBe(formatAuthLoginError(error));

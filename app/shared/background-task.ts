@@ -41,7 +41,7 @@ export interface TaskEvent {
     | { $case: 'outputAppended'; outputAppended: TaskOutputChunk };
 }
 
-/** The last known state of a pull request that a task on the project's board refers to. */
+/** What is known about a pull request that a task on the project's board refers to. */
 export interface TaskPullRequestObservationRecord {
   taskId: string;
   taskVersion: number;

@@ -22,16 +22,19 @@ it.each([
 it.each([
   ['https://127.0.0.1:2000/ab/shop.git', true],
   ['https://git.example.com/shop.git', false],
-])('treats a full disk of the git remote %s as a full disk of this computer: %s', (url, isOurs) => {
-  const said = `remote: fatal: unable to write loose object file: No space left on device
+])(
+  'when git reports that the disk of %s is full, the disk of this computer counts as full: %s',
+  (url, isOurs) => {
+    const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
-  expect(reportsFullLocalDisk(said)).toBe(isOurs);
-});
+    expect(reportsFullLocalDisk(said)).toBe(isOurs);
+  },
+);
 
 it.each([
   'error: failed to write new configuration file /shop/.git/config.lock',
   "fatal: cannot update ref 'refs/heads/a': couldn't write '/shop/.git/refs/heads/a.lock'",
-])('recognizes a full disk by the git error "%s"', (said) => {
+])('the git error "%s" means that the disk of this computer is full', (said) => {
   expect(reportsFullLocalDisk(said)).toBe(true);
 });

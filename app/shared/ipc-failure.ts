@@ -17,8 +17,8 @@ export function createIpcFailure(error: string, code?: string): IpcFailure {
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.';
 /**
- * Matches errors that a git remote reports about its own disk. Vostrel Git (at 127.0.0.1) is excluded, because it
- * uses the disk of this computer.
+ * Matches errors about a full disk on the computer of a git host. Vostrel Git (at 127.0.0.1) is excluded, because it
+ * runs on this computer.
  */
 const REMOTE_DISK_ERROR = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */
@@ -33,8 +33,8 @@ function describeSystemError(code: unknown, path: unknown): string | null {
   return `Vostrel has no permission for ${path}. Change the permissions there, then try again.`;
 }
 
-/** Converts an error to a response for the page. `fallback` is the message if the error has none. */
-export function toIpcFailure(error: unknown, fallback: string): IpcFailure {
+/** Converts an error to a response for the page. `fallbackMessage` is the message if the error has none. */
+export function toIpcFailure(error: unknown, fallbackMessage: string): IpcFailure {
   const { message, code, path, retryable } = (error ?? {}) as {
     message?: unknown;
     code?: unknown;
@@ -43,7 +43,7 @@ export function toIpcFailure(error: unknown, fallback: string): IpcFailure {
   };
   return {
     success: false,
-    error: describeSystemError(code, path) ?? (hasText(message) ? message : fallback),
+    error: describeSystemError(code, path) ?? (hasText(message) ? message : fallbackMessage),
     ...(hasText(code) && { code }),
     ...(typeof retryable === 'boolean' && { retryable }),
   };

@@ -27,7 +27,7 @@ it.each([
   ['a\u200db', REFUSED],
   ['a\nb', REFUSED],
   ['a\ud800', REFUSED],
-  // The project's name isn't empty, but the folder's name would be.
+  // This project name isn't empty, but the folder name that results from it would be.
   ["'", REFUSED],
   [`${'é'.repeat(118)}e`, null],
   ['é'.repeat(119), REFUSED],

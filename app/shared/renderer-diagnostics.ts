@@ -11,7 +11,7 @@ export type RendererDiagnosticEvent =
   | { kind: 'unhandled-rejection'; message: string; stack?: string; details?: string }
   | { kind: 'long-task'; durationMs: number; startTimeMs: number };
 
-/** Errors that browsers report although nothing is wrong: the notifications are delivered in the next frame. */
+/** Harmless errors that browsers report when the size of an element changes too often in one frame. */
 export const BENIGN_RENDERER_DIAGNOSTIC_PATTERNS = [
   /^ResizeObserver loop completed with undelivered notifications\.?$/i,
   /^ResizeObserver loop limit exceeded\.?$/i,

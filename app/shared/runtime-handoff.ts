@@ -98,7 +98,7 @@ export const INCOMPATIBLE_CLOUD =
 export const isHandoffInFlight = ({ phase }: HandoffState): boolean =>
   phase !== null && !SETTLED_PHASES.has(phase);
 
-/** Returns whether the chat's work is in the cloud. That is also the case if its return to this computer failed. */
+/** Returns whether the chat's work is in the cloud. This includes chats whose return to this computer has failed. */
 export const isCloudAuthority = ({ phase, direction }: HandoffState): boolean =>
   phase === 'active_cloud' || (phase === 'failed' && direction === 'to_local');
 
@@ -106,8 +106,8 @@ export const hasReturnedToComputer = ({ phase, direction }: HandoffState): boole
   phase === 'idle' && direction === 'to_local';
 
 /**
- * Returns whether the cloud service ensures that a chat runs in only one place. Otherwise, this computer and the
- * cloud could both accept its prompts.
+ * Returns whether the cloud service makes sure that a chat works in only one place. If not, this computer and the cloud
+ * could both run its next prompt.
  */
 export const supportsStrictActorPlacement = (
   cloud: Pick<RuntimeHandoffStatus, 'protocol_version' | 'strict_actor_placement'>,

@@ -12,7 +12,7 @@ const DANGEROUS_INNER_EXTENSION_NAMES = new Set(
   ).split(' '),
 );
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must not stay.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: finds the control characters that a file name can't contain
 const REFUSED_CHARACTERS = /[\u0000-\u001f\u007f<>:"|?*]/g;
 const RESERVED_DEVICE_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|clock\$|(?:com|lpt)[1-9¹²³])$/i;
 
@@ -41,7 +41,7 @@ export function prepareOpenFilename(rawName: string): { name: string; opensByDef
   return {
     name,
     opensByDefault:
-      // A name that had to be corrected may be an attempt to deceive.
+      // Doesn't open a file whose name had to be corrected, because the name may be an attempt to deceive.
       name === rawName &&
       !innerExtensions.some((inner) =>
         DANGEROUS_INNER_EXTENSION_NAMES.has(inner.trim().toLowerCase()),

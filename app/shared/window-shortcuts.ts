@@ -1,5 +1,5 @@
 /** A key event that the main process receives from the application's page or a page in the built-in browser. */
-interface KeyEvent {
+interface KeyPress {
   type: 'keyDown' | 'keyUp';
   key: string;
   control: boolean;
@@ -9,7 +9,7 @@ interface KeyEvent {
 }
 
 /** Returns whether this is Cmd+W on macOS or Ctrl+W elsewhere, without further modifier keys. */
-export function isCloseTabShortcut(input: KeyEvent, platform: string): boolean {
+export function isCloseTabShortcut(input: KeyPress, platform: string): boolean {
   const [primary, other] =
     platform === 'darwin' ? [input.meta, input.control] : [input.control, input.meta];
   return (
@@ -22,5 +22,5 @@ export function isCloseTabShortcut(input: KeyEvent, platform: string): boolean {
   );
 }
 
-export const isSettingsShortcut = ({ type, key, control, meta }: KeyEvent): boolean =>
+export const isSettingsShortcut = ({ type, key, control, meta }: KeyPress): boolean =>
   type === 'keyDown' && key === ',' && (control || meta);

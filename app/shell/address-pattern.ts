@@ -1,17 +1,17 @@
 /**
  * Checks whether a URL matches a pattern such as "https://api.example.com/*", where "*" stands for any text.
  */
-export function matchesUrlPattern(pattern: string, address: string): boolean {
+export function matchesUrlPattern(pattern: string, url: string): boolean {
   const parts = pattern.split('*');
   const first = parts[0] ?? '';
-  if (parts.length === 1) return address === pattern;
-  if (!address.startsWith(first)) return false;
+  if (parts.length === 1) return url === pattern;
+  if (!url.startsWith(first)) return false;
   let position = first.length;
   for (const part of parts.slice(1, -1)) {
-    const found = address.indexOf(part, position);
+    const found = url.indexOf(part, position);
     if (found === -1) return false;
     position = found + part.length;
   }
   const last = parts.at(-1) ?? '';
-  return address.length - last.length >= position && address.endsWith(last);
+  return url.length - last.length >= position && url.endsWith(last);
 }

@@ -22,7 +22,7 @@ export type ApplicationEvents = {
 export interface ShellApplication extends Emits<ApplicationEvents> {
   readonly isPackaged: boolean;
   readonly version: string;
-  /** The folder with the application's files, and the one with its packaged resources. */
+  /** The folder with the application's files. `resourcesFolder` contains its icons and themes. */
   readonly applicationFolder: string;
   readonly resourcesFolder: string;
   /** The folder in which each application of this user has its own data folder, such as `~/.config`. */
@@ -34,14 +34,14 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
   userDataFolder: string;
 
   /**
-   * Returns true if no other process uses the user data folder. Otherwise, the other process gets a
-   * `second-launch` event with this one's command line.
+   * Tries to reserve the user data folder for this process, and returns whether that succeeded. If another process has
+   * it, that process gets a `second-launch` event with this process's command line.
    */
   acquireInstanceLock(): Promise<boolean>;
 
   /**
-   * Marks this process as ending. If the user starts the application now, the new process waits until this
-   * one has ended, and then runs in its place.
+   * Announces that this process is about to end. If the user starts the application now, the new process waits for this
+   * one to end instead of giving up.
    */
   markAsEnding(): void;
 
@@ -57,8 +57,8 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
   exit(code: number): void;
 
   /**
-   * Makes the application the system's handler for links with this URL scheme, and returns whether that
-   * worked. `launch` is the command that opens a link; by default, it is this process's own.
+   * Makes the application the system's handler for links with this URL scheme, and returns whether that succeeded. The
+   * system opens such links with the command `launch`, which by default starts this application.
    */
   registerLinkScheme(
     scheme: string,
@@ -66,6 +66,6 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
   ): Promise<boolean>;
   isLinkSchemeHandler(scheme: string): Promise<boolean>;
 
-  /** Returns the executable and the environment variables with which a child process runs a plain script. */
+  /** Returns the executable and the environment variables with which a child process can run a Node.js script. */
   scriptRuntime(): { executable: string; environment: Record<string, string> };
 }

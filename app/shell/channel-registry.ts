@@ -6,7 +6,7 @@ import type {
 import type { GuestContents, PageContents } from './contents';
 import type { Unsubscribe } from './events';
 
-/** The page that sent a call. It is of the kind that may use the channel. */
+/** The page that sent a request or message. Its type is one that the channel accepts. */
 export interface Sender {
   contents: PageContents | GuestContents;
   /** The URL of the document that sent the call. */
@@ -14,9 +14,9 @@ export interface Sender {
 }
 
 /**
- * Registers the main process's handlers for channels. Calls from a page of the wrong kind are rejected, as
- * are calls without a handler. If a handler throws, the page's call is rejected with its error message. A new
- * handler replaces the previous one, whose remove function then has no effect.
+ * Registers the main process's handlers for channels. A page's request is rejected if the channel isn't meant for this
+ * type of page, if it has no handler, or if the handler throws an error. Each channel has one request handler:
+ * registering another one replaces it.
  */
 export interface ChannelRegistry {
   handle<Args extends readonly unknown[], Answer>(

@@ -22,7 +22,7 @@ const getCallerKind = ({ contents }: Sender): ChannelCaller =>
 const MAX_WARNINGS = 200;
 const MAX_WARNING_LENGTH = 200;
 
-/** Stores the handlers of all channels and passes calls to them. How the calls arrive doesn't matter here. */
+/** Stores the handlers of all channels, and calls them with the requests and messages of pages. */
 export class ChannelTable implements ChannelRegistry {
   private readonly answering = new Map<string, Registration>();
   private readonly listening = new Map<string, Set<Registration>>();

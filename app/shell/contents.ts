@@ -177,7 +177,7 @@ export type GuestEvents = ContentsEvents & {
   'files-wanted': [];
   /** The page asks the user whether to leave it, so the user has to see it. */
   'leave-asked': [];
-  /** The result of `isStuck()` has changed. */
+  /** Emitted when the result of `isStuck()` has changed. */
   'stuck-changed': [];
   /**
    * The user pressed or released a key or mouse button, or turned the wheel. The page hasn't received the
@@ -224,8 +224,8 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
    */
   leave(): Promise<boolean>;
   /**
-   * Returns whether the page stayed open when it was last to be closed or replaced, because the user or the
-   * `onLeave` handler decided so.
+   * Returns whether the page stayed open when somebody last tried to close or replace it, because the user or the
+   * `onLeave` handler has refused.
    */
   hasStayedOpen(): boolean;
   readonly debugger: GuestDebugger;

@@ -1,6 +1,6 @@
 /**
- * Files that were dropped on the window's page. It passes them to the main process to get their paths, which
- * the browser doesn't tell a page.
+ * Files that the user has dropped on the window's page. The browser hides their paths from the page, so the page sends
+ * this object to the main process, which calls `settle` with the paths.
  */
 export interface DroppedFiles {
   files: File[];

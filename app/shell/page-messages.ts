@@ -3,8 +3,8 @@ import { event } from '../shared/channels/channel';
 import type { PackedValue } from './value-serialization';
 
 /**
- * A packed value with its byte arrays. In `attachments`, short byte arrays are Base64 texts. Long ones are
- * transferred in separate HTTP requests, and represented by the number of that transfer.
+ * A value that was packed for sending, with its byte arrays. `attachments` contains a Base64 text for each short byte
+ * array. A long one is sent in a separate HTTP request, and `attachments` contains the id of that request.
  */
 export interface TransferredValue extends PackedValue {
   attachments?: (string | number)[];
@@ -66,8 +66,8 @@ export interface PageLink<Endpoint = unknown> {
 }
 
 /**
- * Messages are first sent over the browser's debugging connection, and over the stream with this name once it
- * is open. `LAST_MESSAGE_PREFIX` begins the last message that each side sends over the debugging connection.
+ * Messages are sent over the browser's debugging connection until a faster stream with this name is open. The last
+ * message before the switch begins with `LAST_MESSAGE_PREFIX`.
  */
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';

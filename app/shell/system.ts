@@ -57,8 +57,8 @@ export interface KeyStoreUnavailableError extends Error {
 /** Encrypts short texts with a key that is stored for the current user of this computer. */
 export interface ShellSecrets {
   /**
-   * Resolves when the key has been read, or isn't available for now. Wait for this before you call `seal` or
-   * `unseal`, since windows may open earlier.
+   * Resolves when the key has been read, or has turned out to be unavailable for now. Call this before `seal` or
+   * `unseal`.
    */
   whenReady(): Promise<void>;
   isAvailable(): boolean;
@@ -77,8 +77,8 @@ export interface ShellTheme extends Emits<{ changed: [] }> {
   source: ThemeSource;
   prefersDark(): boolean;
   /**
-   * Whether the system has reported a change between light and dark since the application started. Browsers
-   * don't notice such a change by themselves.
+   * Whether the system has switched between light and dark since the application started. A running browser doesn't
+   * notice that by itself.
    */
   readonly hasSystemChanged: boolean;
 }

@@ -13,7 +13,7 @@ it.each([
   expect(simulateTransfer(value)).toEqual(value);
 });
 
-it('does not modify the value that it packs', () => {
+it('packValue does not modify the given value', () => {
   const value = { content: new Uint8Array([7]) };
   const { packed } = packValue(value);
   expect(packed.value).toEqual({ content: null });
@@ -23,7 +23,7 @@ it('does not modify the value that it packs', () => {
 it.each([
   ['a prototype', { value: {}, bytes: [['__proto__', 'polluted']] }],
   ['a place that is not there', { value: [], bytes: [[3]] }],
-])('throws a TypeError when a packed value contains a path to %s', (_name, packed) => {
+])('unpackValue throws a TypeError if a path in the packed value leads to %s', (_name, packed) => {
   expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
   expect({}).not.toHaveProperty('polluted');
 });

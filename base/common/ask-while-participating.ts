@@ -1,18 +1,18 @@
 const CHECK_INTERVAL_MS = 3000;
 
 /**
- * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. There is no
- * event for that, so `takesPart` is called at regular intervals. If it fails, the question stays open.
+ * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. Calls
+ * `isParticipant` at regular intervals, because there is no event for that. If a call fails, the question stays open.
  */
 export async function askWhileParticipating<Answer>(
-  takesPart: () => Promise<boolean>,
+  isParticipant: () => Promise<boolean>,
   signal: AbortSignal,
   ask: (signal: AbortSignal) => Promise<Answer>,
 ): Promise<Answer> {
   const left = new AbortController();
   const timer = setInterval(
     () =>
-      takesPart().then(
+      isParticipant().then(
         (isTakingPart) => isTakingPart || left.abort(new Error('Whoever asked has left the chat.')),
         () => {},
       ),

@@ -10,7 +10,7 @@ const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt')
   .map((build) => [build.slice(0, build.indexOf('\n')), build.slice(build.indexOf('\n'))]);
 
 it.each(failedBuilds)(
-  'finds the file and the cause in the output of a failed build: %s',
+  'findErrorReason returns the file and the cause from the output of a failed build: %s',
   (reason, output) => {
     expect(findErrorReason(String(output))).toBe(reason);
   },

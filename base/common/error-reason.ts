@@ -72,7 +72,7 @@ function describeError(lines: readonly string[], place: number): string {
   while (CONTINUES_BELOW.test(lines[next - 1] ?? '') && next < lines.length) {
     text = `${text} ${lines[next++]}`;
   }
-  // A file name may be followed by a list of errors, so it can be further above.
+  // In a list of errors, the file name stands above the first one, so this searches all lines before the error.
   const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
   const file = above.findLast((line) => FILE.test(line));
   const [, below] = LOCATION.exec(lines[next] ?? '') ?? [];

@@ -9,25 +9,25 @@ const SECRET_NAMES: readonly RegExp[] = [
 ];
 
 /**
- * The answer to what a collaborator wants to do on the host's computer. The host is the user on whose computer a chat
- * works. Everyone else who takes part is a collaborator: they share the chat, but not the computer.
+ * Whether a collaborator may do something on the host's computer, or the host has to be asked first. The host is the
+ * user on whose computer a chat works. All other participants are collaborators.
  */
 export type GuestPermission = 'allow' | 'ask' | 'refuse';
 
 export type GuestAction =
   /** View changes and files. */
   | 'read'
-  /** View files that may contain secrets, and git's own files. */
+  /** View git's own files, and files that may contain secrets. */
   | 'read_secret'
   /** Stage and commit. */
   | 'record'
   /** Revert, delete, switch branches, push. */
   | 'change_checkout'
-  /** Learn where the chat works. If it has no place yet, this creates a worktree for it. */
+  /** Find out in which folder the chat works. If it has none yet, this creates a worktree for it. */
   | 'find_place'
-  /** Create a worktree for the chat, or learn which one it has. */
+  /** Create a worktree for the chat, or find out which one it has. */
   | 'make_place'
-  /** Let the chat work in a given worktree. */
+  /** Choose the worktree in which the chat works. */
   | 'choose_place'
   /** Anything else. */
   | 'other';
@@ -61,15 +61,15 @@ export const permissionForGuest = (action: GuestAction, place: GuestPlace): Gues
   RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
 
 /**
- * Returns which kind of action the reading of a file is, judging by the file's path in the checkout. Files that git
- * ignores count as secret, except for installed packages, which anybody can get.
+ * Returns `read_secret` for files that may contain secrets, and `read` for all others. Files that git ignores count as
+ * secret, except for installed packages, which everybody can download. `path` is relative to the checkout.
  */
-export function classifyFileRead(path: string, isIgnored = false): 'read' | 'read_secret' {
+export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' | 'read_secret' {
   // Some file systems don't distinguish upper case from lower case.
   const parts = path.toLowerCase().split(/[\\/]/);
   const isSecret =
     parts.includes('.git') ||
-    (isIgnored && !parts.includes('node_modules')) ||
+    (isIgnoredByGit && !parts.includes('node_modules')) ||
     SECRET_NAMES.some((pattern) => pattern.test(parts.at(-1) ?? '')) ||
     soundsLikeSecret(parts.join('/'));
   return isSecret ? 'read_secret' : 'read';
@@ -79,14 +79,17 @@ export function classifyFileRead(path: string, isIgnored = false): 'read' | 'rea
 export const IGNORE_CHANGE_WARNING = 'Guests of this chat can read files that git does not ignore.';
 
 /** Returns whether a file is hidden from a collaborator. */
-export const isHiddenFromGuest = (path: string, place: GuestPlace, isIgnored = false): boolean =>
-  permissionForGuest(classifyFileRead(path, isIgnored), place) !== 'allow';
+export const isHiddenFromGuest = (
+  path: string,
+  place: GuestPlace,
+  isIgnoredByGit = false,
+): boolean => permissionForGuest(classifyFileRead(path, isIgnoredByGit), place) !== 'allow';
 
 /**
- * Returns the permission mode for a step. Only the host may choose to allow steps without a question, so a
- * collaborator's steps always need permission.
+ * Returns the permission mode for a step of an agent. Collaborators always have to ask the host first, whatever mode is
+ * chosen.
  */
 export const permissionModeFor = <Mode extends string>(
-  isGuest: boolean,
-  chosen: Mode,
-): Mode | 'ask_first' => (isGuest ? 'ask_first' : chosen);
+  isCollaborator: boolean,
+  chosenMode: Mode,
+): Mode | 'ask_first' => (isCollaborator ? 'ask_first' : chosenMode);

@@ -8,6 +8,9 @@ it.each([
   ['rm\u200b\ufeff x\u3164', 'rm⟨U+200B⟩⟨U+FEFF⟩ x⟨U+3164⟩'],
   ['one\rtwo\u2028three\u001b[8m', 'one⟨U+000D⟩two⟨U+2028⟩three⟨U+001B⟩[8m'],
   ['tag \u{e0041}', 'tag ⟨U+E0041⟩'],
-])('replaces invisible characters with codes, so that %j becomes %j', (text, shown) => {
-  expect(showInvisibleCharacters(text)).toBe(shown);
-});
+])(
+  'showInvisibleCharacters replaces invisible characters with codes, so that %j becomes %j',
+  (text, shown) => {
+    expect(showInvisibleCharacters(text)).toBe(shown);
+  },
+);

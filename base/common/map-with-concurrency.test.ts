@@ -25,7 +25,7 @@ function createWork() {
   };
 }
 
-it('returns the results in the order of the items, and runs only the given number of operations at once', async () => {
+it('mapWithConcurrency returns the results in the order of the items, and limits how many operations run at once', async () => {
   const work = createWork();
   const results = mapWithConcurrency(3, [1, 2, 3, 4, 5], work.run);
   expect(work.begun()).toEqual([1, 2, 3]);
@@ -35,7 +35,7 @@ it('returns the results in the order of the items, and runs only the given numbe
   expect(await results).toEqual([10, 20, 30, 40, 50]);
 });
 
-it('starts no more operations after a failure', async () => {
+it('mapWithConcurrency starts no more operations after one has failed', async () => {
   const work = createWork();
   const results = mapWithConcurrency(2, [1, 2, 3, 4, 5], work.run);
   const refusal = expect(results).rejects.toThrow('Full disk');

@@ -3,20 +3,20 @@ function* entriesOf<Item>(items: readonly Item[]) {
 }
 
 /**
- * Runs an operation for each item, but only `count` of them at the same time. Returns the results in the order of the
- * items. After a failure, no more operations are started.
+ * Runs an operation for each item, but only `maxConcurrency` of them at the same time. Returns the results in the order
+ * of the items. After a failure, no more operations are started.
  */
 export async function mapWithConcurrency<Item, Result>(
-  count: number,
+  maxConcurrency: number,
   items: readonly Item[],
-  work: (item: Item) => Promise<Result>,
+  processItem: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {
   const results: Result[] = [];
   // All workers share this generator, and a loop that fails closes it. An array's own iterator would stay open.
   const remaining = entriesOf(items);
   const worker = async () => {
-    for (const [index, item] of remaining) results[index] = await work(item);
+    for (const [index, item] of remaining) results[index] = await processItem(item);
   };
-  await Promise.all(Array.from({ length: count }, worker));
+  await Promise.all(Array.from({ length: maxConcurrency }, worker));
   return results;
 }

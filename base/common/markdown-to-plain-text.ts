@@ -7,8 +7,12 @@ const LINE_START = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 // line.
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
-/** Returns the condition that a mark doesn't directly follow a word, because it would belong to code there. */
-const notAfterWord = (end: string) => `(?:(?<!${WORD_LETTER}|${end})|(?=${MARKED_UNSPACED}))`;
+/**
+ * Returns a pattern that prevents a match directly after a word, where characters such as "*" or "[" are usually code.
+ * `wordEnd` matches further characters that count as the end of a word.
+ */
+const notAfterWord = (wordEnd: string) =>
+  `(?:(?<!${WORD_LETTER}|${wordEnd})|(?=${MARKED_UNSPACED}))`;
 const LINK = new RegExp(
   String.raw`(?<!!)${notAfterWord('[)\\]]')}!?\[(?<label>(?:\\.|[^\]\\\n]){0,500})\]\((?=[^)\n]{0,2000}[./:#])(?:<[^>\n]{0,2000}>|[^)\n]{0,2000})\)`,
   'u',

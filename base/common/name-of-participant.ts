@@ -2,8 +2,8 @@ import { isRecord } from './is-record';
 import { nonEmptyText } from './non-empty-text';
 
 /**
- * Returns how the host sees a participant of a chat, or null for anybody else. Users can choose any name, so the result
- * includes their email address.
+ * Returns the name that the host sees for a participant of a chat, or null if the user doesn't take part. Adds the
+ * email address, because users can choose any name.
  */
 export function nameOfParticipant(participants: unknown, userId: string): string | null {
   if (!Array.isArray(participants)) return null;

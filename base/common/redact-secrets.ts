@@ -27,7 +27,8 @@ const NAMED_CREDENTIALS = [
   /(\bhttps?:\/\/)[^\s/?#]+(?=@)/gi,
   /(\b(?:api[_-]?key|token|password|secret)=)\S+/gi,
   /((?:x-)?api-?key\s*[:=]\s*)[\w.~+/=-]{8,}/gi,
-  // The limits keep a long text without credentials from being searched again from each of its words.
+  // Limits the length of each match, because unlimited patterns would take very long on a long text without
+  // credentials.
   new RegExp(`(\\b${SECRET_NAME}[\\w -]{0,200}[=:]\\s*)[A-Za-z0-9][^\\s"',}]{11,}`, 'gi'),
   new RegExp(`(\\b\\w*${SECRET_NAME}\\w{0,200}\\s*=\\s*)[A-Za-z0-9][^\\s"'#]{11,}`, 'gi'),
 ];

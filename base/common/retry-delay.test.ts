@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { jitteredRetryDelayMs, retryDelay } from './retry-delay';
 
-it('retryDelay returns short delays for two minutes, and longer ones after that', () => {
+it('the delay between retries is short for two minutes, and longer after that', () => {
   const delays = Array.from({ length: 40 }, (_, place) => retryDelay(place + 1));
   let passed = 0;
   const inTwoMinutes = delays.filter((delay) => {

@@ -24,17 +24,20 @@ const WORDS = [
   'Tiếng Việt',
 ];
 
-it.each(WORDS)('finds %s in all its Unicode forms, whatever form the query has', (word) => {
-  for (const text of unicodeFormsOf(word)) {
-    for (const query of unicodeFormsOf(word.toLowerCase())) {
-      const found = findMatchRanges(`x${text}. ${text}`, createSearchPattern(query));
-      expect(found.map(({ start }) => start)).toEqual([1, text.length + 3]);
-      expect(found[0]?.end).toBe(1 + text.length);
+it.each(WORDS)(
+  'a search finds %s in all its Unicode forms, whichever of them the user has entered',
+  (word) => {
+    for (const text of unicodeFormsOf(word)) {
+      for (const query of unicodeFormsOf(word.toLowerCase())) {
+        const found = findMatchRanges(`x${text}. ${text}`, createSearchPattern(query));
+        expect(found.map(({ start }) => start)).toEqual([1, text.length + 3]);
+        expect(found[0]?.end).toBe(1 + text.length);
+      }
     }
-  }
-});
+  },
+);
 
-it('searches for special characters literally, and never finds only a part of a letter', () => {
+it('a search treats special characters literally, and never matches only a part of a letter', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
   expect(findMatchRanges(`a ${signs} c`, createSearchPattern(signs.toUpperCase()))).toEqual([
     { start: 2, end: 2 + signs.length },

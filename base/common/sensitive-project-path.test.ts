@@ -5,7 +5,7 @@ import {
   soundsLikeSecret,
 } from './sensitive-project-path';
 
-// The three values apply before the file's first commit, after it, and for collaborators.
+// Whether the file counts as secret before its first commit, after it, and for collaborators.
 it.each([
   ['.env', true, true, true],
   ['config/.env.production', true, true, true],
@@ -26,7 +26,7 @@ it.each([
   ['docs/credentials.md', false, false, false],
   ['src/environment.ts', false, false, false],
 ])(
-  'classifies %s as secret or not (before its commit: %s, after it: %s, for collaborators: %s)',
+  'whether the file %s counts as secret before its first commit: %s, after it: %s, and for collaborators: %s',
   (path, ...expected) => {
     const rules = [isSensitiveProjectPath, isSensitiveEvenIfCommitted, soundsLikeSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);

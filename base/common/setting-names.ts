@@ -7,7 +7,7 @@ export const SETTING = {
   developerTools: 'VOSTREL_DEVELOPER_TOOLS',
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',
-  /** "1" if this process only passes its command line to the application that is already running. */
+  /** "1" if this process only passes its command line to the running application, and then exits. */
   handOverOnly: 'VOSTREL_HAND_OVER_ONLY',
   /** The path of the script that started the application, so that a link can start it in the same way. */
   startScript: 'VOSTREL_START_SCRIPT',
@@ -22,7 +22,10 @@ export const SETTING = {
   apiUrl: 'VOSTREL_API_URL',
   websocketUrl: 'VOSTREL_WS_URL',
   centrifugoWebsocketUrl: 'VOSTREL_CENTRIFUGO_WS_URL',
-  /** The URL by which the application keeps the local cloud service running. Not set for other cloud services. */
+  /**
+   * The URL that the application requests regularly to keep the local cloud service running. Not set for other cloud
+   * services.
+   */
   cloudLeaseUrl: 'VOSTREL_CLOUD_LEASE_URL',
   /**
    * The path of a file with a key. It proves to the local cloud service that the application belongs to the same user.

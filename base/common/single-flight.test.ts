@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { SharedRequests } from './single-flight';
 
-it('simultaneous callers share one answer, and later callers get a new one', async () => {
+it('requests for the same key at the same time share one result, and later requests get a new one', async () => {
   const questions = new SharedRequests<number>();
   let answers = 0;
   let later: Promise<number> | undefined;

@@ -1,13 +1,13 @@
 /**
- * An operation that runs only once at a time, and whose result all callers share. A forced call never gets the result
- * of a run that had already started: one more run follows, which all forced calls share.
+ * Runs an operation only once at a time, and returns the same result to all callers. A forced call needs a newer result
+ * than that of the current run, so another run follows, which all forced calls share.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
 
   /**
-   * With `sharesForced`, a forced call may also share a forced run that has already started. This is useful if the
-   * result stays valid for a while.
+   * With `sharesForced`, a forced call may also get the result of a forced run that has already started. Use this if
+   * the result stays valid for a while.
    */
   constructor(private readonly sharesForced = false) {}
 
@@ -56,8 +56,8 @@ export class SharedFlights<Result> {
 const SHARING_PERIOD_MS = 10;
 
 /**
- * Operations that callers share if they ask for the same key at nearly the same time. The operation starts a moment
- * after the first call, so that no caller gets a result that is older than its call.
+ * Combines requests for the same key that are made at nearly the same time. The operation starts a moment after the
+ * first request, so that no caller gets a result from before its request.
  */
 export class SharedRequests<Result> {
   private readonly open = new Map<string, Promise<Result>>();

@@ -1,12 +1,12 @@
-/** Limits how often `work` runs: at most once every `stepMs` milliseconds, however often `ask` is called. */
-export function createThrottle(stepMs: number, work: () => void) {
+/** Limits how often `work` runs: at most once every `intervalMs` milliseconds, however often `ask` is called. */
+export function createThrottle(intervalMs: number, work: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return {
     ask(): void {
       timer ??= setTimeout(() => {
         timer = undefined;
         work();
-      }, stepMs);
+      }, intervalMs);
     },
     stop(): void {
       clearTimeout(timer);

@@ -2,14 +2,14 @@ import { expect, it } from 'vitest';
 import { separateUrls, splitIntoWords } from './unspaced-scripts';
 
 it.each([
-  ['请看https://a.example/b|，然后告诉我', 'after a sign'],
-  ['「https://a.example/|」（www.b.example|）', 'after both of two'],
-  ['https://a.example|を見て、https://a.example/|を見て', 'after the host'],
-  ['http://localhost:3000|을 열어 줘', 'after a digit'],
-  ['**https://a.example/b**|请先看', 'after marks around it'],
-  ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within it'],
+  ['请看https://a.example/b|，然后告诉我', 'before a punctuation mark'],
+  ['「https://a.example/|」（www.b.example|）', 'for each of two URLs'],
+  ['https://a.example|を見て、https://a.example/|を見て', 'directly after the domain'],
+  ['http://localhost:3000|을 열어 줘', 'directly after a digit'],
+  ['**https://a.example/b**|请先看', 'after markdown marks'],
+  ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within the URL'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
-])('marks where the URLs end in %j: %s', (ended) => {
+])('finds the end of each URL ("|") in the text %j: %s', (ended) => {
   expect(separateUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
 });
 

@@ -14,8 +14,8 @@ const PUNCTUATION = '，。、；：！？～…—“”（）「」『』【�
 export const UNSPACED = `[${LETTERS}${PUNCTUATION}]`;
 
 /**
- * Matches markdown marks before a letter or punctuation mark of these scripts. Such marks never belong to code, even
- * right after another word, as in `API**密钥**`.
+ * Matches markdown marks before a letter or punctuation mark of these scripts. Such marks are never code, even directly
+ * after a word, as in `API**密钥**`.
  */
 export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
 
@@ -23,9 +23,8 @@ export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
 export const WORD_LETTER = `(?:(?![${LETTERS}])[\\p{L}\\p{N}])`;
 
 /**
- * Matches a letter of these scripts that doesn't belong to the URL before it, because it directly follows a Latin
- * letter, a digit or the host. In `/wiki/中国`, the letters follow a slash, so they belong to the URL. Markdown marks in
- * between make no difference.
+ * Matches a letter of these scripts that ends the URL before it. This is the case directly after a Latin letter, a
+ * digit or the domain, but not after a slash, as in `/wiki/中国`. Markdown marks in between make no difference.
  */
 const LETTER_AFTER_URL = `[${LETTERS}](?<=(?:[\\p{Script=Latin}\\d][*~]*|(?:://|www\\.)[^\\s/]*/).)`;
 const URL_END = `(?:[${PUNCTUATION}]|${LETTER_AFTER_URL})`;
@@ -34,9 +33,9 @@ const URL_WITH_END = new RegExp(
   'giu',
 );
 
-/** Inserts `end` after each URL that is directly followed by a letter or punctuation mark of these scripts. */
-export const separateUrls = (text: string, end: string): string =>
-  text.replace(URL_WITH_END, (address, next?: string) => (next ? address + end : address));
+/** Inserts `separator` after each URL that is directly followed by a letter or punctuation mark of these scripts. */
+export const separateUrls = (text: string, separator: string): string =>
+  text.replace(URL_WITH_END, (address, next?: string) => (next ? address + separator : address));
 
 const AROUND_WORD = `[\\s${PUNCTUATION}]*`;
 const WORD = new RegExp(

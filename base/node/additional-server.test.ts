@@ -3,7 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createAdditionalServer } from './additional-server';
 
-it('closes a connection just like the original server after the client has ended it', async () => {
+it('an additional server closes connections in the same way as the original server', async () => {
   const server = createServer((socket) => socket.resume());
   for (const place of [server, createAdditionalServer(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');

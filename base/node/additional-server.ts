@@ -1,12 +1,11 @@
 import { createServer, type Server, type ServerOpts } from 'node:net';
 
 /**
- * Creates a server that passes its connections to the given server, which thereby gets a second address. Refuses
- * connections once the given server has stopped listening.
+ * Creates a server that makes the given server available at a second address. It passes on all connections, and closes
+ * them if the given server has stopped listening.
  */
 export function createAdditionalServer(server: Server): Server {
-  // Servers store their socket options in these properties. The new server needs the same ones, because the given
-  // server relies on how its connections open and close.
+  // Copies the socket options of the given server, which decide how connections are closed, for example.
   const { allowHalfOpen, pauseOnConnect, noDelay } = server as Server & ServerOpts;
   return createServer({ allowHalfOpen, pauseOnConnect, noDelay }, (socket) => {
     if (server.listening) server.emit('connection', socket);

@@ -12,20 +12,20 @@ export interface BrowserLaunch {
 }
 
 /**
- * Returns the switches that let pages keep memory that they have recently used, because allocating it again for each
- * frame would take milliseconds. `alsoOn` lists further features to enable.
+ * Returns the switches with which pages keep some unused memory, because allocating it again for each frame would take
+ * milliseconds. `additionalFeatures` are browser features that the same switch has to enable.
  */
-export const createMemorySwitches = (...alsoOn: string[]): string[] => [
+export const createMemorySwitches = (...additionalFeatures: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
     'BlinkUseLargeEmptySlotSpanRingForBufferRoot',
-    ...alsoOn,
+    ...additionalFeatures,
   ]}`,
   '--js-flags=--min-semi-space-size=16',
 ];
 
-/** The switches that prevent first-run questions, updates and connections to the browser's vendor. */
+/** Switches that prevent questions at the first start, updates, and connections to the browser's vendor. */
 const QUIET_SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -33,7 +33,7 @@ const QUIET_SWITCHES = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
-  // Otherwise, the browser may ask for the password of the desktop's keyring or of the macOS keychain.
+  // Prevents the browser from asking for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
   ...createMemorySwitches(),
@@ -41,20 +41,20 @@ const QUIET_SWITCHES = [
 
 const UNUSED_FEATURES = [
   'Translate',
-  // Adds a button to PDF files that opens a sign-in window of the browser's vendor.
+  // The button in PDF files that opens a sign-in window of the browser's vendor.
   'PdfSaveToDrive',
-  // These features load two more pages for each window, with suggestions for an address bar that the windows don't
-  // have.
+  // The suggestions of the address bar. They load two more pages for each window, although our windows have no address
+  // bar.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
 ];
 
 /**
- * Returns the switch that disables the given features and the unused ones. One switch has to contain them all,
- * because the browser ignores all but the last one.
+ * Returns the switch that disables the given features, and those that are never used. The browser only reads the last
+ * switch of this kind, so it has to contain all features.
  */
-export const createDisableFeaturesSwitch = (...names: string[]): string =>
-  `--disable-features=${[...UNUSED_FEATURES, ...names].join(',')}`;
+export const createDisableFeaturesSwitch = (...featureNames: string[]): string =>
+  `--disable-features=${[...UNUSED_FEATURES, ...featureNames].join(',')}`;
 
 const LONGEST_COMPLAINT = 1000;
 /**

@@ -70,7 +70,7 @@ export function canonicalFolder(path: string): string {
 export const isSameFolder = (one?: string | null, other?: string | null): boolean =>
   one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
 
-/** Returns the form of a path that the agent runtime receives. */
+/** Returns the canonical path of a folder in the form that the agent runtime expects. */
 export function canonicalRuntimePath(
   path: string,
   options: CanonicalPathOptions & { homedir?: string } = {},
@@ -79,7 +79,7 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // Paths in the home folder get the home folder's original spelling, because other code compares them with it.
+  // Spells the home folder as the system does, because other code compares these paths with it.
   const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
   const lowerCasePath = candidate.toLowerCase();
   if (lowerCasePath === home.toLowerCase()) return home;

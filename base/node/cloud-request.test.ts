@@ -24,7 +24,7 @@ const SERVICE = `
   });
 `;
 
-it('repeats a GET request on a new connection if the old one was closed, but not a POST request', async () => {
+it('sendToCloud repeats a GET request if its connection was closed, but not a POST request', async () => {
   const dropped = new Int32Array(new SharedArrayBuffer(4));
   const service = new Worker(SERVICE, { eval: true, workerData: dropped });
   onTestFinished(() => void service.terminate());
@@ -47,7 +47,7 @@ it('repeats a GET request on a new connection if the old one was closed, but not
   await expect(ask('POST')).rejects.toThrow('The cloud service cannot be reached.');
 });
 
-it('reports a timeout with a message for the user, but passes on the error with which the caller cancels', async () => {
+it("sendToCloud reports a timeout with a message for the user, but keeps the caller's own error after a cancellation", async () => {
   const silent = createServer().listen(0, '127.0.0.1');
   onTestFinished(() => void silent.close());
   await once(silent, 'listening');

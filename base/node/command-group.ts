@@ -22,11 +22,14 @@ interface CommandGroupOptions {
 /** Runs the script with its errors redirected to its output. With separate pipes, their order would be lost. */
 const IN_ONE_PIPE = 'exec "$0" -c "$1" 2>&1';
 
-/** How long to wait for the end of the output. Processes that the command has left running may keep it open. */
+/**
+ * How long to wait for the end of the output after the script has ended. Background processes of the script may keep
+ * the output open.
+ */
 const OUTPUT_END_MS = 100;
 /**
- * How long to wait for the remaining output after those processes have been ended, too. On a busy computer, reading
- * it may take a while.
+ * How long to wait for the remaining output after the background processes have been ended too. On a busy computer,
+ * reading it may take a while.
  */
 const DRAIN_MS = 5000;
 
@@ -74,7 +77,7 @@ export function startCommandGroup(
      */
     ended,
     async end(): Promise<void> {
-      // After the script has ended, its process ID may belong to another process.
+      // Only ends a running script, because the process ID of one that has ended may belong to another process.
       const isRunning = child.exitCode === null && child.signalCode === null;
       if (pid && isRunning) await endAll(pid);
       await ended;

@@ -19,8 +19,8 @@ export async function readFileStatus(path: PathLike): Promise<Stats | null> {
 }
 
 /**
- * Does the same as `statusOf`, but synchronously. This is faster for many files, because passing each one to another
- * thread takes longer than reading its status.
+ * Does the same as `readFileStatus`, but synchronously. This is faster for many files, because passing each one to
+ * another thread takes longer than reading its status.
  */
 export function readFileStatusSync(path: PathLike): BigIntStats | null {
   try {

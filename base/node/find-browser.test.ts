@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-it('uses the browser from VOSTREL_CHROMIUM instead of the one in PATH', async () => {
+it('findBrowser prefers the browser that VOSTREL_CHROMIUM names to those in PATH', async () => {
   await install('chromium');
   const chosen = await install('mine');
   expect(await findBrowser({ PATH: folder })).toBe(join(folder, 'chromium'));
@@ -28,13 +28,13 @@ it('uses the browser from VOSTREL_CHROMIUM instead of the one in PATH', async ()
 it.each([
   ['missing', { PATH: '/nowhere' }, 'No browser was found'],
   ['not where the setting says', { VOSTREL_CHROMIUM: '/nowhere/chromium' }, '/nowhere/chromium'],
-])('explains how to install a browser when it is %s', async (_name, env, reason) => {
+])('findBrowser explains how to install a browser if it is %s', async (_name, env, reason) => {
   const failure = findBrowser(env);
   await expect(failure).rejects.toThrow(reason);
   await expect(failure).rejects.toThrow('VOSTREL_CHROMIUM');
 });
 
-it('throws an error for a browser that is too old, and accepts a newer one', () => {
+it('an old browser is refused with an error, and a newer one accepted', () => {
   expect(() => refuseOldBrowser('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
   refuseOldBrowser('HeadlessChrome/156.0.1.2');
 });

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 /**
- * The first port of the range to choose from. The range is below the ports that operating systems assign to programs
- * that ask for any port, and below those that a cloud service uses again after a restart.
+ * The first port that may be chosen. The range ends below the ports that operating systems assign automatically, and
+ * below those that a local cloud service uses again after a restart.
  */
 const FIRST_PORT = 11_000;
 const PORT_COUNT = 10_000;

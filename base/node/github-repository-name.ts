@@ -5,8 +5,8 @@ import { returnOnGitError } from './git/git-failures';
 /** The beginning of an address in SSH's short form, such as "git@github.com:" in "git@github.com:ada/shop.git". */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
 /**
- * The default port of each protocol that can lead to a GitHub repository. It is empty where `URL` omits the default
- * port.
+ * The default port of each protocol for GitHub repositories. It is empty for protocols whose default port `URL` leaves
+ * out.
  */
 const DEFAULT_PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
 const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
@@ -36,9 +36,9 @@ export function parseGitHubRepositoryFullName(
 }
 
 /**
- * Returns the HTTPS address of a GitHub repository, or null for any other address. It ends in ".git" only if the
- * given address does, because git may also use it to replace the beginning of a longer address, such as "…/ada/shop"
- * in "…/ada/shop-2".
+ * Returns the HTTPS address of a GitHub repository, or null for any other address. Keeps ".git" at the end, but never
+ * adds it, because git may use the result to replace the beginning of a longer address, such as "…/ada/shop" in
+ * "…/ada/shop-2".
  */
 export function getGitHubHttpsAddress(address: string): string | null {
   const repository = parseGitHubRepositoryFullName(address);
@@ -54,9 +54,8 @@ export interface GitHubOrigin {
 }
 
 /**
- * Returns the address of the remote "origin" as git resolves it, or an empty string if there is no such remote. The
- * address comes from the given settings of the repository. `askGit` is called only if the user's git configuration
- * defines abbreviations for addresses.
+ * Returns the address of the remote "origin", or an empty string if there is no such remote. `askGit` runs git to
+ * resolve the address. This is slower, and only necessary if the user's settings define abbreviations for addresses.
  */
 export async function findOriginAddress(
   settings: readonly GitSetting[],

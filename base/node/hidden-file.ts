@@ -8,9 +8,9 @@ export type HidingRule = (path: string, isIgnored?: boolean) => boolean;
 
 /** Returns whether a rule hides a file. Runs git only if the result depends on whether git ignores the file. */
 export const isHiddenBy = async (
-  hides: HidingRule,
+  rule: HidingRule,
   folder: string,
   path: string,
   gitPath?: string,
 ): Promise<boolean> =>
-  hides(path) || (hides(path, true) && (await isIgnoredByGit(folder, path, gitPath)));
+  rule(path) || (rule(path, true) && (await isIgnoredByGit(folder, path, gitPath)));

@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolder(home));
 
-it('reports that the disk is full, and creates the folder once there is enough space', async () => {
+it('makeFolder reports that the disk is full, and creates the folder once there is enough space', async () => {
   disk.isFull = true;
   await expect(mkdir(join(home, 'a'), { recursive: true })).rejects.toThrow('ENOENT');
   await expect(makeFolder(join(home, 'a/b'))).rejects.toThrow('ENOSPC');

@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-it('replaces a file that everyone can read by one that only its owner can read', async () => {
+it('writePrivateFileAtomically replaces a file that everyone can read by one that only its owner can read', async () => {
   const path = join(folder, 'token');
   writeFileSync(path, 'old', { mode: 0o644 });
   await writePrivateFileAtomically(path, 'new ü');
@@ -29,7 +29,7 @@ it('replaces a file that everyone can read by one that only its owner can read',
   expect(readdirSync(folder)).toEqual(['token']);
 });
 
-it('keeps what existed at the path, and removes the temporary file, when writing fails', async () => {
+it('writePrivateFileAtomically keeps the old file, and removes its temporary file, if writing fails', async () => {
   const path = join(folder, 'token');
   mkdirSync(join(path, 'full'), { recursive: true });
   await expect(writePrivateFileAtomically(path, 'new')).rejects.toThrow();

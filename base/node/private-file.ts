@@ -36,17 +36,17 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
  * even if the other user's folder is gone by then.
  */
 export function claimPrivateFolderIn(
-  shared: string,
+  sharedFolder: string,
   name: string,
   uid = process.getuid?.(),
 ): string {
   const isOurs = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid === uid;
-  const first = join(shared, name);
+  const first = join(sharedFolder, name);
   let folder = first;
   if (!isOurs(first)) {
-    mkdirSync(shared, { recursive: true, mode: OWNER_ONLY_FOLDER });
-    const names = readdirSync(shared).filter((other) => `${other}-`.startsWith(`${name}-`));
-    const taken = new Set(names.map((other) => join(shared, other)));
+    mkdirSync(sharedFolder, { recursive: true, mode: OWNER_ONLY_FOLDER });
+    const names = readdirSync(sharedFolder).filter((other) => `${other}-`.startsWith(`${name}-`));
+    const taken = new Set(names.map((other) => join(sharedFolder, other)));
     const ours = [...taken].find(isOurs);
     for (let next = 2; taken.has(folder); next += 1) folder = `${first}-${next}`;
     folder = ours ?? folder;

@@ -20,8 +20,8 @@ const ageOf = (path: string) =>
   );
 
 /**
- * Runs a step that checks and changes the lock, and keeps other processes from doing so at the same time. Returns
- * false if another process is changing the lock, or if the step returns false.
+ * Runs a step that checks and changes the lock, unless another process is just doing that. Returns false in that case,
+ * or if the step returns false.
  */
 async function runExclusively(lock: string, step: () => Promise<boolean>): Promise<boolean> {
   const guard = `${lock}.transition`;
@@ -46,8 +46,7 @@ async function breakStaleLock(lock: string): Promise<void> {
   const [pid = '', , , host] = ((await readFileIfPresent(lock)) ?? '').trim().split(' ');
   const age = await ageOf(lock);
   if (pid === '' && age > uptime() * 1000) {
-    // The empty file is older than the last start of the computer. So a power cut interrupted the process that was
-    // writing it.
+    // An empty lock file from before the last start of the computer was left by a power cut.
     await rm(lock, { force: true });
     return;
   }
@@ -84,32 +83,32 @@ interface ProcessLockOptions {
  * may still be running.
  */
 export async function acquireProcessLock(
-  lock: string,
-  { draft = `${lock}.`, patienceMs = TIMEOUT_MS, busy, stuck }: ProcessLockOptions,
+  lockPath: string,
+  { draft = `${lockPath}.`, patienceMs = TIMEOUT_MS, busy, stuck }: ProcessLockOptions,
 ): Promise<() => Promise<void>> {
   const randomSuffix = randomBytes(8).toString('hex');
   const token = `${process.pid} ${new Date().toISOString()} ${randomSuffix} ${hostname()}\n`;
   const tryToAcquire = async () => {
-    await breakStaleLock(lock);
-    if ((await readFileIfPresent(lock)) !== null) return false;
+    await breakStaleLock(lockPath);
+    if ((await readFileIfPresent(lockPath)) !== null) return false;
     // The lock file has to be complete when it appears, because a lock without a process ID can't be recognized as
     // outdated.
     const unfinished = draft + randomSuffix;
     try {
       await writeFile(unfinished, token, { mode: 0o600, flush: true });
-      await rename(unfinished, lock);
+      await rename(unfinished, lockPath);
       return true;
     } catch (error) {
       await rm(unfinished, { force: true });
       throw error;
     }
   };
-  await retryUntilTrue(() => runExclusively(lock, tryToAcquire), patienceMs, busy);
+  await retryUntilTrue(() => runExclusively(lockPath, tryToAcquire), patienceMs, busy);
 
   const release = async () => {
-    const content = await readFile(lock, 'utf8').catch(() => null);
-    if (content === token) await rm(lock, { force: true });
+    const content = await readFile(lockPath, 'utf8').catch(() => null);
+    if (content === token) await rm(lockPath, { force: true });
     return true;
   };
-  return () => retryUntilTrue(() => runExclusively(lock, release), TIMEOUT_MS, stuck);
+  return () => retryUntilTrue(() => runExclusively(lockPath, release), TIMEOUT_MS, stuck);
 }

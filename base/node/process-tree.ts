@@ -4,8 +4,8 @@ import { listProcesses, type ProcessIdentity } from './processes';
 
 /**
  * Returns whether a process was started with this environment variable ("NAME=value"), or null if the process is just
- * starting and has no environment yet. Only Linux shows this. On other systems, a process can't be found once it has
- * left both the process group and its parents.
+ * starting and has no environment yet. Always returns false on other systems than Linux, because they don't show the
+ * environment.
  */
 function hasVariable(pid: number, variable: string): boolean | null {
   try {
@@ -17,9 +17,12 @@ function hasVariable(pid: number, variable: string): boolean | null {
 }
 
 /** Returns the members of the leader's process group and all their descendants, including those in other groups. */
-export function getProcessTree(leader: number, processes: ProcessIdentity[]): ProcessIdentity[] {
-  const members = new Set([leader]);
-  for (const { pid, group } of processes) if (group === leader) members.add(pid);
+export function getProcessTree(
+  groupLeaderId: number,
+  processes: ProcessIdentity[],
+): ProcessIdentity[] {
+  const members = new Set([groupLeaderId]);
+  for (const { pid, group } of processes) if (group === groupLeaderId) members.add(pid);
   for (let size = 0; size < members.size; ) {
     size = members.size;
     for (const { pid, parent } of processes) if (members.has(parent)) members.add(pid);
@@ -36,28 +39,27 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
 }
 
 /**
- * Ends a process that leads its own process group, with everything that it started: first with SIGTERM, then with
- * SIGKILL. `mark` is an environment variable ("NAME=value") that only this process and its descendants have, or null.
- * Returns whether all of these processes have ended.
+ * Ends the process `groupLeaderId`, its process group and everything that they have started: first with SIGTERM, then
+ * with SIGKILL. `environmentMark` is an environment variable ("NAME=value") that only these processes have, or null.
+ * Returns whether all of them have ended.
  */
 export async function endProcessTree(
-  leader: number,
-  mark: string | null,
+  groupLeaderId: number,
+  environmentMark: string | null,
   gracePeriodMs = 300,
 ): Promise<boolean> {
   const known = new Map<number, ProcessIdentity>();
   /**
-   * Processes that don't belong to the tree. Each process is checked only once, because a process that inherits the
-   * mark has it from the start.
+   * The processes without the mark. They aren't checked again, because a process gets its environment when it starts.
    */
   const unrelated = new Set<string>();
   const findSurvivors = async () => {
     const processes = await listProcesses();
-    for (const entry of getProcessTree(leader, processes)) known.set(entry.pid, entry);
-    for (const entry of mark ? processes : []) {
+    for (const entry of getProcessTree(groupLeaderId, processes)) known.set(entry.pid, entry);
+    for (const entry of environmentMark ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
       if (known.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
-      const isOurs = mark && hasVariable(entry.pid, mark);
+      const isOurs = environmentMark && hasVariable(entry.pid, environmentMark);
       if (isOurs) known.set(entry.pid, entry);
       else if (isOurs === false) unrelated.add(key);
     }

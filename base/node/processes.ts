@@ -30,7 +30,7 @@ export function readLinuxStat(pid: number | string): string[] {
 function readLinuxProcess(pid: string): ProcessIdentity[] {
   try {
     const [state, parent, group, ...others] = readLinuxStat(pid);
-    // While other threads of an ended process are running, its files and ports are still in use.
+    // Ignores a process that has ended, unless some of its threads are still running and using its files and ports.
     const threads = Number(others[14]);
     if (state === 'Z' && threads <= 1) return [];
     const started = others[16] ?? '';

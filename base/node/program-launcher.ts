@@ -12,7 +12,7 @@ export interface RunAnswer {
   result: RunResult;
 }
 
-/** The result of programs that were still running when the launcher process ended. */
+/** The result for programs that were running when the launcher process ended unexpectedly. */
 const LOST: RunResult = {
   code: null,
   stdout: Buffer.alloc(0),
@@ -50,7 +50,7 @@ class ProgramLauncher {
     };
     this.#process.once('error', end);
     this.#process.once('exit', end);
-    // The launcher doesn't keep this process running.
+    // Lets this process end while the launcher is still running.
     this.#process.unref();
     this.#process.channel?.unref();
   }
@@ -99,19 +99,19 @@ let launcher: ProgramLauncher | null = null;
  * Makes this process run programs through a launcher process, which starts when the first program is run. Only Linux
  * needs this: other systems don't copy page tables to start a program.
  */
-export function enableProgramLauncher(launcherScript: string): void {
-  if (process.platform === 'linux') script = launcherScript;
+export function enableProgramLauncher(scriptPath: string): void {
+  if (process.platform === 'linux') script = scriptPath;
 }
 
 /**
- * Returns the launcher, or null if there is none or it isn't ready yet. Then this process has to start programs
- * itself.
+ * Returns the launcher, or null if it isn't available or not ready yet. In that case, start the program from this
+ * process.
  */
 export function getProgramLauncher(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;
-      // A launcher that couldn't start would fail again.
+      // Doesn't try again if the launcher could not even start.
       if (!wasReady) script = null;
     });
   }

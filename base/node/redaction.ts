@@ -22,7 +22,7 @@ const toLowerCaseAscii = (text: string) =>
 
 interface Rule {
   variant: string;
-  /** The text to search for: the variant, in lower case if it is percent-encoded. */
+  /** The text to search for. This is `variant`, but in lower case if it is percent-encoded. */
   sought: string;
   /**
    * Whether the variant contains percent-encoded characters. Their hexadecimal digits may be in upper or lower case.
@@ -41,12 +41,12 @@ function variantsOf(secret: string): string[] {
   try {
     encoded = encodeURIComponent(secret);
   } catch {
-    // A secret with half of a surrogate pair can't be percent-encoded.
+    // Half of a surrogate pair can't be percent-encoded, so such a secret has fewer forms.
     return [secret, inJson];
   }
   const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
   const inForm = (text: string) => text.replaceAll('%20', '+');
-  // The form in `.env` files.
+  // The form that the secret has in `.env` files.
   const escaped = secret.replaceAll('$', '\\$');
   return [secret, escaped, inJson, encoded, lowered, inForm(encoded), inForm(lowered)];
 }

@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolder(folder));
 
-it('removes a folder with everything in it, but not the folders that symbolic links lead to', async () => {
+it('removeTree removes a folder with everything in it, but not the folders to which its symbolic links lead', async () => {
   await mkdir(join(folder, 'tree/a/b'), { recursive: true });
   await Promise.all(
     Array.from({ length: 100 }, (_, number) => writeFile(join(folder, `tree/a/b/${number}`), '')),

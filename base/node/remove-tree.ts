@@ -29,7 +29,7 @@ async function emptyFolder(folder: string): Promise<void> {
  * with 20,000 files, it would block this process for a quarter of a second.
  */
 export async function removeTree(path: string, maxRetries = 0): Promise<void> {
-  // `statusOf` doesn't follow symbolic links, so the folder that a link leads to keeps its content.
+  // Doesn't follow a symbolic link, so the folder to which it leads keeps its content.
   const status = await readFileStatus(path);
   if (status?.isDirectory()) await emptyFolder(path);
   await rm(path, { recursive: true, force: true, maxRetries });

@@ -11,7 +11,7 @@ const shell = (script: string, options?: RunOptions) =>
 // Waits until the launcher process is ready. Until then, programs start directly from this process.
 beforeAll(() => vi.waitUntil(getProgramLauncher));
 
-it('returns the exit status and the output, whether or not the program reads its input', async () => {
+it('runProgram returns the exit status and the output, whether or not the program reads its input', async () => {
   expect(await shell('cat; echo broken >&2; exit 3', { input: 'in' })).toEqual({
     code: 3,
     stdout: Buffer.from('in'),
@@ -22,7 +22,7 @@ it('returns the exit status and the output, whether or not the program reads its
   expect(await shell('exit 0', { input: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 });
 });
 
-it('removes CLICOLOR_FORCE from the environment, so that programs print no colors', async () => {
+it('runProgram removes CLICOLOR_FORCE from the environment, so that programs print no colors', async () => {
   vi.stubEnv('CLICOLOR_FORCE', '1');
   const { stdout } = await shell('echo [$CLICOLOR_FORCE]').finally(() => vi.unstubAllEnvs());
   expect(stdout.toString()).toBe('[]\n');
@@ -31,41 +31,44 @@ it('removes CLICOLOR_FORCE from the environment, so that programs print no color
 it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string, reason: unknown]>(
   [
     ['is missing', () => runProgram('no-such-program', []), 'not-started', 'ENOENT'],
-    ['cannot be named', () => runProgram('a\0b', []), 'not-started', 'ERR_INVALID_ARG_VALUE'],
+    ['has an invalid name', () => runProgram('a\0b', []), 'not-started', 'ERR_INVALID_ARG_VALUE'],
     ['takes too long', () => shell('sleep 60', { timeoutMs: 50 }), 'timed-out', 'SIGTERM'],
-    ['falls silent', () => shell('echo; sleep 60', { quietMs: 50 }), 'fell-silent', 'SIGTERM'],
+    ['stops printing', () => shell('echo; sleep 60', { quietMs: 50 }), 'fell-silent', 'SIGTERM'],
     [
-      'signs nothing while its user does not answer',
+      "waits too long for the user's password",
       () => shell("sh -c 'sleep 60; :' gpg -bsau key", { answerMs: 500 }),
       'unanswered',
       expect.stringMatching(/^sh \(process \d+\)$/),
     ],
     [
-      'ignores its end',
-      // The program prints a line once it ignores SIGTERM.
+      'prints too much and ignores SIGTERM',
+      // This program prints a line as soon as it ignores SIGTERM.
       () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),
       'too-much-output',
       'SIGKILL',
     ],
     [
-      'is cancelled',
+      'is canceled while it is running',
       () => shell('sleep 60', { signal: AbortSignal.timeout(50) }),
       'cancelled',
       'SIGTERM',
     ],
     [
-      'is cancelled before',
+      'is canceled before it starts',
       () => shell('exit 0', { signal: AbortSignal.abort() }),
       'cancelled',
       null,
     ],
-    ['dies', () => shell('kill -SEGV $$'), 'killed', 'SIGSEGV'],
+    ['crashes', () => shell('kill -SEGV $$'), 'killed', 'SIGSEGV'],
   ],
-)('returns a failure and its reason for a program that %s', async (_name, run, failure, reason) => {
-  expect(await run()).toMatchObject({ code: null, failure, reason });
-});
+)(
+  'runProgram returns a failure and its reason for a program that %s',
+  async (_name, run, failure, reason) => {
+    expect(await run()).toMatchObject({ code: null, failure, reason });
+  },
+);
 
-it('ends a program that prints too much, with its child processes, and returns the beginning of the output', async () => {
+it('runProgram ends a program that prints too much, with its child processes, and returns the first part of the output', async () => {
   const result = await shell('sleep 60 & echo $!; yes', { maxOutputBytes: 10_000 });
   expect(result).toMatchObject({ failure: 'too-much-output', code: null });
   expect(result.stdout).toHaveLength(10_000);
@@ -73,23 +76,24 @@ it('ends a program that prints too much, with its child processes, and returns t
   await expect.poll(() => isAlive(Number(started))).toBe(false);
 });
 
-it('lets a slow program finish as long as it keeps printing', async () => {
+it("runProgram doesn't end a slow program as long as it keeps printing", async () => {
   const slow = 'for part in 1 2 3 4 5 6; do echo $part; sleep 0.5; done';
   expect(await shell(slow, { quietMs: 2500 })).toMatchObject({ code: 0 });
 });
 
-it('returns when the program has ended, even if it leaves a background process running', async () => {
+it('runProgram returns when the program has ended, even if it leaves a background process running', async () => {
   const result = await shell('sleep 60 & echo $$');
   expect(result.code).toBe(0);
   process.kill(-Number(result.stdout.toString()), 'SIGKILL');
 });
 
-it('returns the complete output, even if this process was blocked when the program ended', async () => {
+it('runProgram returns the complete output, even if this process was blocked when the program ended', async () => {
   const blockThread = (ms: number) =>
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-  // This process notices the end of all three programs at once, before it reads the output of the second one.
+  // Blocks this process until all three programs have ended. It then learns of their end before it reads the output of
+  // the second one.
   spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
-  // With a guard, this process starts the program itself, without the launcher.
+  // The guard makes this process start the program itself, instead of the launcher process.
   const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });
   spawn('true').once('exit', () => blockThread(400));
   blockThread(400);

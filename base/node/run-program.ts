@@ -12,8 +12,8 @@ export interface RunOptions {
   /** How long the program may print nothing before it is ended. */
   quietMs?: number;
   /**
-   * How long a program that git has started may wait for the user, for example to sign a commit or to enter a
-   * password. The user may not see its question.
+   * How long git may wait for a program that asks the user something, for example for a password. The user may not even
+   * see the question.
    */
   answerMs?: number;
   signal?: AbortSignal;
@@ -42,8 +42,8 @@ export interface RunResult {
   stderr: string;
   failure: RunFailure | null;
   /**
-   * Details of the failure: the system's name for it, such as "ENOENT" or "SIGSEGV", or the program that waited for
-   * the user too long. Null if there are none.
+   * Details of a failure: its system code, such as "ENOENT" or "SIGSEGV", or the program that has waited for the user
+   * too long. Null if there are none.
    */
   reason: string | null;
 }
@@ -95,15 +95,15 @@ class OutputBeginning {
 const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
 
 /**
- * Finds a program in the process group that may be waiting for the user. Returns its name and process ID, or null if
- * there is none or the system doesn't show it.
+ * Finds a program in the process group that is probably asking the user something. Returns its name and process ID, or
+ * null if none is found.
  */
 async function findProgramAskingUser(group: number): Promise<string | null> {
-  // On macOS, only the last column of a list can have no heading. So each column gets its own option.
+  // Each column gets its own option, because macOS can hide the heading only for the last column of an option.
   const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
   const { stdout } = await runWithoutLauncher('ps', ['-axww', ...columns], { timeoutMs: 2000 });
   const rows = [...stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm)];
-  // If a shell has started the helper, both match, and the helper comes last.
+  // If a shell has started the program, its arguments match too. The program itself comes last.
   const row = rows.findLast(
     ([, of, , , args = '']) => Number(of) === group && ASKS_USER.test(args),
   );
@@ -192,8 +192,8 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Checks whether the program is waiting for the user, and ends it if it was also waiting at the previous check.
-     * With a `reason`, the program has exceeded a time limit and is ended in any case.
+     * Ends the program if it is still asking the user something since the previous check. If `reason` is given, the
+     * program has exceeded a time limit, and is ended in any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
       const found = group ? await findProgramAskingUser(group) : null;
@@ -256,8 +256,8 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // If this process was blocked, it may not have read all of the output yet. It does so before the callback of
-        // `setImmediate` runs.
+        // If this process was blocked, there may be output that it hasn't read yet. It reads that output before it
+        // calls the callback of `setImmediate`.
         const before = chunks;
         setImmediate(() => chunks === before && finish());
       }, SILENCE_AFTER_EXIT_MS);

@@ -11,8 +11,8 @@ export function reportToStartScript(
 }
 
 /**
- * Informs the start script that the user has declined to quit the application, as the script had requested. The
- * script may request it again.
+ * Tells the start script that the application continues to run, because the user has canceled the quitting that the
+ * script had requested.
  */
 export const reportDeclinedQuit = (): void => send({ stays: true });
 

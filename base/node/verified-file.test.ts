@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-it('restores the previous file, or removes the new one, if the written content fails its check', async () => {
+it('writeVerifiedFile restores the previous file, or removes the new one, if the written content is wrong', async () => {
   const path = join(folder, 'inner', 'file');
   const fail = () => writeVerifiedFile(path, 'bad', { isGood: () => false });
   await expect(fail()).rejects.toThrow('readback verification failed');

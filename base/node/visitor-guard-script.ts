@@ -22,8 +22,8 @@ If that was a program of yours, such as a reverse proxy, start this server in a 
 let hasPrintedNotice = false;
 
 /**
- * Returns whether the client has reset the connection. The system's tables no longer contain such a connection, but
- * data that the client sent before can still be read from it.
+ * Returns whether the client has reset the connection. The connection tables no longer contain it then, but the server
+ * could still read data that the client sent before.
  */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
@@ -80,15 +80,16 @@ subscribe('net.server.socket', (message) => {
     // The connection uses a Unix socket, so it doesn't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
-    // A client that has already disconnected can't be identified, but may have sent a request that changes something.
-    // So its connection is closed, too.
+    // Also refuses clients that have already disconnected. They can't be identified, but may have sent a request that
+    // changes something.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
     if (end !== 'other-user' || hasPrintedNotice) return;
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Without a connection table, the client can't be identified. Writing the notice fails if the output is closed.
+    // Accepts the connection if there is no connection table. Also ignores that the notice can't be printed if the
+    // output is closed.
   }
 });
 
@@ -136,7 +137,7 @@ subscribe('tracing:net.server.listen:asyncEnd', (message) => {
     try {
       listenOnIpv6(server);
     } catch {
-      // Node.js may run the app with restricted permissions.
+      // Ignores errors, because Node.js may run the app with restricted permissions.
     }
   };
   setTimeout(listen, ADDITIONAL_SERVER_DELAY_MS).unref();

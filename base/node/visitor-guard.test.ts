@@ -62,7 +62,7 @@ async function serve(way: string) {
 }
 
 it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
-  'a guarded server refuses other users of the computer, and prints the reason (%s)',
+  'a server with the visitor guard refuses other users of this computer, and prints the reason (%s)',
   async (way) => {
     const { port, said } = await serve(way);
     for (const host of ['127.0.0.1', '127.0.0.2']) {
@@ -82,7 +82,7 @@ it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
 );
 
 it.runIf(canBeOther)(
-  'a guarded server is also available at the IPv6 address of "localhost"',
+  'a server with the visitor guard is also available at the IPv6 address of "localhost"',
   async () => {
     const { port } = await serve('named');
     const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());

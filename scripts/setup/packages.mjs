@@ -12,12 +12,11 @@ function readLock(path) {
 }
 
 /**
- * Returns whether a package may be missing. The lock file also contains packages for other operating systems, which
- * aren't installed.
+ * Returns whether it is normal that a package isn't installed, for example because it is for another operating system.
  */
 const isOptional = (entry) => entry.optional || entry.devOptional || entry.peer;
 
-/** Returns the path of npm's list of installed packages. npm writes it at the end of an installation. */
+/** Returns the path of npm's own list of installed packages, which npm writes when an installation is complete. */
 const listOfInstalled = (root) => join(root, 'node_modules', '.package-lock.json');
 
 /** Returns whether all packages in the lock file are installed, according to npm's own list. */
@@ -53,7 +52,7 @@ export function installPackages(root) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
-  // Deletes the marker unless npm was killed. If an installation fails, npm itself undoes it.
+  // Keeps the marker only if npm was killed. After any other failure, npm itself has undone the installation.
   if (status !== null) rmSync(underWay, { force: true });
   if (status === 0) return;
   throw new Error(

@@ -3,13 +3,13 @@ import { spawnSync } from 'node:child_process';
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 
-/** Folders that often contain servers, but aren't always in a user's PATH. */
+/** Folders that often contain servers such as databases, but aren't always in PATH. */
 const SERVER_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/homebrew/bin'];
 
 const onLinux = process.platform === 'linux';
 /**
- * Whether this is Ubuntu or based on it. Its Chromium package is isolated: it can't access the application's folders,
- * and can't be controlled by the application.
+ * Whether this is Ubuntu or a system based on it. Their Chromium package can't be used, because it is isolated from the
+ * application.
  */
 const isUbuntu =
   existsSync('/etc/os-release') &&
@@ -20,9 +20,9 @@ const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISP
 const needsDisplay = ({ withTests }) => onLinux && (withTests || hasDisplay());
 
 /**
- * The programs that the application or its tests need. `names`: one of these programs is enough. `packages`: the
- * names in each package manager; if one is missing, that manager doesn't have the program. `isForTests`: only tests
- * need it. `isOptional`: without it, the application explains what doesn't work, and tests that need it are skipped.
+ * The programs that the application or its tests need. `names`: any one of these programs is enough. `packages`: the
+ * package's name for each package manager that has it. `isForTests`: only tests need the program. `isOptional`: the
+ * application also works without it, except for some functions.
  */
 const PROGRAMS = [
   {
@@ -34,7 +34,8 @@ const PROGRAMS = [
     ],
     setting: 'VOSTREL_CHROMIUM',
     packages: {
-      // Without the second package, Chromium starts only if users are allowed to create sandboxes.
+      // The second package is needed on systems where users may not create sandboxes. Without it, Chromium doesn't
+      // start there.
       ...(!isUbuntu && { apt: ['chromium', 'chromium-sandbox'] }),
       dnf: 'chromium',
       pacman: 'chromium',
@@ -176,8 +177,8 @@ const run = (command, errors = 'inherit') =>
   }).status === 0;
 
 /**
- * Returns the beginning of a command that runs the package manager without asking for a password, or null if that
- * isn't possible.
+ * Returns what to write before a package manager's command so that it doesn't ask for a password, such as `sudo -n`.
+ * Returns null if that isn't possible.
  */
 function getCommandPrefix({ isUsers }) {
   if (isUsers || process.getuid?.() === 0) return [];

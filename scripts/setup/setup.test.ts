@@ -23,7 +23,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-describe('arePackagesInstalled', () => {
+describe('the packages in the lock file', () => {
   const wanted = {
     '': { name: 'project' },
     'node_modules/one': { version: '1.0.0', integrity: 'a' },
@@ -37,7 +37,7 @@ describe('arePackagesInstalled', () => {
     ['nothing', {}, false],
     ['one whose folder is gone', { 'node_modules/one': one }, false],
   ])(
-    'returns whether the packages of the lock file are installed: %s',
+    'count as installed only if npm lists them and their folders exist: %s',
     async (name, installed, expected) => {
       await writeFile(join(folder, 'package-lock.json'), JSON.stringify({ packages: wanted }));
       await mkdir(join(folder, 'node_modules', name.includes('gone') ? 'two' : 'one'), {
@@ -51,7 +51,7 @@ describe('arePackagesInstalled', () => {
     },
   );
 
-  it('installPackages installs all packages again after an interrupted installation', async () => {
+  it('are all installed again after an interrupted installation', async () => {
     const asked = join(folder, 'asked');
     const npm = (end: string) =>
       writeFile(
@@ -77,7 +77,7 @@ ${end}`,
 
 describe('missing programs', () => {
   const options = { withTests: false };
-  /** Simulates a system that has only these programs and `gh`. */
+  /** Simulates a system on which only the given programs and `gh` are installed. */
   async function provide(...programs: [name: string, script?: string][]): Promise<void> {
     vi.stubEnv('PATH', folder);
     for (const name of ['VOSTREL_CHROMIUM', 'DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, '');

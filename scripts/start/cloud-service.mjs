@@ -9,14 +9,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { getStateFolder, openLogFile } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
-/** The pauses before the first attempt to restart the service, and before each further one. */
+/** How long to wait before the first attempt to restart the service, and before each further one. */
 const FIRST_PAUSE_MS = 1000;
 const PAUSE_MS = 3000;
 const ENDED_EARLY = 'It ended while it was starting.';
 
 /**
- * Opens the service's log file. Returns a function that reads what has been written since then, and the path of the
- * file that identifies the running build.
+ * Opens the service's log file. Returns a function that reads what is written from now on, and the path of a file that
+ * shows which build is running.
  */
 function openState() {
   const folder = getStateFolder('vostrel-cloud');
@@ -31,8 +31,8 @@ function openState() {
 }
 
 /**
- * Prints a message if the running service is from an earlier build. Otherwise, developers might wonder why their
- * latest change has no effect.
+ * Prints a message if the running service comes from an earlier build, because a developer's latest changes then have
+ * no effect.
  */
 function reportOutdatedBuild(program, file, isRunningAlready) {
   const build = createHash('sha256').update(readFileSync(program)).digest('hex');
@@ -48,7 +48,7 @@ function reportOutdatedBuild(program, file, isRunningAlready) {
 /** Starts the service, or finds the one that is already running. Returns its address and the path of its key file. */
 async function start(program, runMode, signal) {
   const state = openState();
-  // The service may run longer than this process. So it needs its own log file and process group.
+  // Starts the service with its own log file and process group, because it may run longer than this process.
   const service = spawn(process.execPath, [program, '--linger', '--mode', runMode], {
     detached: true,
     stdio: ['ignore', state.file, state.file],
@@ -83,9 +83,8 @@ async function start(program, runMode, signal) {
 }
 
 /**
- * Keeps the service from ending until the signal aborts, by holding a connection to it. `ended` resolves when this
- * connection is closed, which shows that the service has ended. The application has a connection of its own, because
- * it may run longer than this script.
+ * Keeps the service running until the signal aborts, by holding a connection to it open. `ended` resolves when the
+ * connection closes, which means that the service has ended.
  */
 async function holdLease({ address, keyFile }, signal) {
   const [answer] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
@@ -105,38 +104,38 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // The service ends when nobody uses it, which may have happened just before this request.
+      // Tries again, because the service may have ended just before this request. It ends when nobody uses it.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }
 }
 
 /** Starts the service again. Repeats this until it succeeds, because the cause of a failure may be temporary. */
-async function startAgain(program, runMode, signal, tellFailure) {
+async function startAgain(program, runMode, signal, reportFailure) {
   let lastMessage = null;
   for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = PAUSE_MS) {
     await delay(pauseMs, undefined, { signal });
     try {
       const lease = await startAndLease(program, runMode, signal);
-      tellFailure(null);
+      reportFailure(null);
       return lease;
     } catch (error) {
       signal.throwIfAborted();
       if (error.message !== lastMessage) console.error(error.message);
       lastMessage = error.message;
-      tellFailure(error.reason || ENDED_EARLY);
+      reportFailure(error.reason || ENDED_EARLY);
     }
   }
 }
 
 /**
  * Starts the service, and restarts it whenever it ends. Returns its address, which stays the same. Calls
- * `tellFailure` with the reason when a restart fails, and with null when the service is running again.
+ * `reportFailure` with the reason when a restart fails, and with null when the service is running again.
  */
-export async function keepCloudServiceRunning(program, runMode, signal, tellFailure) {
+export async function keepCloudServiceRunning(program, runMode, signal, reportFailure) {
   const first = await startAndLease(program, runMode, signal);
   const keep = async () => {
-    for (let lease = first; ; lease = await startAgain(program, runMode, signal, tellFailure)) {
+    for (let lease = first; ; lease = await startAgain(program, runMode, signal, reportFailure)) {
       await lease.ended;
       signal.throwIfAborted();
       console.log('The local cloud service has ended. Starting it again.');

@@ -12,12 +12,12 @@ export function openLogFile(folder, name) {
   const path = join(folder, name);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // Appends to the file, because a running process may also be writing to it.
+    // Appends to the file, because another process may still be writing to it.
     const file = openSync(path, 'a', 0o600);
     if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
     return { path, file };
   } catch (error) {
-    // There is no fallback, because the application also saves projects and chats in this home folder.
+    // Doesn't look for another folder, because the application also needs this home folder for projects and chats.
     throw new Error(
       `Vostrel can’t write to ${path} (${error.code}). Make that possible, or set HOME to another folder, then start again.`,
       { cause: error },

@@ -8,7 +8,9 @@ import { getStateFolder } from './log-file.mjs';
 
 const PROOF_PATH = '/own-page-server/';
 
-/** Returns a signature of the text, made with a key that only this user can read. */
+/**
+ * Signs a text with a key that only this user can read. So two processes can check that they belong to the same user.
+ */
 function sign(text) {
   const folder = getStateFolder('vostrel');
   const file = join(folder, 'page-server-key');
@@ -22,9 +24,8 @@ function sign(text) {
 }
 
 /**
- * Returns whether the server at this address belongs to the same user. Two applications in development share one
- * server. The page has all permissions of the application, so it must not come from another user's server that
- * occupies the port.
+ * Returns whether the server at this address belongs to the same user, so that this application can share it. The
+ * server of another user must not be used, because the page has all permissions of the application.
  */
 async function isOwnServer(address) {
   const question = randomUUID();
@@ -38,8 +39,8 @@ async function isOwnServer(address) {
 
 export async function servePage(root) {
   const { createServer } = await import('vite');
-  // Uses its own HTTP server, because Vite's would end this process at the first signal, before the application has
-  // quit.
+  // Uses its own HTTP server, because Vite's would end this process at the first signal, while the application is still
+  // running.
   const http = createHttpServer();
   const vite = await createServer({
     configFile: join(root, 'app', 'renderer', 'vite.config.ts'),

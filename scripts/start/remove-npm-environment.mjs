@@ -15,19 +15,19 @@ function settingsIn(file) {
 }
 
 /**
- * Removes the environment variables that npm adds for its scripts. Otherwise, agents' commands and published apps
- * would inherit them. npm's folders in PATH would hide the system's programs, and its settings would override a
- * project's own `.npmrc`.
+ * Removes the environment variables and PATH entries that npm adds for its scripts. Otherwise, agents' commands and
+ * published apps would inherit them, and use npm's settings instead of the project's own.
  */
 export function removeNpmEnvironment(env) {
   if (!env.npm_lifecycle_event) return;
   const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
-  // Debian's npm has a built-in setting for the prefix. nvm refuses to work if it is in the environment.
+  // Also reads the file with npm's built-in settings. On Debian, it sets a prefix, and nvm refuses to work if the
+  // environment contains that.
   if (env.npm_execpath) files.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
-  // Settings from these files can be removed, because npm reads the files again. Other settings are the user's own
-  // environment variables.
+  // Removes settings that come from these files, because npm reads them again anyway. Others may be the user's own
+  // environment variables, so they are kept.
   const inFiles = new Set(files.flatMap(settingsIn));
-  // If the user hasn't configured a folder for global packages, npm sets it to the one of Node.js or of `--prefix`.
+  // Also removes the folder for global packages if npm has chosen it itself.
   const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
   if (prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix)) {
     inFiles.add('prefix');
@@ -39,7 +39,7 @@ export function removeNpmEnvironment(env) {
       : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
     if (isAdded) delete env[name];
   }
-  // Removes npm's folders from the beginning of PATH, where they are repeated if one script has started another. In a
-  // terminal that a script has opened, they come after the user's folders, and are kept.
+  // Removes npm's folders from the beginning of PATH. They are there several times if one script has started another.
+  // In a terminal that a script has opened, other folders come first, and npm's are kept.
   env.PATH = env.PATH.replace(/^(([^:]*\/node_modules\/\.bin:)+[^:]*\/node-gyp-bin:)+/, '');
 }

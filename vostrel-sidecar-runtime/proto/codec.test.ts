@@ -203,7 +203,7 @@ test.each([
     { backendSessionPhase: 99 },
   ],
 ] as [string, Codec<object>, string, object][])(
-  'decoding a message: %s',
+  'decode follows the protobuf rules for unusual messages: %s',
   (_, codec, wire, partial) => {
     expect(codec.decode(bytes(wire))).toEqual(codec.fromPartial(partial));
   },

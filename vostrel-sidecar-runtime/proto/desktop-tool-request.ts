@@ -26,10 +26,10 @@ export function isSidecarDesktopToolRequest(event: unknown): event is SidecarDes
 }
 
 /**
- * Converts the event to the request that tools receive. For an unknown tool name, the request has no parameters.
- * Throws an error if the arguments can't be read.
+ * Converts the event to the request that tools receive. If the tool name is unknown, the request has no parameters.
+ * Throws an error if the arguments have the wrong format.
  */
 export function createToolRequest(event: SidecarDesktopToolRequest): ToolRequest {
-  // The ID comes last, so that a tool name can't replace it.
+  // Sets the ID last. Otherwise, a tool with the name "toolCallId" could replace it.
   return ToolRequest.fromJSON({ [event.toolName]: event.args, toolCallId: event.toolCallId });
 }

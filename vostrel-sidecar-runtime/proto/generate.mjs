@@ -45,8 +45,8 @@ async function digestOfSources() {
 }
 
 /**
- * Makes the generated code safe for the key "__proto__". The generator writes `object[key] = value`. With this key,
- * that would replace the object's prototype, so that another program could add properties that aren't validated.
+ * Changes how the generated code writes properties. With `object[key] = value` and the key "__proto__", a message could
+ * replace the object's prototype, and so add properties that aren't validated.
  */
 function withOwnKeys(code) {
   return code.replace(
@@ -65,8 +65,8 @@ function withOwnKeys(code) {
 }
 
 /**
- * Makes the generated code reject a message whose last field extends beyond its end. Otherwise, the message would
- * also read the data that follows it.
+ * Makes the generated code reject a message whose last field is longer than the rest of the message. Otherwise, it
+ * would also read the data that follows.
  */
 function withCheckedEnd(code) {
   return code.replace(
@@ -80,8 +80,8 @@ export async function generateProtocolCode() {
   const stampFor = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
   if ((await textOf(join(target, stampName))) === stampFor(await filesIn(target))) return;
 
-  // Generates the code in a temporary folder and then replaces changed files one by one, the stamp last. Another
-  // build may run at the same time, and other programs may be reading the files.
+  // Generates the code in a temporary folder, then replaces changed files one by one, and writes the stamp last. So
+  // another build, or a program that reads the files, never finds an incomplete one.
   const staging = join(root, 'dist');
   await mkdir(staging, { recursive: true });
   const aside = await mkdtemp(join(staging, 'proto-'));

@@ -9,8 +9,8 @@ import {
   PromptRuntimeWorkingTreeState,
 } from './generated/vostrel/local_runtime';
 
-// The functions below convert words from the desktop's records to enum values for messages. Each word is the end of
-// an enum value's name in lower case. For example, "in_sync" stands for …_HEAD_SYNC_IN_SYNC.
+// The desktop stores enum values as words, such as "in_sync" for …_HEAD_SYNC_IN_SYNC: the end of the name in lower
+// case. The functions below convert these words to enum values.
 
 type Word = string | null | undefined;
 

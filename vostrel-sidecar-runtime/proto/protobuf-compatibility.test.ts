@@ -6,8 +6,8 @@ import * as agent from './generated/vostrel/agent';
 import * as hostAction from './generated/vostrel/host_action';
 import * as localRuntime from './generated/vostrel/local_runtime';
 
-// Checks that the generated code and another protobuf library can read each other's messages, with every field set.
-// Other programs use such libraries for the same .proto files.
+// Tests that the generated code and a common protobuf library can read each other's messages. Other programs use such
+// libraries for the same .proto files.
 
 interface Codec {
   encode(message: object): { finish(): Uint8Array };
@@ -20,7 +20,10 @@ const root = new protobuf.Root();
 root.resolvePath = (_, target) => (target.startsWith('google/') ? target : join(here, target));
 root.loadSync(['vostrel/local_runtime.proto', 'vostrel/host_action.proto']);
 
-/** A value in the format of the other library's objects, and in the generated code's JSON format. */
+/**
+ * The same value in two formats: that of the other protobuf library's objects, and the JSON format of the generated
+ * code.
+ */
 interface Sample {
   theirs: unknown;
   json: unknown;
@@ -70,7 +73,7 @@ function sampleValue(field: protobuf.Field): Sample {
   }
 }
 
-/** Creates a message in which every field is set. In a oneof, only the field `member` is set. */
+/** Creates a message in which every field is set. Of the fields that exclude each other, only `member` is set. */
 function sampleMessage(type: protobuf.Type, member?: string): Sample {
   const theirs: Record<string, unknown> = {};
   const json: Record<string, unknown> = {};

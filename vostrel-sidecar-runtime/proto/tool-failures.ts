@@ -1,7 +1,7 @@
 import type { ToolError, ToolResult } from './generated/vostrel/agent';
 
-// The results of tool calls that the desktop didn't carry out. A tool that ran and failed reports this in its own
-// result instead.
+// The functions below create the results of tool calls that the desktop didn't run. A tool that ran and failed reports
+// its error in its own result instead.
 
 function failure(toolCallId: string, error: ToolError): ToolResult {
   return { toolCallId, outcome: { $case: 'failure', failure: error } };
@@ -19,7 +19,7 @@ export function createMissingExecutorFailure(toolCallId: string): ToolResult {
   return bridgeFailure(toolCallId, 'Desktop tool executor is not available.');
 }
 
-/** Returns the failure for a tool that no executor knows. */
+/** Returns the result for a tool that doesn't exist on the desktop. */
 export function createUnknownToolFailure(toolCallId: string, toolName: string): ToolResult {
   return bridgeFailure(toolCallId, `Desktop tool executor returned no result for ${toolName}.`);
 }
@@ -48,7 +48,7 @@ export function createTabNotFoundFailure(toolCallId: string, tabId: string): Too
 }
 
 /**
- * Returns the failure for an operation that the user has denied. It is the only one that tells the agent not to try
+ * Returns the result of a Google Drive call that the user has denied. Unlike all others, it tells the agent not to try
  * again.
  */
 export function createGoogleDriveDeniedFailure(toolCallId: string): ToolResult {

@@ -30,7 +30,7 @@ interface ActorRepositoryHostOptions
 
 export interface ToolCallPayload extends RepositoryPayload {
   args?: unknown;
-  /** Identifies the tool call. Its command runs only once, even if the call is delivered several times. */
+  /** Identifies the tool call. If the same call arrives several times, its command runs only once. */
   invocation_key?: string;
 }
 
@@ -75,8 +75,8 @@ function refusalOf(code: unknown): RepositoryFailure {
 }
 
 /**
- * Returns a function that sends requests to the cloud service with the credentials of the current agent runtime.
- * Commands of an earlier runtime are refused.
+ * Returns a function that sends requests to the cloud service in the name of the current agent runtime. Throws an error
+ * for commands that an earlier runtime has started.
  */
 const askAsRuntime =
   ({ apiBaseUrl, getAccessToken, getRuntimeProof }: ActorRepositoryHostOptions) =>
@@ -168,7 +168,7 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = getCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
-      // Keeps a running command until it ends, so that a repeated call still finds its result.
+      // Forgets a command only when it has ended, so that a repeated tool call still finds its result.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);

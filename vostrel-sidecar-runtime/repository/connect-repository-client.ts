@@ -20,7 +20,7 @@ export type RepositoryTarget =
 export interface RepositoryApplicationOptions {
   /** The path of the checkout. */
   root: string;
-  /** The chat or project for which the session is requested. */
+  /** The chat or project that the repository belongs to. */
   target: RepositoryTarget;
   request: Partial<RepositoryRequest>;
   backend: RequestFromCloud;
@@ -28,7 +28,7 @@ export interface RepositoryApplicationOptions {
 }
 
 const STATES = ['open', 'closed', 'merged', 'all'];
-/** Environment variables with which programs would sign in to git hosts by themselves. */
+/** Environment variables that contain the user's own access tokens. Git and `gh` must not use them. */
 const TOKENS = ['GH_TOKEN', 'GITHUB_TOKEN', 'VOSTREL_FORGE_TOKEN'];
 
 /** Matches the environment variables that contain git settings. */
@@ -166,7 +166,7 @@ const UNAVAILABLE: readonly RepositoryFailureCode[] = [
   'NOT_SUPPORTED',
 ];
 
-/** Converts the errors of the desktop's requests to repository errors. */
+/** Converts errors of requests to the cloud service to repository errors. */
 const withFailures =
   (backend: RequestFromCloud): RequestFromCloud =>
   async (phase, fields) => {

@@ -14,8 +14,8 @@ interface PullRequestCreation {
 type Found = Pick<CreatedPullRequest, 'disposition'> & { pr: NormalizedPullRequest | null };
 
 /**
- * Creates a pull request, or returns the open one between the same branches. So there are no duplicates, even if the
- * response to an earlier attempt was lost.
+ * Creates a pull request, or returns the open one between the same branches. This prevents duplicates if the response
+ * to an earlier attempt was lost.
  */
 export async function createPullRequestOnce(
   { head, base }: CreatePullRequest,

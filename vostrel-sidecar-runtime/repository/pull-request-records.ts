@@ -47,7 +47,7 @@ export interface NormalizedComment {
   comment_id: number;
   body: string;
   author: string;
-  /** "service" if the comment on Vostrel Git wasn't written by a user. */
+  /** Who wrote the comment: a user ("provider_user"), or Vostrel Git itself ("service"). */
   attribution: 'provider_user' | 'service';
   url?: string;
 }

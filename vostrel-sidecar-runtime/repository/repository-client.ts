@@ -44,7 +44,7 @@ export interface RepositoryClient {
   files(number: number): Promise<{ items: unknown[]; truncated: boolean }>;
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   findings(number: number, body: string, commentId?: number): Promise<unknown>;
-  /** Returns pull requests in any state unless the filter names one, and at most 100 unless it has another limit. */
+  /** Returns at most 100 pull requests in any state, unless the filter contains another limit or state. */
   list(filter?: ListPullRequests): Promise<ProviderRecord[]>;
   comments(number: number): Promise<{ id: number; body: string }[]>;
   /** Returns the profile of the GitHub account. */

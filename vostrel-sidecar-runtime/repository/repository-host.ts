@@ -34,7 +34,7 @@ interface RepositoryCommandIdentity {
 }
 
 export interface RepositoryPayload extends RepositoryCommandIdentity {
-  /** The repository that the session is expected to have. */
+  /** The repository to which the session must give access. */
   repository_context?: unknown;
 }
 
@@ -77,7 +77,7 @@ const OPERATION_TIMEOUT_MS = 60_000;
 interface OpenSession {
   owner: string;
   session: RepositorySession;
-  /** The latest request for this session. Its data is sent to the cloud service. */
+  /** The latest request for this session. The cloud service receives its data when a new credential is needed. */
   latest: { payload: RepositoryPayload; request: RepositoryRequest };
 }
 

@@ -27,20 +27,17 @@ export type RequestFromCloud = (
 interface SessionCredential {
   username: string;
   password: string;
-  /**
-   * When the credential expires, as a value of `performance.now()`. Unlike the system time, this can't be changed by
-   * the user.
-   */
+  /** When the credential expires, on the clock of `performance.now()`, which the user can't change. */
   expiry: number;
   unixExpiry: number;
 }
 
-/** The environment variables and files with which git can access the repository without being given a credential. */
+/** What git needs to access the repository. It gets credentials from a separate program, over a socket. */
 interface GitExecution {
   environment: NodeJS.ProcessEnv;
   program: string;
   socket: string;
-  /** The application's folder, which contains the program that runs it. */
+  /** The folder of the application that runs `program`. */
   runtime_root: string;
 }
 
@@ -67,7 +64,7 @@ async function findRuntimeRoot(): Promise<string> {
   return executable.includes('/Contents/MacOS/') ? dirname(folder) : folder;
 }
 
-/** Gives access to a repository from one checkout. The access is verified again after a minute. */
+/** Gives access to a repository from one checkout. Checks again after a minute whether the access is still allowed. */
 export class RepositorySession {
   /** The repository, as described by the cloud service. */
   private bound: RepositoryContext | null;

@@ -7,7 +7,7 @@ export interface RepositoryToolPayload extends ToolCallPayload {
   git_release?: boolean;
   /** Whether to return the environment with which git can sign in when the agent runs it. */
   git_environment?: boolean;
-  /** Whether to return the author for the agent's commits, because git has no settings for it. */
+  /** Whether to return the name and email address for the agent's commits, because git has no settings for them. */
   git_identity?: boolean;
   /** The arguments of a `gh pr merge` command that the agent has run with the user's own `gh`. */
   merged?: string[];

@@ -22,8 +22,8 @@ export function boundedItems<Item>(
 }
 
 /**
- * Returns the longest beginning of the text that fits. `fits` must return false for all texts that are longer than
- * one that doesn't fit.
+ * Returns the longest beginning of the text for which `fits` returns true. It must also return true for all shorter
+ * ones.
  */
 export function findLongestPrefix(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;
@@ -33,7 +33,7 @@ export function findLongestPrefix(text: string, fits: (beginning: string) => boo
     if (fits(text.slice(0, middle))) low = middle;
     else high = middle - 1;
   }
-  // Avoids splitting a surrogate pair.
+  // Removes the first half of a surrogate pair at the end, which would be an invalid character.
   if (/[\uD800-\uDBFF]/.test(text.charAt(low - 1))) low -= 1;
   return text.slice(0, low);
 }

@@ -7,7 +7,7 @@ import type { UpdatedPullRequest, UpdatePullRequest } from './repository-adapter
 import { readOptionalString } from './response-validation';
 import { writeAndConfirm } from './write-and-confirm';
 
-interface PullRequestUpdate {
+interface PullRequestAccess {
   read: () => Promise<FetchedPullRequest>;
   write: (change: Omit<UpdatePullRequest, 'pr_number'>) => Promise<unknown>;
 }
@@ -15,7 +15,7 @@ interface PullRequestUpdate {
 /** Changes the title, the body or both, and returns their values as read back from the host. */
 export async function updatePullRequestAndConfirm(
   { pr_number, title, body }: UpdatePullRequest,
-  { read, write }: PullRequestUpdate,
+  { read, write }: PullRequestAccess,
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
   await read();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };

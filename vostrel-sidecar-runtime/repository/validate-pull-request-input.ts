@@ -24,8 +24,8 @@ const MEMBERS: Readonly<Record<string, Test>> = {
 };
 
 /**
- * Rejects texts that could change on their way: other programs may cut them off at a NUL character, and half a
- * surrogate pair would be replaced.
+ * Rejects texts that other programs would change: a text can be cut off at a NUL character, and half a surrogate pair
+ * would be replaced.
  */
 const isTransferable: Test = (value) =>
   typeof value !== 'string' || (!value.includes('\0') && Buffer.from(value).toString() === value);

@@ -33,7 +33,7 @@ it.each([
   ['git@example.com:Ada/Shop.git', null],
   ['/ada/shop.git', null],
 ])(
-  'verifyCheckout returns for the remote URL %s the canonical URL %s',
+  'verifyCheckout accepts the remote URL %s, and returns the canonical URL %s',
   async (url, canonicalUrl) => {
     await git(root, ['remote', 'set-url', 'origin', url]);
     const verified = verifyCheckout(root, root, REPOSITORY, git);

@@ -22,7 +22,7 @@ async function linkedWorktrees(ask: Ask): Promise<string[]> {
   return (await Promise.all(paths)).filter((path) => path !== null);
 }
 
-/** Returns the git folders of the checkout. Throws an error if they don't belong to it. */
+/** Returns the git folders of the checkout. Throws an error if they belong to another checkout. */
 async function verifyCheckoutGitDirectory(
   ask: Ask,
 ): Promise<{ topLevel: string; gitDirectory: string; commonDirectory: string }> {
@@ -37,8 +37,8 @@ async function verifyCheckoutGitDirectory(
 }
 
 /**
- * Returns the name of the project's remote. If a checkout already had another remote before its project moved to
- * Vostrel Git, the new remote's name is stored in the setting `vostrel.remote`.
+ * Returns the name of the checkout's remote for this repository. It is stored in the setting `vostrel.remote` if the
+ * checkout already had another remote when its project moved to Vostrel Git.
  */
 async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<string> {
   if (isOnGitHub(context)) return 'origin';
@@ -47,8 +47,8 @@ async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<strin
 }
 
 /**
- * Returns the canonical URL with the repository's name as the checkout spells it. GitHub ignores upper and lower case
- * in names, but git's settings for a URL don't.
+ * Returns the canonical URL, but with the repository's name as it is written in the checkout's settings. GitHub ignores
+ * upper and lower case in names, but git doesn't.
  */
 const getUrlAsSpelled = ({ canonical_url }: RepositoryContext, url: string): string =>
   new URL(`/${parseGitHubRepositoryFullName(url)}.git`, canonical_url).href;
@@ -60,12 +60,12 @@ const getUrlAsSpelled = ({ canonical_url }: RepositoryContext, url: string): str
  */
 export async function verifyCheckout(
   root: string,
-  boundPath: string | null,
+  expectedPath: string | null,
   context: RepositoryContext,
   runGit: RunGit,
 ): Promise<{ commonDirectory: string; canonicalUrl: string; addresses: string[] }> {
   const ask: Ask = (args) => runGit(root, args);
-  const bound = boundPath ? await realpath(boundPath).catch(() => null) : null;
+  const bound = expectedPath ? await realpath(expectedPath).catch(() => null) : null;
   if (bound !== root) throw changed();
   const { topLevel, commonDirectory } = await verifyCheckoutGitDirectory(ask);
   if (topLevel !== root) throw changed();

@@ -1,31 +1,30 @@
 import { isRefusedOperation, type RepositoryFailure, unknownWrite } from './repository-failure';
 
-export interface ConfirmedWrite<Answer, Seen> {
-  write: () => Promise<Answer>;
+export interface ConfirmedWrite<WriteResponse, State> {
+  write: () => Promise<WriteResponse>;
   /**
-   * Reads the current state from the provider. `answer` is undefined if the write was refused or its response was
-   * lost.
+   * Reads the current state from the git host. `answer` is undefined if the write was refused or its response was lost.
    */
-  readBack: (answer: Answer | undefined) => Promise<Seen>;
-  isDone: (seen: Seen) => boolean;
+  readBack: (answer: WriteResponse | undefined) => Promise<State>;
+  isDone: (seen: State) => boolean;
   /**
-   * Returns the error for a write that the provider has refused, based on the current state. Without this function,
-   * the provider's own refusal is thrown.
+   * Returns a better error for a refused write, based on the current state. Without this function, the host's own error
+   * is thrown.
    */
-  explain?: (refusal: RepositoryFailure, seen: Seen) => RepositoryFailure;
+  explain?: (refusal: RepositoryFailure, seen: State) => RepositoryFailure;
 }
 
 /**
- * Writes once, then reads the result back and compares it. So a write whose response was lost is neither repeated nor
- * reported as failed, and a write without a visible effect isn't reported as successful.
+ * Sends a write request once, and then reads the current state to find out whether it was successful. This also works
+ * if the response was lost.
  */
-export async function writeAndConfirm<Answer, Seen>({
+export async function writeAndConfirm<WriteResponse, State>({
   write,
   readBack,
   isDone,
   explain,
-}: ConfirmedWrite<Answer, Seen>): Promise<Seen> {
-  let answer: Answer | undefined;
+}: ConfirmedWrite<WriteResponse, State>): Promise<State> {
+  let answer: WriteResponse | undefined;
   let refusal: RepositoryFailure | undefined;
   try {
     answer = await write();

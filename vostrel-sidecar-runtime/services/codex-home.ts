@@ -6,8 +6,8 @@ import { writeFileAtomicallySync } from '../../base/node/atomic-file';
 import type { Logger, RuntimeApplication } from './executables';
 
 /**
- * Returns the Codex folder for agents. By default it is separate from the user's own Codex folder, whose sign-in is
- * copied if the agents' folder has none yet.
+ * Returns the folder for the settings and sign-in of the agents' Codex. By default, it isn't the user's own Codex
+ * folder, but the user's sign-in is copied to it if it contains none.
  */
 export function resolveCodexHome(
   app: RuntimeApplication,

@@ -17,13 +17,15 @@ export interface CodexOAuthCredential {
   accountId: string;
 }
 
-/** Specifies which stored sign-in of an account is valid. If `disconnected` is true, none is. */
+/**
+ * Names the valid sign-in of an account. Other stored ones must be ignored. If `disconnected` is true, none is valid.
+ */
 export interface CodexOAuthFence {
   disconnected: boolean;
   generation: string | null;
 }
 
-/** A stored sign-in. It is valid only while the account's fence contains its generation. */
+/** A stored sign-in. It is valid only if `CodexOAuthFence` contains the same generation. */
 export interface StoredCodexSignIn {
   credential: CodexOAuthCredential;
   generation: string;
@@ -67,9 +69,9 @@ const statusOf = (path: string) =>
   });
 
 /**
- * Stores the ChatGPT sign-ins of this computer. The desktop creates them, and the agent runtime uses them. A record
- * is written before the fence that names it, and deleted only after the fence names another one. So a reader that
- * reads the fence first never finds an incomplete sign-in.
+ * Stores the ChatGPT sign-ins of this computer, which the desktop creates and the agent runtime uses. A separate file,
+ * the fence, names the valid sign-in. It is changed only when the new sign-in is complete, and before the old one is
+ * deleted, so that a reader never finds an incomplete sign-in.
  */
 export class CodexOAuthStore {
   private readonly folder: string;
@@ -145,8 +147,7 @@ export class CodexOAuthStore {
     try {
       await this.writeRecord(accountId, signIn);
     } catch (error) {
-      // Ignores the error if the sign-in is no longer valid. Signing out deletes the account's files, including the
-      // one that is being written.
+      // Ignores the error if the user has signed out in the meantime, which deletes the file that is being written.
       if (await isNamed()) throw error;
     }
     if (await isNamed()) return true;
@@ -192,10 +193,7 @@ export class CodexOAuthStore {
     return writePrivateFileAtomically(this.disconnectPath(accountId), `${JSON.stringify(fence)}\n`);
   }
 
-  /**
-   * Deletes all other files of the account. These can also be records that a damaged fence no longer names, and
-   * incomplete files from interrupted writes.
-   */
+  /** Deletes all other files of the account, including incomplete ones from interrupted writes. */
   private async removeOtherRecords(accountId: string, generation: string): Promise<void> {
     const fence = this.disconnectPath(accountId);
     const kept = [fence, this.credentialPath(accountId, generation)].map((path) => basename(path));

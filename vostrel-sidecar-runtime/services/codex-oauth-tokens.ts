@@ -45,24 +45,26 @@ export interface CodexTokens {
 }
 
 /**
- * Returns the tokens from the response to a sign-in or renewal, or null if the response is incomplete. A response
- * without a new refresh token means that `formerRefresh` stays valid.
+ * Reads the tokens from the response to a sign-in or renewal. Returns null if it is incomplete. If it contains no new
+ * refresh token, `previousRefreshToken` is used.
  */
 export function readCodexTokens(
-  answer: unknown,
-  now: number,
-  formerRefresh = '',
+  response: unknown,
+  nowMs: number,
+  previousRefreshToken = '',
 ): CodexTokens | null {
-  if (!isRecord(answer)) return null;
-  const { access_token: access, id_token: idToken, expires_in: lifetime } = answer;
-  const refresh = hasText(answer.refresh_token) ? answer.refresh_token.trim() : formerRefresh;
+  if (!isRecord(response)) return null;
+  const { access_token: access, id_token: idToken, expires_in: lifetime } = response;
+  const refresh = hasText(response.refresh_token)
+    ? response.refresh_token.trim()
+    : previousRefreshToken;
   const seconds = hasText(lifetime) ? Number(lifetime) : lifetime;
   if (!hasText(access) || !refresh) return null;
   if (typeof seconds !== 'number' || !Number.isFinite(seconds) || seconds <= 0) return null;
   return {
     access: access.trim(),
     refresh,
-    expires: now + seconds * 1000,
+    expires: nowMs + seconds * 1000,
     idToken: hasText(idToken) ? idToken : null,
   };
 }

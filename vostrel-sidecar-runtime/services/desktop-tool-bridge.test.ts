@@ -35,7 +35,7 @@ const answers = () =>
     outcome?.$case === 'failure' ? outcome.failure.message : id,
   );
 
-it("the bridge sends the tool's result to the runtime, or an error if the tool failed or is unknown", async () => {
+it("DesktopToolBridge sends the tool's result to the runtime, or an error if the tool failed or is unknown", async () => {
   await run();
   execute = async () => null;
   await run('r', {}, 'read_file');
@@ -53,7 +53,7 @@ it("the bridge sends the tool's result to the runtime, or an error if the tool f
   ]);
 });
 
-it('the bridge passes a project path to the tool only if the project is registered', async () => {
+it("DesktopToolBridge passes a project path to the tool only if it belongs to one of the user's projects", async () => {
   const seen: unknown[] = [];
   execute = async (_request, { projectPath, conversationId }) => {
     seen.push([projectPath, conversationId]);
@@ -91,7 +91,7 @@ it.each<[string, () => void]>([
   expect(completeDesktopTool).not.toHaveBeenCalled();
 });
 
-it('the bridge ignores a request that was canceled up to five minutes before it arrived', async () => {
+it('DesktopToolBridge ignores a request that was canceled up to five minutes before it arrived', async () => {
   bridge.rememberCancellation('r');
   await run();
   expect(answers()).toEqual([]);

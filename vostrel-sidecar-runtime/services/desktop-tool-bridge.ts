@@ -8,7 +8,7 @@ import {
 } from '../proto/tool-failures';
 
 export interface ToolContext {
-  /** The project folder from the tool's arguments. It is set only if it belongs to one of the user's projects. */
+  /** The project folder from the tool's arguments. Undefined if it doesn't belong to one of the user's projects. */
   projectPath?: string;
   requestId: string;
   conversationId?: string;
@@ -70,7 +70,7 @@ export class DesktopToolBridge {
       clearTimeout(run.timer);
       this.runs.delete(requestId);
     }
-    // The runtime no longer waits for the result.
+    // Sends no result if the runtime has canceled the request.
     if (run.ending.signal.aborted) return;
     await client.completeDesktopTool(requestId, result).catch(this.options.onError);
   }
@@ -105,7 +105,7 @@ export class DesktopToolBridge {
     const path = textOrNone(args.project_path);
     try {
       const result = await executor(createToolRequest(request), {
-        // The model can set this argument, so a path outside of the user's projects is ignored.
+        // Ignores a path outside of the user's projects, because the model can choose this argument freely.
         projectPath: path && isProjectRootRegistered(path) ? path : undefined,
         requestId,
         conversationId: run.conversationId,

@@ -18,7 +18,7 @@ const reserve = (requestId: string, conversationId?: string) => {
   return result.reservation;
 };
 
-it('the broker hides a prompt while its answer is being sent, and shows it again if that fails', () => {
+it('PermissionBroker hides a prompt while its answer is being sent, and shows it again if that fails', () => {
   expect(broker.add({ requestId: '' })).toBe(false);
   expect(broker.add({ requestId: 'a', conversationId: 'c' })).toBe(true);
   expect(broker.add({ requestId: 'a', conversationId: 'c' })).toBe(false);
@@ -34,7 +34,7 @@ it('the broker hides a prompt while its answer is being sent, and shows it again
   expect(revisions).toEqual([0, 1, 2, 3, 4]);
 });
 
-it('the broker finds a prompt without its conversation ID only if the request ID is unique', () => {
+it('PermissionBroker finds a prompt without its conversation ID only if the request ID is unique', () => {
   broker.add({ requestId: 'a', conversationId: 'c' });
   expect(broker.reserve('a', '').status).toBe('missing');
   expect(broker.claim('a')?.prompt).toEqual({ requestId: 'a', conversationId: 'c' });
@@ -43,7 +43,7 @@ it('the broker finds a prompt without its conversation ID only if the request ID
   expect(broker.claim('a')).toBeNull();
 });
 
-it('dropRemote removes all prompts of the runtime, including one that is being answered', () => {
+it('dropRemote removes all permission prompts of the runtime, including one that is being answered', () => {
   broker.add({ requestId: 'a' });
   broker.add({ requestId: 'b' });
   broker.add({ requestId: 'own' }, () => {});

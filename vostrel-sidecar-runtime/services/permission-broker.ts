@@ -12,11 +12,14 @@ export interface PromptSnapshot<Prompt> {
 
 export interface PermissionClaim<Prompt, Decision> {
   prompt: Prompt;
-  /** Receives the user's decision. It is set only for prompts that this process has created itself. */
+  /**
+   * Called with the user's decision. Only set for prompts that the desktop has created itself. Other decisions are sent
+   * to the runtime.
+   */
   settleLocally?: (decision: Decision) => void | Promise<void>;
 }
 
-/** The exclusive right to answer a prompt. It is held while an answer is being sent. */
+/** Allows one caller to answer a prompt, while no other can. Needed while an answer is being sent. */
 export interface PermissionReservation<Prompt, Decision> {
   claim: PermissionClaim<Prompt, Decision>;
   key: string;

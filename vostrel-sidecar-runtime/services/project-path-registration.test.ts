@@ -15,7 +15,7 @@ function setup() {
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-it('replace sends only the latest of several waiting lists, and then resolves all calls', async () => {
+it('ProjectPathRegistration sends only the latest of several waiting folder lists, and then resolves all calls', async () => {
   const { registration, sent } = setup();
   const calls = [['/a'], ['/a', '/b'], [' /c ', '', '/c']].map(registration.replace);
   expect(sent.map(({ paths }) => paths)).toEqual([['/a']]);

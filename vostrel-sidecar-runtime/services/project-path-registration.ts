@@ -13,11 +13,11 @@ interface Snapshot {
 }
 
 export interface ProjectPathLink {
-  /** Sends a list to the runtime, and returns the generation that the runtime has accepted. */
+  /** Sends a list of folders to the runtime. Returns the number of the list that the runtime now uses. */
   send(snapshot: Snapshot): Promise<number>;
   /**
-   * Returns the current connection to the runtime, or null. The answer to a list is valid only if the connection
-   * hasn't changed since the list was sent.
+   * Returns the current connection to the runtime, or null. If it has changed since a list was sent, the response must
+   * be ignored.
    */
   connection(): object | null;
 }
@@ -36,7 +36,8 @@ const normalise = (paths: Iterable<string>) => [
  */
 export class ProjectPathRegistration {
   /**
-   * The current list. It is kept when the connection is lost, so that the next list sent contains all folders again.
+   * The folders that the runtime should know. Kept when the connection is lost, so that the next runtime receives all
+   * of them.
    */
   private desired: string[] = [];
   private generation = 0;
@@ -135,7 +136,7 @@ export class ProjectPathRegistration {
         this.dropSuperseded(projectPaths, generation);
         this.settle((waiter) => waiter.generation <= generation);
       } catch (error) {
-        // The callers that wait for this list continue to wait for the newer one.
+        // Lets the callers wait for the newer list that is sent next, instead of reporting this error.
         if (this.pending) continue;
         this.settle((waiter) => waiter.generation <= generation, error as Error);
       }

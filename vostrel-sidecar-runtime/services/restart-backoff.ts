@@ -1,6 +1,6 @@
 import { retryDelay } from '../../base/common/retry-delay';
 
-/** If a process was ready at least this long ago, its next failure counts as the first one again. */
+/** If a process was ready for at least this long, its next restart has no delay again. */
 const STABLE_MS = 30_000;
 
 /**
@@ -22,7 +22,7 @@ export class RestartBackoff {
   }
 
   next(): { attempt: number; delayMs: number } {
-    // Resets the count only for the first restart after the process was ready. Further restarts increase it.
+    // Starts counting again if the last process ran long enough.
     if (this.lastReadyAt !== null && this.now() - this.lastReadyAt >= STABLE_MS) this.reset();
     this.lastReadyAt = null;
     this.attempt += 1;

@@ -52,8 +52,7 @@ export interface InvokeOptions extends CallErrorOptions {
 }
 
 /**
- * The calls from the desktop to the runtime. Each has a deadline, and fails with a message that can be shown to
- * users.
+ * Sends calls from the desktop to the agent runtime. Each call has a deadline, and its errors have messages for users.
  */
 export class SidecarCalls<
   Events extends Record<keyof Events, unknown[]>,
@@ -166,7 +165,10 @@ export class SidecarCalls<
     return runtimeStatus(await this.invoke('retryBackendSession', {}));
   }
 
-  /** Returns a proof that is only for the main process. It must never be stored or sent to the window. */
+  /**
+   * Returns a proof of the runtime's identity for the cloud service. It is secret: never store it or send it to the
+   * window.
+   */
   getRepositoryRuntimeProof(): Promise<RepositoryRuntimeProofResponse> {
     return this.invoke('getRepositoryRuntimeProof', {});
   }

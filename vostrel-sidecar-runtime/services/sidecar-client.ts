@@ -121,8 +121,8 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   }
 
   /**
-   * Reads the runtime's status and emits it. If calls with `countsTowardHealth` fail several times in a row, the
-   * process is restarted.
+   * Reads the runtime's status and emits it. With `countsTowardHealth`, the process is restarted after several failures
+   * in a row.
    */
   refreshOperationalStatus(countsTowardHealth = false): Promise<void> {
     if (this.statusRefresh) {
@@ -287,7 +287,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     this.emit('processRestartScheduled', restart);
     this.restartTimer = setTimeout(() => {
       this.restartTimer = null;
-      // If `connect` fails, it schedules the next restart itself.
+      // Ignores errors, because `connect` schedules the next restart itself.
       if (!this.stopping && !this.isReady()) this.connect().catch(() => {});
     }, restart.delayMs).unref();
   }

@@ -76,7 +76,7 @@ it.each<[string, keyof typeof status, Record<string, string>, object, object]>([
   },
 );
 
-it('the restart delay increases with each failure, and is reset after 30 seconds without one', () => {
+it('the delay before restarting the runtime increases with each failure, and is reset after 30 seconds without one', () => {
   let now = 1000;
   const pace = new RestartBackoff(() => now);
   const next = () => {
@@ -86,7 +86,7 @@ it('the restart delay increases with each failure, and is reset after 30 seconds
   pace.noteReady();
   now += 40_000;
   expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 5000, 5000]);
-  // The process fails again soon after it was ready, so the delays continue.
+  // The process fails soon after it was ready, so the delay isn't reset.
   pace.noteReady();
   expect(next()).toBe(5000);
   pace.noteReady();

@@ -92,7 +92,7 @@ export class SidecarCommandError extends Error {
 }
 
 export interface CallErrorOptions {
-  /** The message for a timeout, if its error code has no message in `SAFE_SIDECAR_ERROR_MESSAGES`. */
+  /** The message for a timeout. It is used only if `SAFE_SIDECAR_ERROR_MESSAGES` contains none for the error code. */
   timeoutMessage?: string;
   /** Whether the call submits a prompt. The runtime may have accepted the prompt even if no response arrived. */
   submission?: boolean;

@@ -19,7 +19,7 @@ beforeEach(async () => {
     resourcesPath: join(folder, 'resources'),
     isPackaged: false,
   };
-  // The user's own Codex folder is expected in this folder.
+  // Sets the home folder, in which the user's own Codex folder is expected.
   vi.stubEnv('HOME', app.homePath);
 });
 afterEach(async () => {
@@ -36,7 +36,7 @@ async function install(...names: string[]): Promise<void> {
   }
 }
 
-describe('the socket', () => {
+describe("the runtime's socket", () => {
   const resolve = (userDataPath = '/data') =>
     resolveSidecarSocketPath({ userDataPath, tmpdir: folder, platform: 'linux' });
 

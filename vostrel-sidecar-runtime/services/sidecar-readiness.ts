@@ -20,7 +20,8 @@ export const createSidecarReadinessError = (
 ): SidecarReadinessError => new SidecarReadinessError(message, code, retryable);
 
 /** Returns whether the error code means that the runtime didn't accept the call. */
-export const isRefusedByRuntime = (code: string): boolean => /^(?:origin_)?runtime_/.test(code);
+export const isRefusedByRuntime = (errorCode: string): boolean =>
+  /^(?:origin_)?runtime_/.test(errorCode);
 
 const CLASSIFICATIONS = [
   'transient_retryable',
@@ -29,8 +30,8 @@ const CLASSIFICATIONS = [
 ] as const;
 
 /**
- * Whether a failed call may succeed if it is repeated, may have succeeded without a response, or needs the user to
- * act first.
+ * What to do after a failed call: repeat it, find out whether it was successful anyway, or let the user solve the
+ * problem first.
  */
 export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
 

@@ -41,7 +41,7 @@ async function supervise(script: string) {
 const ready = async () => {};
 const never = () => new Promise<void>(() => {});
 
-it('the supervisor starts one process for concurrent calls, and ends it with SIGTERM if necessary', async () => {
+it('SidecarSupervisor starts one process for concurrent calls, and ends it with SIGTERM if necessary', async () => {
   const { supervisor, heard } = await supervise('trap "exit 0" TERM; echo $WORD; sleep 60 & wait');
   const log = new Promise((resolve) => supervisor.on('sidecarLog', resolve));
   await Promise.all([supervisor.start(ready), supervisor.start(ready)]);
@@ -57,7 +57,7 @@ it('the supervisor starts one process for concurrent calls, and ends it with SIG
   expect(heard).toEqual(['starting', 'ready', 'stopped', 'exit 0', 'stopped']);
 });
 
-it('the supervisor reports the exit code and last error output of a process that ends unexpectedly', async () => {
+it('SidecarSupervisor reports the exit code and last error output of a process that ends unexpectedly', async () => {
   const { supervisor, heard } = await supervise('printf "%05000d broken" 0 >&2; sleep 0.1; exit 3');
   await expect(supervisor.start(never)).rejects.toThrow(
     /^vostrel-sidecar exited with code 3: 0+ b/,
@@ -66,14 +66,14 @@ it('the supervisor reports the exit code and last error output of a process that
   expect(heard).toEqual(['starting', 'error', 'exit 3']);
 });
 
-it('the supervisor reports why a process could not be started until a later start succeeds', async () => {
+it('SidecarSupervisor keeps reporting why a process could not be started, until a later start succeeds', async () => {
   const command = join(folder, 'program');
   const supervisor = new SidecarSupervisor({ command, args: [], env: {}, socketPath });
   supervisors.push(supervisor);
   const heard: unknown[] = [];
   supervisor.on('status', ({ status, lastError }) => heard.push([status, lastError]));
   await expect(supervisor.start(never)).rejects.toThrow('ENOENT');
-  // Unlike a missing program, this link to itself lets `spawn` throw an error immediately.
+  // Replaces the program by a link to itself. Unlike a missing program, this makes `spawn` throw an error immediately.
   await symlink(command, command);
   await expect(supervisor.start(never)).rejects.toThrow('ELOOP');
   await rm(command);
@@ -90,7 +90,7 @@ it('the supervisor reports why a process could not be started until a later star
   ]);
 });
 
-it('the supervisor ends a process that does not become ready, and waits until it has exited', async () => {
+it('SidecarSupervisor ends a process that does not become ready, and waits until it has exited', async () => {
   const { supervisor, heard } = await supervise('trap "" TERM; while :; do sleep 0.1; done');
   let pid: number | null = null;
   const starting = supervisor.start(async () => {
@@ -104,7 +104,7 @@ it('the supervisor ends a process that does not become ready, and waits until it
   expect(heard).toEqual(['starting', 'log end', 'error']);
 });
 
-it('the supervisor cancels a start when it is stopped', async () => {
+it('SidecarSupervisor cancels a start when it is stopped', async () => {
   const { supervisor, heard } = await supervise('sleep 60');
   const starting = supervisor.start(ready);
   await supervisor.stop(async () => {});
@@ -117,7 +117,7 @@ it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no 
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // A socket's file remains if its process is killed. Here, a second link to the file has the same effect.
+  // Simulates a socket whose process was killed: a second link to the file remains when the server closes.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

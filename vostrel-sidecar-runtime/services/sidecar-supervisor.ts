@@ -59,8 +59,8 @@ async function waitForExit(child: ChildProcess, limitMs?: number): Promise<void>
 }
 
 /**
- * Starts and stops the process of the agent runtime. It doesn't know the process's protocol. So the caller passes a
- * function that waits until the process is ready, and one that asks the process to shut down.
+ * Starts and stops the process of the agent runtime. The caller passes the functions that depend on the process's
+ * protocol: one waits until the process is ready, and the other asks it to shut down.
  */
 export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   /** The secret that each call to the process must contain. */
@@ -73,10 +73,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   /** Incremented by each start and each stop, so that a start can detect that it has been canceled. */
   private processEpoch = 0;
   private readonly expectedExits = new WeakSet<ChildProcess>();
-  /**
-   * Processes that failed to become ready and are being ended. Until it has exited, such a process remains the
-   * current one, so that no second process is started.
-   */
+  /** Processes that didn't become ready and are being stopped. No new process is started before they have exited. */
   private readonly retired = new WeakSet<ChildProcess>();
 
   constructor(private readonly config: SidecarProcessConfig) {
@@ -160,7 +157,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   }
 
   /**
-   * Starts the process. When the process ends, `ended` resolves to the error for a start that is still in progress.
+   * Starts the process. `ended` resolves when the process has ended, with the error for callers that are still waiting
+   * for the start.
    */
   private spawnChild(): { child: ChildProcess; ended: Promise<Error> } {
     const { command, args, env, socketPath } = this.config;
@@ -182,10 +180,9 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       });
       child.once('exit', (code, signal) => resolve(this.childExited(child, { code, signal })));
     });
-    // `child.stdio` is missing if the system has no free file descriptors.
+    // `stdio` is missing if the process couldn't be started because too many files are open.
     const secretPipe = child.stdio?.[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
-    // Ignores errors in writing the secret. They mean that the process has failed to start or has ended, which is
-    // reported by its own events.
+    // Ignores errors here. They mean that the process has ended, which its own events report.
     secretPipe?.on('error', () => {}).end(this.callSecret);
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (chunk: Buffer) => {
@@ -224,7 +221,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     await waitForExit(child, SIDECAR_PROCESS_EXIT_GRACE_MS);
     if (hasEnded(child)) return;
     child.kill('SIGKILL');
-    // The process may use the socket until it has exited.
+    // Waits until the process has exited, because it may still use the socket.
     await waitForExit(child);
   }
 

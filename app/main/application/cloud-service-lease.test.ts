@@ -4,10 +4,11 @@ import { expect, it, vi } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
 import { holdCloudServiceLease } from './cloud-service-lease';
 
-it('the cloud service lease is requested again after it was rejected or lost', async () => {
+it('the request that keeps the cloud service running is sent again after it was rejected or interrupted', async () => {
   const server = createServer();
   const nextRequest = async () => (await once(server, 'request'))[1] as ServerResponse;
-  // Uses a port that operating systems don't assign, because the service must get the same one again later.
+  // Gets a port that the operating system doesn't give to other programs, so that it is still free for a restarted
+  // server.
   const port = await findFreePort();
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');

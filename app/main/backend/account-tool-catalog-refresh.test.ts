@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('sends each new token to the runtime, but the tool list only for a new account', async () => {
+it('the runtime receives every new access token, but a new list of tools only for another account', async () => {
   await controller.afterAccessTokenChange({ accountChanged: false, reason: 'a' });
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'b' });
   expect(calls).toEqual(['credentials', 'credentials', 'b']);
@@ -36,7 +36,7 @@ it('sends each new token to the runtime, but the tool list only for a new accoun
   expect(calls).toHaveLength(3);
 });
 
-it('delivers a change once there is a connection, and retries until it succeeds', async () => {
+it('a new access token is sent as soon as the runtime is connected, and again until that succeeds', async () => {
   isInitialized = false;
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'a' });
   expect(calls).toEqual([]);

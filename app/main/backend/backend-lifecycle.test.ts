@@ -8,7 +8,10 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** Simulates a user who signs in and out. `start` decides whether each connection to the agent runtime succeeds. */
+/**
+ * Simulates a user who signs in and out. `start` is called for each connection to the agent runtime, and can let it
+ * fail.
+ */
 function simulateSignIn(start: (attempt: number) => void | Promise<void> = () => {}) {
   let token: string | null = null;
   const links: (BackendLink & { isOpen: boolean })[] = [];
@@ -43,7 +46,7 @@ function simulateSignIn(start: (attempt: number) => void | Promise<void> = () =>
   return { lifecycle, onLinkGone, assign, open: () => links.map(({ isOpen }) => isOpen) };
 }
 
-it('keeps one connection for each account, and none while the user is signed out', async () => {
+it('signing in connects the agent runtime, and signing out closes its connection', async () => {
   const { lifecycle, onLinkGone, assign, open: getOpenConnections } = simulateSignIn();
   await assign('ada');
   await assign('ada');
@@ -53,11 +56,11 @@ it('keeps one connection for each account, and none while the user is signed out
   await assign(null);
   expect(getOpenConnections()).toEqual([false, false]);
   expect(lifecycle.current()).toBeNull();
-  // `onLinkGone` withdraws the permission prompts of an account, which the next one must not see.
+  // `onLinkGone` was called for each account, so that its permission prompts aren't shown to the next one.
   expect(onLinkGone).toHaveBeenCalledTimes(2);
 });
 
-it('connects again if the user signs out and in while the first connection starts', async () => {
+it('signing out and in while the agent runtime is being connected creates a new connection', async () => {
   let finish = () => {};
   const { assign, open } = simulateSignIn((attempt) =>
     attempt === 1 ? new Promise((resolve) => (finish = resolve)) : undefined,
@@ -70,7 +73,7 @@ it('connects again if the user signs out and in while the first connection start
   await vi.waitFor(() => expect(open()).toEqual([false, true]));
 });
 
-it('retries a failed connection by itself, and immediately when the user asks', async () => {
+it("a failed connection to the agent runtime is retried automatically, or immediately at the user's request", async () => {
   const { lifecycle, assign, open } = simulateSignIn((attempt) => {
     if (attempt < 3) throw new Error(`No runtime ${attempt}.`);
   });
@@ -84,7 +87,7 @@ it('retries a failed connection by itself, and immediately when the user asks', 
   expect(lifecycle.getFailure()).toBeNull();
 });
 
-it('creates no new connection once the application quits', async () => {
+it("the agent runtime isn't connected again after the application has started to quit", async () => {
   const { lifecycle, assign, open } = simulateSignIn(() => {
     throw new Error('No runtime.');
   });

@@ -20,8 +20,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   /** Immediately requests a new access token from the cloud service. */
   renewSignIn?: () => Promise<unknown>;
   /**
-   * Creates the connection for the signed-in account, and passes it to `hold` before waiting for the runtime. A
-   * failed attempt is repeated later.
+   * Creates the connection for the signed-in account. Passes it to `hold` first, and then waits until the runtime is
+   * ready. If this fails, it is called again later.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
   /** Called with the ID of the previous account, and then with that of the new one; null means signed out. */
@@ -76,7 +76,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
 
   const shutdownBackendAfterAuthCleared = async (reason: string) => {
     const link = backend;
-    // Cleared first, so that nothing uses the previous account's connection while it shuts down.
+    // Clears the connection before it is closed, so that nothing else uses it in the meantime.
     backend = null;
     isInitialized = false;
     failure = null;
@@ -116,12 +116,12 @@ export function createBackendLifecycle<Link extends BackendLink>({
       console.error('Backend initialisation failed:', error);
       failure = toIpcFailure(error, 'Something unexpected happened.').error;
       onLinkFailed?.();
-      // A partly initialized connection can't be used.
+      // Discards a connection whose initialization has failed.
       if (built && built === backend) backend = null;
     }
     isInitializing = false;
     if (isInitialized || isClosed || !getAccessToken()) return;
-    // The user signed out and in again during the initialization, so the new account has no connection yet.
+    // Creates another connection if the user signed out and in again while the first one was being initialized.
     if (failure === null && built !== backend) void initialize();
     else retry.schedule(initialize);
   };

@@ -7,8 +7,8 @@ import { mapBackendStatus } from './runtime-availability';
 const KEY_STORE_UNAVAILABLE = 'The key store of this computer is locked or does not answer.';
 
 /**
- * Returns the missing requirement while there is no connection to the agent runtime: either the sign-in to the
- * cloud service, or the connection itself.
+ * Returns what is missing as long as there is no connection to the agent runtime: the user's sign-in, or else the
+ * connection itself.
  */
 function findRequirementBeforeConnection(
   lifecycle: Pick<BackendLifecycle<Backend>, 'getFailure'>,

@@ -58,13 +58,16 @@ export interface BackendConfig {
   cloud: CloudCredentials;
   sidecar: SidecarClientConfig;
   sessionStorage: SessionStorage;
-  /** Absent if the desktop stores no credentials. */
+  /**
+   * Provides the saved API keys and the sign-ins found on this computer. Without it, the runtime gets only the access
+   * token.
+   */
   credentials?: {
     detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
     getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
     writeMachineCacheState?: CredentialManagerOptions['writeMachineCacheState'];
   };
-  /** Returns all folders that agents may work in; rejects while they can't be read. */
+  /** Returns all folders that agents may work in. Rejects if they can't be read at the moment. */
   initialProjectPathsProvider?: () => Promise<Iterable<string>>;
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
@@ -145,8 +148,8 @@ export class Backend extends EventEmitter<BackendEvents> {
     });
     this.runtime = new RuntimeProcessState({
       preparation: [
-        // The folders come first: a prompt that is waiting for this runtime would otherwise fail because its project is
-        // unknown.
+        // Sends the project folders before the configuration. Otherwise, the runtime could start a waiting prompt whose
+        // project it doesn't know yet.
         { link: 'folders', perform: (assertCurrent) => this.sendProjectPaths(assertCurrent) },
         { link: 'application', perform: () => this.configureSidecarRuntime() },
       ],
@@ -196,7 +199,7 @@ export class Backend extends EventEmitter<BackendEvents> {
     };
   };
 
-  /** Returns the session of the runtime that reported last; null while it has no session. */
+  /** Returns the runtime's current session with the cloud service, or null if it has none. */
   getRuntimeSessionIdentity = (): RuntimeSessionIdentity | null => this.runtime.getIdentity();
 
   /** Starts the runtime without waiting until it is ready. */
@@ -215,7 +218,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       this.report(error as Error);
       throw error;
     }
-    // After a failed start, the client schedules the next attempt itself.
+    // Ignores a failed start, because the client schedules the next attempt itself.
     this.client.connect().then(
       () => console.info('[Backend] vostrel-sidecar connected'),
       () => {},
@@ -224,7 +227,7 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    // From here on, no new host actions are accepted. Running ones are awaited below, after the runtime has stopped.
+    // Stops accepting host actions. Those that are already running are awaited at the end.
     this.forgetRuntime();
     await this.client?.stop();
     this.client = null;
@@ -261,7 +264,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   async refreshAuthenticationCredentials(): Promise<void> {
-    // A runtime that isn't configured yet receives its credentials with the configuration.
+    // If the runtime isn't configured yet, sends the whole configuration, which includes the credentials.
     if (this.isSidecarReady() && this.runtime.getMissing()) return this.runtime.prepare();
     await this.credentialSynchronizer.refreshAuthenticationCredentials();
   }
@@ -415,7 +418,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private forgetRuntime(): void {
     this.runtime.begin();
     this.credentialSynchronizer.reset();
-    // These tool calls may have asked the user questions that the next account must not see.
+    // Cancels running tool calls, because the next account must not see the questions that they ask the user.
     this.desktopToolBridge.abortAll();
     this.hostActions.follow(null);
   }

@@ -13,7 +13,7 @@ function answering(body: string, init: ResponseInit) {
   return { calls, fetchImpl };
 }
 
-it('reads a conversation, and returns null if the cloud service has none', async () => {
+it("a conversation is read from the cloud service, or null if it doesn't exist there", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { calls, fetchImpl } = answering('{"id":"a/b"}', { status: 200 });
   expect(await calls.fetchConversationForPromptContext('a/b')).toEqual({ id: 'a/b' });

@@ -8,7 +8,7 @@ import type {
 export interface ConversationClientOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
-  /** Called before and after each change to a conversation's git metadata. */
+  /** Called before and after each change to a conversation's git metadata, such as its branch. */
   onGitMetadataChange?: (conversationId: string) => void;
   fetchImpl?: typeof fetch;
 }

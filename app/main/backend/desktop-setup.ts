@@ -9,8 +9,8 @@ export interface DesktopSetup {
   providerRuntimesInstalled(): void;
   providerSetupFailed(error: unknown): void;
   /**
-   * Notes that the first attempt to connect to the agent runtime has ended. Even if it failed, the setup is
-   * complete: from then on, the window shows next to the prompt what is missing.
+   * Must be called after the first attempt to connect to the agent runtime. Even if that has failed, the setup is
+   * complete, and the window shows next to the prompt what is missing.
    */
   firstConnectionAttemptEnded(): void;
 }

@@ -2,7 +2,7 @@ import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop
 
 /** The description of a desktop tool that the agent runtime passes to its models. */
 export interface DesktopToolDefinition {
-  /** Also the name of the field in the tool request that contains the arguments. */
+  /** The name of the tool. A request to run the tool has a field with this name, which contains the arguments. */
   name: string;
   description: string;
   owner: 'desktop';
@@ -31,7 +31,7 @@ export interface DesktopTools {
 /** Combines the definitions of all tool groups, and forwards each call to the group that the tool belongs to. */
 export function createDesktopTools(
   groups: readonly DesktopToolGroup[],
-  toolCallConversationOwners: Map<string, string>,
+  conversationIdByToolCall: Map<string, string>,
 ): DesktopTools {
   return {
     createDesktopToolDefinitions: async () =>
@@ -44,7 +44,7 @@ export function createDesktopTools(
         }
         return null;
       } finally {
-        toolCallConversationOwners.delete(request.toolCallId);
+        conversationIdByToolCall.delete(request.toolCallId);
       }
     },
   };

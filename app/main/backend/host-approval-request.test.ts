@@ -15,7 +15,7 @@ const QUESTION = {
   patch: '',
 };
 let people: object[];
-/** The chat's record; empty once the chat has been removed. */
+/** The chat as the cloud service stores it. An empty map means that the chat has been removed. */
 const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>
@@ -43,7 +43,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('tells the host who is asking, and offers to allow the action only once', async () => {
+it('a permission request for a host action names the collaborator, and can only be allowed once', async () => {
   const answer = ask();
   const [prompt] = await asked();
   expect(prompt).toMatchObject({
@@ -71,7 +71,7 @@ it.each([
   expect(await asked()).toEqual([]);
 });
 
-it('rejects requests in an archived chat, even if the question is already open', async () => {
+it("a collaborator's request is rejected when the chat is archived, even while the host is being asked", async () => {
   const answer = ask().catch((error: Error) => error.message);
   expect(await asked()).toHaveLength(1);
   chat.set('status', 'archived');

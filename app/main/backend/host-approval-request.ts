@@ -84,14 +84,14 @@ export function createHostApprovalRequest({
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Returns whether the question may stay open. In an archived chat, nobody would see it. */
+    /** Returns whether to keep asking. Stops when the chat is archived, because nobody would see the question there. */
     const isStillAllowedToAsk = async () => {
       const now = await readChatState();
       return now.name !== null && !now.isArchived;
     };
     const ask = (until: AbortSignal) => askUser(broker, createPrompt(question, name), until);
     const isAllowed = await askWhileParticipating(isStillAllowedToAsk, signal, ask);
-    // The participants or the chat's status may have changed since the last check.
+    // Checks once more, because the chat or its participants may have changed just before the user answered.
     const last = await readChatState();
     if (last.isArchived) throw createArchivedError();
     return isAllowed && last.name !== null;

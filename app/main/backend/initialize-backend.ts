@@ -54,13 +54,13 @@ interface InitializeBackendOptions {
   /** Called when an agent has finished a command of this chat, or was stopped. */
   onTurnEnded: (conversationId: string) => void;
   /**
-   * Called when an agent may have changed files in the chat's folder. If it ran a shell command, `commandBegan`
-   * is the time when that started.
+   * Called when an agent may have changed files in the chat's folder. `commandBegan` is the time when its shell command
+   * started, if it ran one.
    */
   onFolderChanged: (conversationId: string, commandBegan?: number) => void;
 }
 
-/** Provides the access token and its renewal to the connection with the agent runtime. */
+/** Returns the functions with which the connection to the agent runtime reads and renews the access token. */
 function createCloudCredentials(supervisor: DesktopSessionSupervisor) {
   const { getAccessToken, getSnapshot } = supervisor;
   return {
@@ -102,7 +102,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
     sendToRenderer(window(), backendChannels.onError, { message: messageOf(error) });
   });
   backend.on('disconnect', () => {
-    // The process that asked these questions has ended, so nothing is waiting for the answers anymore.
+    // Removes the runtime's permission prompts, because the process that was waiting for the answers has ended.
     if (isCurrent()) permissions.broker.dropRemote();
     options.onRuntimeLost();
     sendToRenderer(window(), backendChannels.onDisconnect);
@@ -124,7 +124,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   });
   backend.on('taskEvent', (event) => sendToRenderer(window(), backendChannels.onTaskEvent, event));
   backend.on('permissionRequest', (prompt: PermissionPrompt) => {
-    // Permission prompts of a previous account must not be shown to the current one.
+    // Ignores permission prompts that were meant for a previous account.
     if (isCurrent()) permissions.addRuntimePrompt(prompt);
   });
   backend.on('sidecarEvent', (event: SidecarEvent) => {
@@ -149,15 +149,18 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
 /** Returns the environment variables that tell the agent runtime where to find other programs. */
 export type RuntimeEnvironment = () => Promise<Record<string, string>>;
 
-/** Creates a function that determines the environment once. Programs installed later are found only after a restart. */
+/**
+ * Returns a function that finds the programs for the agent runtime at its first call, and then always returns the same
+ * environment variables. Programs that are installed later are found only after a restart.
+ */
 export function createRuntimeEnvironment(
   app: RuntimeApplication,
   env: Environment,
-  providerSetup: Promise<Record<string, string> | null>,
+  installedProgramVariables: Promise<Record<string, string> | null>,
 ): RuntimeEnvironment {
   let environment: Record<string, string> | null = null;
   return async () => {
-    const installed = await providerSetup;
+    const installed = await installedProgramVariables;
     if (!installed) throw new Error('Provider setup stopped because the app is quitting');
     environment ??= {
       ...resolveToolRuntimeEnv({
@@ -192,7 +195,7 @@ export async function initializeBackend(
   const { source, command, args } = launcher;
   console.info('[main] vostrel-sidecar launcher resolved', { source, command, args, socketPath });
 
-  // Loaded only now, because the protocol's libraries would slow down the application's start.
+  // Imports this only when it is needed, because the protocol's libraries would slow down the application's start.
   const { Backend } = await import('./backend');
   if (!sessionSupervisor.getAccessToken()) return;
   const backend = new Backend({

@@ -101,7 +101,7 @@ describe('a permission prompt', () => {
   });
 });
 
-it('the list of tools contains those of the desktop even if the runtime fails', async () => {
+it("the list of agent tools contains those of the desktop even if the runtime doesn't return its own", async () => {
   const names = async () => {
     const { tools } = await shell.call(backendChannels.getTools);
     return tools.map(({ name }) => name);
@@ -147,7 +147,7 @@ it('files can be read and overwritten only inside project folders', async () => 
   expect(await readFile(file, 'utf8')).toBe('new é');
 });
 
-it('a desktop tool call goes to the group that has the tool, and is then forgotten', async () => {
+it("createDesktopTools runs a call with the group that contains the tool, and then removes the call's ID", async () => {
   const owners = new Map([['t', 'c']]);
   const group = (answer: object | null) => ({
     definitions: () => [],

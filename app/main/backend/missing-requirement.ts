@@ -29,8 +29,8 @@ export function describeProcessFailure(lastError: string): string {
 }
 
 /**
- * Explains to the user why host actions aren't available. Newly issued credentials only seem to
- * be expired if the computer's clock is wrong.
+ * Explains to the user why host actions aren't available. If even new credentials seem to have expired, the computer's
+ * clock must be wrong.
  */
 const describeHostActionFailure = (lastError: string | null) =>
   lastError === ALREADY_EXPIRED
@@ -39,7 +39,7 @@ const describeHostActionFailure = (lastError: string | null) =>
 
 export interface RequirementStates {
   process: Pick<SidecarStatusSnapshot, 'status' | 'lastError'>;
-  /** What the process hasn't received yet; null once it has its folders and its configuration. */
+  /** What the runtime's process is still waiting for: its project folders or its configuration. Null if it has both. */
   preparation: MissingLink | null;
   report: Pick<SidecarRuntimeStatus, 'phase' | 'attempt' | 'reasonCode'> | null;
   /** Null if host actions are disabled on this computer. */
@@ -50,8 +50,8 @@ export interface RequirementStates {
  * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
  * requirement depends on the ones before it.
  */
-export function findMissingRequirement(facts: RequirementStates): MissingLink | null {
-  const { process, preparation, report, hostActions } = facts;
+export function findMissingRequirement(states: RequirementStates): MissingLink | null {
+  const { process, preparation, report, hostActions } = states;
   const createRequirement = (
     name: MissingLink['name'],
     reason: string | null,

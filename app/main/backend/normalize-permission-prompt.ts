@@ -25,7 +25,7 @@ const readRisk = (value: unknown): PermissionRisk =>
 export const normalizeSidecarPermissionChoice = (raw: Raw): PermissionChoice => ({
   choiceId: readText(raw, 'choiceId'),
   label: readText(raw, 'label'),
-  // An unknown behavior counts as a refusal, and an unknown scope as permission for one time only.
+  // Treats an unknown behavior as “deny”, and an unknown scope as “once”.
   behavior: oneOf(raw.behavior, ['allow', 'deny'], 'deny'),
   grantScope: oneOf(readField(raw, 'grantScope'), ['once', 'thread', 'project'], 'once'),
   pattern: readText(raw, 'pattern'),

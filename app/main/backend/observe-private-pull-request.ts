@@ -7,24 +7,24 @@ import { readGithubApi } from '../../features/project-source/main/custody/github
 import type { TaskPullRequestObservationRecord } from '../../shared/background-task';
 
 /**
- * Looks up a pull request again, with the user's GitHub account, if it wasn't found publicly. Returns `seen`
- * unchanged if this fails.
+ * Looks up a pull request with the user's GitHub account if it wasn't found without one. If this fails too, returns the
+ * first result unchanged.
  */
 export async function observePrivatePullRequest(
-  seen: TaskPullRequestObservationRecord,
-  commands: Pick<GitHubCommands, 'githubCommandEnvironment'>,
+  publicResult: TaskPullRequestObservationRecord,
+  githubCommands: Pick<GitHubCommands, 'githubCommandEnvironment'>,
 ): Promise<TaskPullRequestObservationRecord> {
-  if (seen.available || seen.errorCode !== 'not_found') return seen;
-  const { repositoryFullName, number } = seen;
+  if (publicResult.available || publicResult.errorCode !== 'not_found') return publicResult;
+  const { repositoryFullName, number } = publicResult;
   try {
     const address = `https://${githubAddresses(process.env).host}/${repositoryFullName}`;
-    const env = await commands.githubCommandEnvironment([address], { purpose: 'read' });
+    const env = await githubCommands.githubCommandEnvironment([address], { purpose: 'read' });
     const path = `repos/${repositoryFullName}/pulls/${number}`;
     const found = await readGithubApi(path, homedir(), { env });
-    if (!isRecord(found) || found.number !== number) return seen;
+    if (!isRecord(found) || found.number !== number) return publicResult;
     const merged = found.merged === true;
     return {
-      ...seen,
+      ...publicResult,
       available: true,
       state: nonEmptyText(found.state),
       merged,
@@ -37,6 +37,6 @@ export async function observePrivatePullRequest(
       message: null,
     };
   } catch {
-    return seen;
+    return publicResult;
   }
 }

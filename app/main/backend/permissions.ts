@@ -11,7 +11,7 @@ interface AnsweringBackend {
 /** The open permission prompts of all agents. */
 export interface Permissions {
   broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
-  /** Maps the IDs of tool calls, and the correlation IDs of prompts, to the conversations they belong to. */
+  /** Contains the conversation's ID for each tool call and for each permission prompt. */
   toolCallConversationOwners: Map<string, string>;
   addRuntimePrompt(prompt: PermissionPrompt): void;
   /** Denies all open prompts, and waits until the runtime has received the answers. */
@@ -19,8 +19,8 @@ export interface Permissions {
 }
 
 /**
- * Asks the user to allow one action of the main process. When the signal is aborted, it withdraws the question
- * and resolves to false.
+ * Asks the user to allow one action of the main process. If the signal is aborted, removes the prompt and resolves to
+ * false.
  */
 export const askUser = (
   broker: Permissions['broker'],

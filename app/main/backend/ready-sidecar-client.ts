@@ -7,7 +7,7 @@ const DEFAULT_SIDECAR_RECOVERY_TIMEOUT_MS = 10_000;
 
 const DRAFT_GENERATION_TIMEOUT_MS = 60_000;
 
-/** Returns the client for generating texts, after waiting for the runtime to start if necessary. */
+/** Returns the client for generating texts, such as commit messages. Waits if the runtime is still starting. */
 export const getReadyDraftSidecar = (backend: Backend | null): Promise<SidecarClient> =>
   getReadySidecarClient(backend, 'draft-generation', {
     waitsForStart: true,

@@ -32,7 +32,7 @@ it.each<[Parameters<typeof deriveRuntimeAvailability>, string, string]>([
   },
 );
 
-it('the user is told whether an unavailable runtime keeps retrying', () => {
+it('the error message says whether an unavailable runtime will reconnect by itself', () => {
   const errorOf = (...facts: Parameters<typeof deriveRuntimeAvailability>) =>
     deriveRuntimeAvailability(...facts).lastError;
   expect(errorOf('ready', report('unavailable'), true)).toContain('will keep retrying');

@@ -55,7 +55,7 @@ export const DEFAULT_RUNTIME_AVAILABILITY: RuntimeAvailability = {
   missingLink: null,
 };
 
-/** The reason code of a runtime whose credentials were rejected and that is waiting for new ones. */
+/** The reason code for a runtime that is waiting for new credentials, because the previous ones were rejected. */
 export const CREDENTIAL_REFRESH_PENDING = 'credential_refresh_pending';
 
 const RECOVERING: RuntimePhase[] = ['connecting', 'registering', 'reconnecting'];
@@ -84,7 +84,7 @@ export function deriveRuntimeAvailability(
   sessionActive: boolean,
 ): RuntimeAvailability {
   const isLocallyReady = sidecarStatus === 'ready';
-  // The last report came from a previous process if the current one isn't ready.
+  // Ignores the last report while the process isn't ready, because an earlier process has sent it.
   const report = isLocallyReady ? lastReport : null;
   const isStarting = sidecarStatus === 'starting' || sidecarStatus === 'stopped';
   let phase: RuntimePhase = report?.phase ?? 'unconfigured';

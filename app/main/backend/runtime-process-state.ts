@@ -59,7 +59,7 @@ export class RuntimeProcessState {
       : null;
   }
 
-  /** Returns the session of the runtime that reported last; null while it has no session. */
+  /** Returns the runtime's current session with the cloud service, or null if it has none. */
   getIdentity(): RuntimeSessionIdentity | null {
     const { runtimeId = '', runtimeGeneration = 0 } = this.report ?? {};
     return runtimeId && runtimeGeneration > 0 ? { runtimeId, generation: runtimeGeneration } : null;
@@ -68,7 +68,7 @@ export class RuntimeProcessState {
   /** Resets the state, because the runtime's process has ended or been replaced. */
   begin(): void {
     this.epoch += 1;
-    // The next process must not wait for the preparation of this one.
+    // Forgets the preparation of the previous process, so that the next one doesn't wait for it.
     this.preparing = null;
     this.completedSteps = 0;
     this.failure = null;

@@ -10,7 +10,7 @@ import {
   startAuthorizationCallbackServer,
 } from '../sign-in/authorization-callback';
 
-/** The default port for the sign-in's callback. The issuer accepts only the port that is registered for the client. */
+/** The default port for the sign-in's callback. OpenAI accepts only ports that are registered for the client ID. */
 export const CODEX_OAUTH_PORT = 1455;
 const CODEX_OAUTH_REDIRECT_PATH = '/auth/callback';
 const CODEX_OAUTH_SCOPE = 'openid profile email offline_access';

@@ -49,7 +49,7 @@ async function connect(): Promise<object> {
 }
 
 describe('connecting ChatGPT', () => {
-  it('shares one sign-in between simultaneous calls, and stores only the latest', async () => {
+  it('opens one sign-in page for simultaneous calls, and stores only the latest sign-in', async () => {
     const both = [service.connect('ann'), service.connect('ann')];
     const first = await openedPage();
     const again = service.connect('ann');
@@ -97,7 +97,7 @@ describe('connecting ChatGPT', () => {
     await expect(service.connect('ann')).rejects.toThrow('VOSTREL_CODEX_OAUTH_CLIENT_ID');
   });
 
-  it('fails after a disconnect, even during the token exchange', async () => {
+  it('fails if the user disconnects the account in the meantime, even during the token exchange', async () => {
     const waiting = service.connect('ann');
     waiting.catch(() => {});
     await openedPage();
@@ -121,7 +121,7 @@ describe('connecting ChatGPT', () => {
 });
 
 describe('the ChatGPT credential store', () => {
-  it('recovers from a damaged disconnection record, and leaves no tokens behind', async () => {
+  it('works after the file that names the valid sign-in was damaged, and deletes all old tokens', async () => {
     await connect();
     const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
     await writeFile(join(folder, 'store', String(fence)), '{');

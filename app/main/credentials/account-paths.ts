@@ -6,8 +6,8 @@ import { pathExists } from '../../../base/node/path-exists';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
 
 /**
- * Returns whether an account ID can be used as a folder name. IDs come from tokens, and one that contains a
- * path would lead to another folder.
+ * Returns whether an account ID can be used as a folder name. An ID that contains a path could lead to another
+ * account's folder.
  */
 const isSafeFolderName = (id: string) => !/^\.{0,2}$|[\\/\0]/.test(id);
 
@@ -24,14 +24,14 @@ export function createAccountPaths(homeFolder: string) {
     const digest = createHash('sha256').update(accountId).digest('hex');
     const folder = join(accounts, digest.slice(0, 32));
     if (!isSafeFolderName(accountId) || (await pathExists(folder))) return folder;
-    // Earlier versions named the folder after the plain account ID.
+    // Renames the folder of an earlier version, which was named after the plain account ID.
     const earlierFolder = join(accounts, accountId);
     if (!(await pathExists(earlierFolder))) return folder;
     try {
       await ensurePrivateDirectory(accounts);
       await rename(earlierFolder, folder);
     } catch {
-      // Another operation may have renamed the folder in the meantime.
+      // Uses the earlier folder, unless another operation has just renamed it.
       if (!(await pathExists(folder))) return earlierFolder;
     }
     return folder;

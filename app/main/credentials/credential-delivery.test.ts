@@ -41,7 +41,7 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-it("changing keys and accounts succeeds even if the runtime can't be updated yet", async () => {
+it("API keys and connected accounts can be changed even if the runtime can't receive them yet", async () => {
   refreshCredentials.mockRejectedValue(new Error('The runtime is busy.'));
   const { saveApiKeys, deleteApiKey, codexOAuth } = credentialChannels;
   const keys = { anthropic_api_key: 'a-key' };
@@ -55,7 +55,7 @@ it("changing keys and accounts succeeds even if the runtime can't be updated yet
   );
 });
 
-it("a slow Claude Code doesn't delay API keys, and its sign-in is delivered later", async () => {
+it('the runtime receives API keys immediately, even if checking the sign-in to Claude Code takes long', async () => {
   refreshCredentials.mockReset().mockResolvedValue();
   env.VOSTREL_CLAUDE_CLI_PATH = join(folder, 'claude');
   const answer = join(folder, 'answer');

@@ -39,7 +39,7 @@ const SAVING_PROGRAM = `
 
 beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), 'saves-'));
-  // The program is placed in the project's folder, so that it finds the installed packages.
+  // Writes the program to the project's folder, where it can import the installed packages.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'saves-'));
   program = join(programs, 'save.mjs');
@@ -87,7 +87,7 @@ it('a saved key matches its label and status even if the process was killed', as
 
 it('the previous key is kept if the disk is full', async () => {
   const before = await readSavedNumber();
-  // Limits the size of files to zero, which has the same effect as a full disk.
+  // Lets each write to a file fail, as if the disk were full.
   const command = `ulimit -f 0; "${process.execPath}" "${program}" "${home}" 1000000 1`;
   const { stdout } = await run('sh', ['-c', command]);
   expect(stdout).toBe('EFBIG\n');

@@ -25,11 +25,13 @@ async function writeJson(path: string, content: object): Promise<void> {
   await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
 }
 
-export function createMachineStateFiles(folders: AccountPaths): MachineStateFiles {
+export function createMachineStateFiles(accountPaths: AccountPaths): MachineStateFiles {
   return {
     async readMachineDetectionState(accountId) {
       try {
-        return JSON.parse(await readFile(await folders.machineDetectionPath(accountId), 'utf8'));
+        return JSON.parse(
+          await readFile(await accountPaths.machineDetectionPath(accountId), 'utf8'),
+        );
       } catch {
         return null;
       }
@@ -38,16 +40,16 @@ export function createMachineStateFiles(folders: AccountPaths): MachineStateFile
       const { checked_at } = detection;
       const updated_at = new Date().toISOString();
       try {
-        await writeJson(await folders.machineDetectionPath(accountId), detection);
+        await writeJson(await accountPaths.machineDetectionPath(accountId), detection);
         const meta = { account_id: accountId, checked_at, updated_at };
-        await writeJson(await folders.machineMetaPath(accountId), meta);
+        await writeJson(await accountPaths.machineMetaPath(accountId), meta);
       } catch (error) {
         console.warn('[credentials] Could not keep the machine detection:', messageOf(error));
       }
     },
     async writeMachineCacheState(accountId, state) {
       const { active_coding_source, coding_ready, conversation_ready } = state;
-      await writeJson(await folders.machineCachePath(accountId), {
+      await writeJson(await accountPaths.machineCachePath(accountId), {
         active_coding_source,
         coding_ready,
         conversation_ready,

@@ -136,7 +136,7 @@ describe('API keys', () => {
   });
 });
 
-it("an account's folder from an earlier version is renamed, but no other folder", async () => {
+it('a folder that an earlier version created for an account is renamed, but no other folder', async () => {
   const { accountDir, checkpointRepositoryPath } = createAccountPaths(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });

@@ -46,7 +46,7 @@ function createEntry(key: string, validation: Partial<KeyValidation>, now: strin
 
 /** Creates the store for each account's API keys and the results of their validation. */
 export function createProviderCredentialStore(
-  folders: Pick<AccountPaths, 'providerCredentialPath'>,
+  accountPaths: Pick<AccountPaths, 'providerCredentialPath'>,
   secrets: SealedSecrets,
 ): ProviderCredentialStore {
   const accounts = new KeyedQueue();
@@ -61,12 +61,12 @@ export function createProviderCredentialStore(
         ? { ...rest, sealed_api_key: await secrets.seal(api_key.trim()) }
         : rest;
     }
-    const path = await folders.providerCredentialPath(accountId);
+    const path = await accountPaths.providerCredentialPath(accountId);
     await writeVerifiedFile(path, JSON.stringify(sealed, null, 2));
   };
 
   const read = async (accountId: string): Promise<StoredProviderFile> => {
-    const text = await readFileIfPresent(await folders.providerCredentialPath(accountId));
+    const text = await readFileIfPresent(await accountPaths.providerCredentialPath(accountId));
     const { file, isConverted } = parseStoredProviderFile(text ?? '');
     if (isConverted) {
       await write(accountId, file).catch((error) => {

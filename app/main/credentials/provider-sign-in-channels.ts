@@ -21,7 +21,7 @@ export interface ProviderSignInIpcOptions<Status> {
 /** Handles the window's requests to connect, disconnect and check the user's account with one AI provider. */
 export function setupProviderSignInIpc<Status>(
   channels: ChannelRegistry,
-  family: Record<'status' | 'connect' | 'disconnect', RequestChannel<[], Status>>,
+  requestChannels: Record<'status' | 'connect' | 'disconnect', RequestChannel<[], Status>>,
   options: ProviderSignInIpcOptions<Status>,
 ): Unsubscribe {
   const { signIn, getAccountId, service, readStatus, notConnected, onChanged } = options;
@@ -30,17 +30,17 @@ export function setupProviderSignInIpc<Status>(
     if (!accountId) throw new Error(`An authenticated account is required for ${signIn}.`);
     const status = await service[name](accountId);
     await onChanged(accountId);
-    // Another user may have signed in to Vostrel in the meantime.
+    // Doesn't return the status if another user has signed in to Vostrel in the meantime.
     return getAccountId()?.trim() === accountId ? status : notConnected;
   };
   const cleanUps = new CleanUps();
   cleanUps.add(
-    channels.handle(family.status, async () => {
+    channels.handle(requestChannels.status, async () => {
       const accountId = getAccountId()?.trim();
       return accountId ? readStatus(accountId) : notConnected;
     }),
-    channels.handle(family.connect, change('connect')),
-    channels.handle(family.disconnect, change('disconnect')),
+    channels.handle(requestChannels.connect, change('connect')),
+    channels.handle(requestChannels.disconnect, change('disconnect')),
   );
   return cleanUps.run;
 }

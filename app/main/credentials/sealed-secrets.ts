@@ -5,8 +5,8 @@ export interface SealedSecrets {
   /** Encrypts a secret. Rejects while the key store is locked. */
   seal(secret: string): Promise<string>;
   /**
-   * Decrypts a secret, or returns null if that will never be possible. Rejects while the key store is locked,
-   * so that a secret that is temporarily unavailable isn't mistaken for a lost one.
+   * Decrypts a secret. Returns null if it can never be decrypted again, and rejects if the key store is only locked at
+   * the moment.
    */
   open(sealed: string): Promise<string | null>;
 }

@@ -17,7 +17,7 @@ export class SessionCredentials {
   ): Promise<LocalProviderCredentialSnapshot> =>
     this.openRouter.snapshot(await this.read(accountId));
 
-  /** Returns the saved keys. If it isn't known whether the OpenRouter key has credits, this is checked first. */
+  /** Returns the saved keys. If it isn't known whether the OpenRouter key has credits, asks OpenRouter first. */
   getCheckedSnapshot = async (accountId: string): Promise<LocalProviderCredentialSnapshot> =>
     this.openRouter.refresh(await this.read(accountId));
 
@@ -38,7 +38,7 @@ export class SessionCredentials {
     const entry = { accountId, snapshot };
     this.cached = entry;
     snapshot.catch(() => {
-      // The key store may have been locked, so the next call tries again.
+      // Doesn't cache a failure, because the key store may only have been locked for a moment.
       if (this.cached === entry) this.cached = null;
     });
     return snapshot;

@@ -61,8 +61,7 @@ export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
 }
 
 /**
- * Parses the file with the saved keys. Invalid content counts as an empty file. `isConverted` is true for a
- * file of version 1.
+ * Parses the file with the saved keys. Treats a damaged file as empty. `isConverted` is true for a file of version 1.
  */
 export function parseStoredProviderFile(text: string): {
   file: StoredProviderFile;
@@ -72,7 +71,8 @@ export function parseStoredProviderFile(text: string): {
   try {
     content = JSON.parse(text);
   } catch {
-    // Another program must have damaged the file, since Vostrel always replaces it as a whole.
+    // Treats a damaged file as empty. Another program must have damaged it, since Vostrel never writes only a part of
+    // it.
   }
   const current = storedFile.safeParse(content);
   if (current.success) return { file: current.data, isConverted: false };

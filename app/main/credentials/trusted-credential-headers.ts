@@ -1,7 +1,10 @@
 import type { MachineCredentialDetection } from '../../shared/channels/credentials';
 import type { LocalProviderCredentialSnapshot } from '../backend/credentials/credential-records';
 
-/** Headers about the user's accounts, which only the main process may set. It never sends the last two. */
+/**
+ * Headers that a page must not set, because they describe the user's accounts. The main process removes them, and adds
+ * its own values for the first three.
+ */
 const TRUSTED_CREDENTIAL_HEADER_NAMES = new Set([
   'x-vostrel-provider-state',
   'x-vostrel-machine-state',
@@ -27,7 +30,7 @@ const METADATA_PATHS = new Set<string>([
   '/config/model-routing/local-availability',
 ]);
 
-/** Paths that need the current sign-ins of this computer, rather than an earlier result. */
+/** Requests to these paths wait until the sign-ins on this computer have been checked again. */
 const CURRENT_STATE_PATHS = new Set<string>([...MACHINE_PATHS, LOCAL_MODEL_CHOICE_PATH]);
 
 export const PROXY_PREFIX = '/qa-api';
@@ -55,7 +58,7 @@ export interface CredentialHeaderMode {
   mode: 'metadata' | 'none';
   /** Whether the request waits until the sign-ins of this computer have been detected. */
   waitsForDetection: boolean;
-  /** Whether the request chooses a model. */
+  /** Whether the cloud service chooses a model in response to this request. */
   choosesModel: boolean;
 }
 

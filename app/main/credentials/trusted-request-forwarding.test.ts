@@ -45,7 +45,7 @@ const OWN = {
 };
 const KEPT = { Authorization: 'Bearer page', 'X-Vostrel-Provider-Other': 'kept' };
 
-/** Returns the headers that the cloud service receives, with the encoded ones decoded. */
+/** Sends a request, and returns the headers that reach the cloud service, after decoding them. */
 async function getSentHeaders(url: string, method = 'GET'): Promise<Record<string, unknown>> {
   const headers = await shell.sessions.window.headersFor({ url, method, headers: OWN });
   return Object.fromEntries(
@@ -82,7 +82,7 @@ it.each([
   async (_, url, method, headers) => expect(await getSentHeaders(url, method)).toEqual(headers),
 );
 
-it('a request contains no information about an account that has signed out', async () => {
+it('requests no longer contain information about an account after the user has signed out', async () => {
   detect.mockImplementationOnce(async () => {
     token = createTestAccessToken({ sub: 'bob' });
     return detection('of ann');
@@ -92,7 +92,7 @@ it('a request contains no information about an account that has signed out', asy
   expect(await getSentHeaders(READINESS)).toEqual(KEPT);
 });
 
-it('most requests use saved sign-ins if detection is slow, but a model choice waits', async () => {
+it('if detecting sign-ins takes long, most requests use an earlier result, but choosing a model waits', async () => {
   vi.useFakeTimers();
   try {
     detect.mockImplementation(() => new Promise(() => {}));

@@ -17,8 +17,8 @@ import {
 } from './trusted-credential-headers';
 
 /**
- * How long most requests wait for current information before they use an earlier result. The window sends them
- * when it starts, and must not be held up.
+ * How long most requests wait until the sign-ins on this computer have been detected. Then an earlier result is used,
+ * because the window needs the responses at its start.
  */
 const DETECTION_TIMEOUT_MS = 2000;
 
@@ -50,8 +50,8 @@ export function resolveLocalDevApiProxyOrigin(env: Environment): string | null {
 }
 
 /**
- * Creates a function that changes the headers of the window's requests. It removes everything that a page
- * claims about the user's accounts, and adds the correct information where the cloud service needs it.
+ * Creates a function that changes the headers of the window's requests. It removes all headers about the user's
+ * accounts, which a page could have forged, and adds the correct ones if the cloud service needs them.
  */
 export function createTrustedHeaderHook(
   sources: TrustedHeaderSources,

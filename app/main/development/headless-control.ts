@@ -11,7 +11,7 @@ const RESULT_PREFIX = 'VOSTREL_HEADLESS_OUTAGE_RESULT:';
 interface Action {
   /** The path of the method in `window.DesktopBridge`, such as `auth.getSession`. */
   operation: string;
-  /** Keeps only the fields that may leave this process, because results can contain tokens and keys. */
+  /** Removes secrets such as tokens and keys from the result, before it is sent to the other program. */
   reduce: (answer: unknown) => unknown;
 }
 

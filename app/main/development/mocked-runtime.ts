@@ -20,7 +20,7 @@ const DEFAULT_RUNTIME_ID = 'mocked-runtime';
 const REVIEW_PAUSE_MS = 500;
 const CHECKED_AT = '2026-08-25T00:00:00.000Z';
 
-/** Global variables through which a test driver in this process reads recorded calls and triggers events. */
+/** Global variables for automated tests, which use them to read the recorded calls and to trigger events. */
 interface DriverHooks {
   __VOSTREL_E2E_PROVIDER_VALIDATION_CALLS__?: Record<string, number>;
   __VOSTREL_E2E_EMIT_RUNTIME_READY__?: () => void;

@@ -20,7 +20,10 @@ export interface SharingOptions {
   scopeOfToken: (accessToken: string) => Promise<string>;
 }
 
-/** Runs the collector for one sharing grant, and the local relay that uploads its batches to the cloud service. */
+/**
+ * Runs the process that collects logs while the user allows sharing them, and the local server that uploads them to the
+ * cloud service.
+ */
 export class ActiveSharingGrant {
   private readonly relayToken = randomBytes(32).toString('hex');
   private readonly stopping = new AbortController();
@@ -40,7 +43,7 @@ export class ActiveSharingGrant {
     void this.relay(request, response);
   });
 
-  /** Starts the relay and the collector. `ended` resolves when the collector process has ended. */
+  /** Starts the local server and the collector process. `ended` resolves when that process has ended. */
   async start(): Promise<{ ended: Promise<void> }> {
     const { store, options, relayToken } = this;
     this.server.listen(0, '127.0.0.1');

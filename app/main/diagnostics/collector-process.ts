@@ -16,7 +16,10 @@ export interface CollectorSettings {
   expiresAt: number;
 }
 
-/** The child process that redacts and batches the logs of one sharing grant. */
+/**
+ * The child process that removes secrets from the logs and combines them into batches, while the user allows sharing
+ * them.
+ */
 export class CollectorProcess {
   private readonly child: ChildProcess;
   /** Resolves when the process has ended, or couldn't be started. */
@@ -41,7 +44,8 @@ export class CollectorProcess {
         DIAG_BATCH_FLUSH_TIMEOUT: '60s',
         DIAG_PROOF_EXPIRES_AT: String(order.expiresAt),
       },
-      // The collector ends when this IPC channel closes, so that it never outlives the main process.
+      // Opens an IPC channel to the collector, which ends when the channel closes. So it never runs longer than the
+      // main process.
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       detached: process.platform !== 'win32',
       windowsHide: true,
@@ -71,7 +75,7 @@ export class CollectorProcess {
       if (pid && process.platform !== 'win32') process.kill(-pid, 'SIGKILL');
       else this.child.kill('SIGKILL');
     } catch {
-      // The process has already ended.
+      // Ignores the error, because the process has already ended.
     }
   }
 }

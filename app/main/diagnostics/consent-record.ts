@@ -6,14 +6,17 @@ export const DIAGNOSTICS_POLICY = 'diagnostics-v3-logs';
 
 export const localConsentRecord = z.object({
   state: z.enum(['unset', 'allowed', 'denied', 'denied_pending_sync']).default('unset'),
-  /** The cloud service's revision of the consent. A change must name the current one. */
+  /**
+   * The revision of the consent in the cloud service. A request to change the consent must contain the current
+   * revision.
+   */
   revision: z.number().default(0),
   policyVersion: z.string().default(''),
-  /** The ID of the sharing grant. Each time the user allows sharing, a new one begins. */
+  /** Identifies the period in which logs are shared. Each time the user turns sharing on, a new period begins. */
   consentEpoch: z.string().nullable().default(null),
   proofExpiresAt: z.number().nullable().default(null),
   uploadAvailable: z.boolean().default(false),
-  /** The ID of a denial that hasn't reached the cloud service yet. */
+  /** Identifies the request to turn off sharing, until the cloud service has received it. */
   pendingChangeId: z.string().optional(),
 });
 export type LocalConsentRecord = z.output<typeof localConsentRecord>;
@@ -41,21 +44,21 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
 });
 
 /**
- * Returns the cloud service's record without a consent that was given on another computer or for other terms, because
- * such a consent must not start sharing on this computer.
+ * Removes the consent from the cloud service's record if the user gave it on another computer or for other privacy
+ * terms. Such a consent must not start sharing on this computer.
  */
 export function removeForeignConsent(
-  answer: LocalConsentRecord,
+  remote: LocalConsentRecord,
   local: LocalConsentRecord,
 ): LocalConsentRecord {
   const isOwn =
     local.state === 'allowed' &&
     local.policyVersion === DIAGNOSTICS_POLICY &&
-    local.consentEpoch === answer.consentEpoch;
-  if (answer.state !== 'allowed' || isOwn) return answer;
+    local.consentEpoch === remote.consentEpoch;
+  if (remote.state !== 'allowed' || isOwn) return remote;
   return {
-    ...answer,
-    state: answer.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : answer.state,
+    ...remote,
+    state: remote.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : remote.state,
     consentEpoch: null,
     proofExpiresAt: null,
   };

@@ -41,20 +41,23 @@ const isUnauthorized = (error: unknown) =>
   error instanceof DiagnosticsApiError && [401, 403].includes(error.status);
 
 /**
- * Manages whether the signed-in account shares this computer's logs. The cloud service stores the decision, and sharing
- * runs only after it has confirmed the consent. Turning sharing off takes effect on this computer immediately. The
- * cloud service is told repeatedly until it has received the decision.
+ * Manages whether logs of this computer are shared, separately for each account. Sharing starts only after the cloud
+ * service has confirmed the user's consent, but stops immediately. If the cloud service can't be reached then, it is
+ * told later.
  */
 export class DiagnosticsConsentController {
-  /** Runs reads and changes of the consent one after another. */
+  /** Runs all requests about the consent one after another. */
   private readonly turns = new KeyedQueue();
   /** Increases whenever the responses to pending requests are no longer valid. */
   private generation = 0;
   private latestChange = 0;
   private scope: string | null = null;
-  /** The scopes of accounts whose consent the cloud service has confirmed since the application started. */
+  /** The accounts whose consent the cloud service has confirmed since the application started, by their hashed IDs. */
   private readonly verified = new Set<string>();
-  /** Denials by account scope. They are also kept in memory, so that they hold even if the disk is full. */
+  /**
+   * Accounts that have turned off sharing, by their hashed IDs, while the cloud service doesn't know it yet. They are
+   * also kept in memory, in case the disk is full.
+   */
   private readonly pendingDenials = new Map<string, LocalConsentRecord>();
   private isDisposed = false;
   private cancelProofRefresh = () => {};
@@ -84,7 +87,7 @@ export class DiagnosticsConsentController {
         if (isOvertaken()) return null;
         throw error;
       });
-    // If the user has changed the decision again in the meantime, returns the result of that change.
+    // Returns the latest consent if the user has changed it again in the meantime.
     return status && !isOvertaken() ? status : this.getConsent();
   };
 
@@ -141,8 +144,8 @@ export class DiagnosticsConsentController {
   }
 
   /**
-   * Reads the consent while there is no access token. Returns a stored denial, and fails for any other state, because
-   * only the cloud service can confirm it.
+   * Reads the stored consent while there is no access token. Throws an error unless sharing is turned off, because only
+   * the cloud service can confirm a consent.
    */
   private async readAlone(): Promise<DiagnosticsConsentStatus> {
     const accountId = this.options.getAccountId();
@@ -196,10 +199,10 @@ export class DiagnosticsConsentController {
     try {
       await this.options.store.write(scope, denial);
     } catch {
-      // If the denial can't be stored, at least removes an earlier consent.
+      // If the decision can't be stored, deletes the stored consent. Otherwise, sharing would start again.
       await this.options.store.remove(scope).catch(() => {});
     }
-    // Waits only after the denial is stored, because the user may quit before sharing has ended.
+    // Waits only after the decision was stored, because the user may quit before sharing has ended.
     await ended;
   }
 
@@ -227,8 +230,8 @@ export class DiagnosticsConsentController {
   }
 
   /**
-   * Sends a change. If the known revision is outdated, for example after a lost response, sends it again with the
-   * current one.
+   * Sends a change of the consent. If the cloud service has a newer revision, for example because a response was lost,
+   * sends the change again with that revision.
    */
   private async send(token: string, change: ConsentChange): Promise<RemoteDiagnosticsConsent> {
     const { api, device } = this.options;
@@ -286,13 +289,13 @@ export class DiagnosticsConsentController {
       this.pendingDenials.delete(scope);
     } catch (error) {
       if (record.state === 'allowed') throw error;
-      // Nothing is shared without a stored record, so removing it has the same effect as storing a denial.
+      // If the decision can't be stored, deletes the earlier one. Without a stored consent, no logs are shared either.
       await this.options.store.remove(scope).catch(() => {});
     }
     return this.sync(scope, record);
   }
 
-  /** Starts or stops sharing according to the record. */
+  /** Starts or stops sharing logs, depending on the stored consent. */
   private async sync(scope: string, record: LocalConsentRecord): Promise<DiagnosticsConsentStatus> {
     const { runtime } = this.options;
     const status = toStatus(record, this.now());

@@ -26,13 +26,16 @@ export class DiagnosticsDeviceIdStore {
 
   getDeviceId = async (): Promise<string> => (await this.record()).deviceId;
 
-  /** Returns a name for an account on this computer. Without the key, it can't be traced back to the account. */
+  /**
+   * Returns a hash that identifies an account on this computer. Without this computer's key, nobody can find out which
+   * account it is.
+   */
   accountScope = async (subject: string): Promise<string> => {
     const { installKey } = await this.record();
     return createHmac('sha256', Buffer.from(installKey, 'base64')).update(subject).digest('hex');
   };
 
-  /** Shares one read between simultaneous callers: otherwise, two of them could each create a record. */
+  /** Reads the record only once for simultaneous callers. Otherwise, each of them could create a new one. */
   private record = () =>
     this.reads.run(
       'record',

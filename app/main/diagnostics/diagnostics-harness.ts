@@ -50,7 +50,7 @@ export class DiagnosticsHarness {
   ) {
     this.store = new RawLogStore({
       rootDir: join(diagnosticsFolder, 'raw'),
-      // Doesn't use the console, whose output would be recorded here again.
+      // Writes to standard error, because console output would be recorded here again.
       onWriteFailure: () => process.stderr.write('[Diagnostics] raw_log_write_failed\n'),
     });
     const { log, info, warn, error, debug, trace } = output;
@@ -104,7 +104,7 @@ export class DiagnosticsHarness {
   captureSidecarLog = (stream: 'stdout' | 'stderr', level: LogLevel, message: string): void =>
     this.writeEntry('sidecar', stream, level, message);
 
-  /** Prints a line of the agent runtime that was already recorded. */
+  /** Prints a line of the agent runtime's output, without recording it a second time. */
   mirrorSidecarLogToConsole(level: LogLevel, message: string): void {
     const method = level === 'error' || level === 'warn' ? level : 'debug';
     this.bareConsole[method]('[vostrel-sidecar]', message);
@@ -127,7 +127,7 @@ export class DiagnosticsHarness {
     };
     this.output[method] = captured;
     this.cleanUps.add(() => {
-      // Other code may have replaced the method in the meantime.
+      // Restores the original method, unless other code has replaced it in the meantime.
       if (this.output[method] === captured) this.output[method] = original;
     });
   }
@@ -145,7 +145,7 @@ export class DiagnosticsHarness {
     const rejection = (reason: unknown) => record(`unhandledRejection ${formatValue(reason)}`);
     process.on('uncaughtExceptionMonitor', crash);
     process.on('unhandledRejection', rejection);
-    // Writes pending records on exit too, because the reason for an early exit is often logged right before it.
+    // Writes pending records when the process exits, because the last ones often contain the reason.
     process.on('exit', flushNow);
     this.cleanUps.add(() => {
       process.off('uncaughtExceptionMonitor', crash);

@@ -10,7 +10,10 @@ import { type GrantIdentity, SharingStore } from './sharing-store';
 
 export interface DiagnosticsRuntimeOptions extends SharingOptions {
   rootFolder: string;
-  /** Called when sharing begins or ends. Lines that began before must not be recorded afterwards. */
+  /**
+   * Called when sharing begins or ends. Must discard incomplete log lines, so that text from before isn't recorded
+   * afterwards.
+   */
   captureBoundary: () => void;
 }
 
@@ -20,10 +23,10 @@ interface SharingGrant extends GrantIdentity {
 
 const LONGEST_PAUSE_MS = 60_000;
 
-export const getCollectorRestartDelay = (restarts: number): number =>
-  Math.min(1000 * 2 ** Math.min(restarts, 6), LONGEST_PAUSE_MS);
+export const getCollectorRestartDelay = (restartCount: number): number =>
+  Math.min(1000 * 2 ** Math.min(restartCount, 6), LONGEST_PAUSE_MS);
 
-/** Returns the sharing grant for a consent, or null if the consent doesn't allow sharing. */
+/** Returns the data that is needed to share logs, or null if the user hasn't allowed it. */
 function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant | null {
   const { enabled, policyVersion, consentEpoch, proofExpiresAt } = consent;
   const isValid = enabled && policyVersion === DIAGNOSTICS_POLICY && consentEpoch && proofExpiresAt;
@@ -31,8 +34,8 @@ function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant
 }
 
 /**
- * Shares logs while there is a valid grant. Steps that start, stop or remove something run one after another. Each step
- * compares `generation` to notice that a newer request has replaced it.
+ * Shares logs while the user's consent is valid. Starts and stops run one after another. Each of them compares
+ * `generation` to find out whether a newer request has replaced it.
  */
 export class DiagnosticsRuntime implements LogSink {
   private readonly steps = new KeyedQueue();
@@ -70,11 +73,14 @@ export class DiagnosticsRuntime implements LogSink {
     await this.inTurn(() => this.reconcile(generation));
   }
 
-  /** Stops sharing and removes its files. If an epoch is given, this affects only the grant with that epoch. */
+  /**
+   * Stops sharing and deletes its files. If `epoch` is given, doesn't affect logs that are shared with another consent.
+   */
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;
-    // If nothing was shared, the local log can keep lines that have already begun.
+    // Discards incomplete log lines, but only if logs were shared. Otherwise, the local log would lose them without a
+    // reason.
     if (current !== undefined) this.options.captureBoundary();
     this.want(null);
     this.stopActive();
@@ -122,7 +128,7 @@ export class DiagnosticsRuntime implements LogSink {
     await store?.purge();
   }
 
-  /** Starts, renews or replaces the collector according to the current grant. */
+  /** Starts, renews or replaces the collector process, depending on the user's current consent. */
   private async reconcile(generation: number): Promise<void> {
     const wanted = () => (this.generation === generation ? this.validGrant() : null);
     await this.stops;

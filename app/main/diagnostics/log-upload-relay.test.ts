@@ -48,7 +48,7 @@ async function send(
   return answer.status;
 }
 
-it('the relay rejects all requests except valid batches from the collector', async () => {
+it('the log upload server accepts only valid batches from the collector', async () => {
   expect(await send({ Authorization: 'Bearer other' })).toBe(403);
   expect(await send({ 'Content-Encoding': 'gzip' })).toBe(403);
   expect(await send({ 'Content-Type': 'text/plain' })).toBe(403);
@@ -59,13 +59,13 @@ it('the relay rejects all requests except valid batches from the collector', asy
   expect(upload).not.toHaveBeenCalled();
 });
 
-it('the relay rejects batches if the account that allowed sharing is not signed in', async () => {
+it('the log upload server rejects batches if the account that allowed sharing logs is not signed in', async () => {
   accessToken.mockResolvedValue(null);
   expect(await send()).toBe(403);
   expect(upload).not.toHaveBeenCalled();
 });
 
-it('the relay retries once with a new token, and reports a final rejection', async () => {
+it('the log upload server retries a rejected upload once with a new access token, then reports the rejection', async () => {
   upload.mockResolvedValueOnce(401);
   expect(await send()).toBe(200);
   expect(upload.mock.calls.map(([token]) => token)).toEqual(['token', 'renewed']);
@@ -76,7 +76,7 @@ it('the relay retries once with a new token, and reports a final rejection', asy
   await eventually(() => expect(onRefused).toHaveBeenCalledTimes(1));
 });
 
-it('the relay returns status 503 if an upload fails', async () => {
+it('the log upload server returns status 503 if the upload to the cloud service fails', async () => {
   upload.mockRejectedValue(new Error('The service is away.'));
   expect(await send()).toBe(503);
 });

@@ -6,13 +6,13 @@ export const MAX_OTLP_BYTES = 262_144;
 
 export interface RelayOptions {
   relayToken: string;
-  /** Returns whether the grant is still valid. */
+  /** Returns whether logs may still be shared. */
   isCurrent: () => boolean;
   /** Returns the access token of the account that allowed sharing, or null if that account isn't signed in. */
   accessToken: (options: { force: boolean }) => Promise<string | null>;
   /** Uploads a batch, and returns the HTTP status of the cloud service's response. */
   upload: (accessToken: string, batch: Uint8Array) => Promise<number>;
-  /** Called when the cloud service accepts no more logs for this grant. */
+  /** Called when the cloud service no longer accepts these logs. */
   onRefused: () => void;
 }
 
@@ -50,7 +50,7 @@ export function createLogUploadRelay(options: RelayOptions) {
       const token = await accessToken({ force });
       if (!token || !isCurrent()) return 403;
       status = await upload(token, batch);
-      // The token may have expired, so the upload is tried once more with a new one.
+      // Tries once more with a new access token, because the current one may have expired.
       if (status !== 401) break;
     }
     if (!isCurrent()) return 403;
@@ -59,9 +59,9 @@ export function createLogUploadRelay(options: RelayOptions) {
   }
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    // After status 503, the collector keeps the batch and sends it again later.
+    // Responds with status 503 if the upload fails. The collector then sends the batch again later.
     const status = await forward(request, response).catch(() => 503);
-    // If the request was rejected before it was complete, there is no need to read the rest.
+    // Closes the connection if the request was rejected before all of it had arrived.
     if (!request.complete) response.setHeader('Connection', 'close');
     response.writeHead(status, { 'Content-Type': 'application/x-protobuf' }).end();
   };

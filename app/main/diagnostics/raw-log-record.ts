@@ -24,18 +24,18 @@ export interface RawLogRecord {
 }
 
 /** Returns the beginning of a text that fits into the given number of bytes, without cutting a character in half. */
-export function truncateUtf8(text: string, mostBytes: number): string {
-  // Each UTF-16 code unit takes at most three bytes in UTF-8, so most texts don't have to be measured.
-  if (text.length * 3 <= mostBytes || Buffer.byteLength(text) <= mostBytes) return text;
+export function truncateUtf8(text: string, maxBytes: number): string {
+  // Avoids measuring short texts: each UTF-16 code unit takes at most three bytes in UTF-8.
+  if (text.length * 3 <= maxBytes || Buffer.byteLength(text) <= maxBytes) return text;
   const bytes = Buffer.from(text);
-  let end = mostBytes;
+  let end = maxBytes;
   while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1;
   return bytes.toString('utf8', 0, end);
 }
 
 /**
- * Formats a record with its header. Further lines of the message are indented, so a "[" at the start of a line always
- * begins a new record.
+ * Formats a log record with its header. Indents further lines of the message, so that only the first line of a record
+ * begins with "[".
  */
 export function formatRawLogRecord(record: RawLogRecord): string {
   const { time, launchId, number, source, stream, level } = record;

@@ -65,7 +65,7 @@ it('RawLogStore keeps at most four files for each source, and removes old ones',
   expect(files).toHaveLength(4);
   expect(await read('main.log')).toContain('] 8 .');
 
-  // The next start rotates the files that a crash has left.
+  // Simulates a log file that was left behind by a crash. The next start renames it.
   await writeFile(join(rootDir, 'sidecar.log'), 'left');
   await writeFile(join(rootDir, 'notes.txt'), '');
   const old = TIME / 1000 - 8 * 24 * 60 * 60;

@@ -5,11 +5,11 @@ const LONGEST_DELAY_MS = 2 ** 31 - 1;
  * Calls a function at the given time, even if that is further away than the longest timer delay. Returns a function
  * that cancels the call.
  */
-export function scheduleCall(time: number, call: () => void): () => void {
+export function scheduleCall(timestampMs: number, callback: () => void): () => void {
   let timer: NodeJS.Timeout;
   const wait = () => {
-    const left = time - Date.now();
-    const next = left > LONGEST_DELAY_MS ? wait : call;
+    const left = timestampMs - Date.now();
+    const next = left > LONGEST_DELAY_MS ? wait : callback;
     timer = setTimeout(next, Math.min(Math.max(0, left), LONGEST_DELAY_MS)).unref();
   };
   wait();

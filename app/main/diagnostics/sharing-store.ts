@@ -16,7 +16,7 @@ const sharingGrantRecord = z.object({
 });
 type SharingGrantRecord = z.output<typeof sharingGrantRecord>;
 
-/** Identifies a sharing grant by the account that allowed it (`scope`) and the ID of the consent (`epoch`). */
+/** Identifies one period in which logs are shared: by the account (`scope`), and the ID of its consent (`epoch`). */
 export interface GrantIdentity {
   scope: string;
   epoch: string;
@@ -24,7 +24,7 @@ export interface GrantIdentity {
 
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 });
 
-/** The files of one sharing grant: the logs to be shared, and the collector's own data. */
+/** The files for sharing logs with one consent: the logs themselves, and the collector's own data. */
 export class SharingStore {
   private constructor(
     readonly folder: string,
@@ -34,7 +34,7 @@ export class SharingStore {
 
   expiresAt = 0;
 
-  /** Opens the files of a grant. Removes those of all other grants, and this grant's old files if they have expired. */
+  /** Opens the files for one consent. Deletes those of all other consents, and old ones that have expired. */
   static async open(
     root: string,
     identity: GrantIdentity,

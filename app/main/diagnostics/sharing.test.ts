@@ -104,12 +104,12 @@ function start() {
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
 const collectors = () => processesWith(collectorScript);
 const arrived = async () => {
-  // Skips files that are still being written: they get this extension when they are complete.
+  // Reads only complete files, which have this extension.
   const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');
 };
-/** Writes enough records to fill a batch. Smaller batches are sent only after a minute. */
+/** Writes enough records to fill a batch, because the collector waits a minute before it sends a smaller one. */
 const fill = (runtime: DiagnosticsRuntime, word: string) => {
   for (let index = 0; index < 60; index++) {
     runtime.capture('main', 'none', 'info', `${word} ${'.'.repeat(5000)}`);
@@ -126,7 +126,7 @@ it('logs are shared from the moment the user allows it until the user turns it o
   expect(await arrived()).not.toContain('before');
   expect(await collectors()).toHaveLength(1);
 
-  // The cloud service can't be reached. Once it can, it has a newer revision of the consent.
+  // Turns off sharing while the cloud service can't be reached.
   isAway = true;
   await expect(controller.setConsent(false)).rejects.toThrow(
     'The cloud service cannot be reached.',
@@ -146,7 +146,7 @@ it('log sharing can be turned off while offline, and the cloud service is told l
   const first = start();
   await first.controller.setConsent(true);
   await first.runtime.suspend();
-  // The account is known, but there is no access token while the cloud service is unreachable.
+  // Simulates a start without a connection: the account is known, but there is no access token.
   token = null;
   const { controller } = start();
   await expect(controller.getConsent()).rejects.toThrow('Cannot check diagnostic sharing.');
@@ -181,13 +181,13 @@ it('log sharing ends if another computer turned it off, even if the disk is full
   expect(await controller.getConsent()).toMatchObject({ enabled: false });
 });
 
-it('turning off log sharing reaches the service even if files cannot be removed', async () => {
+it('the cloud service is told that log sharing was turned off, even if its files cannot be deleted', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime, controller, change } = start();
   await controller.setConsent(true);
   const removal = vi.spyOn(runtime, 'deactivate').mockRejectedValue(new Error('No right.'));
   await expect(controller.setConsent(false)).rejects.toThrow('No right.');
-  // This succeeds only if the cloud service has received the denial as revision 2.
+  // This change succeeds only if the cloud service already has revision 2, in which sharing is turned off.
   expect(await change('allowed', 2)).toMatchObject({ revision: 3 });
   removal.mockRestore();
 });
@@ -226,7 +226,7 @@ it('log sharing keeps its files after a restart or a crash of its collector', as
   await first.controller.setConsent(true);
   const [grant] = await namesIn('sharing');
   const [id] = await collectors();
-  // Without this check, `process.kill` could end the whole test run.
+  // Makes sure that there is a process ID. Without one, `process.kill` could end the whole test run.
   if (!id) throw new Error('There is no collector.');
   process.kill(id, 'SIGKILL');
   await eventually(async () => {

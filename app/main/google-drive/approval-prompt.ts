@@ -14,7 +14,7 @@ const OPERATION_LABELS: Record<string, string> = {
   googleDriveDelete: 'delete a file',
 };
 
-/** The details of a tool call that the user needs for a decision. */
+/** What the user needs to know about a Google Drive tool call before allowing it. */
 export interface DriveToolCall {
   toolName: string;
   input: Record<string, unknown>;
@@ -74,7 +74,7 @@ export interface DriveCallDetails {
   removedFolderNames: string[];
 }
 
-/** Builds the permission prompt for a call. Its only choice is to allow the call once. */
+/** Builds the permission prompt for a Google Drive call. The user can only allow the call once, or deny it. */
 export function buildDrivePrompt(
   { toolName, input, fileId, name, isPermanentDelete }: DriveToolCall,
   { requestId, conversationId, context, addedFolderNames, removedFolderNames }: DriveCallDetails,

@@ -73,7 +73,7 @@ async function requestJson(
   );
   const { status: statusCode, ok: isOk } = response;
   const body: unknown = await response.json().catch((error) => {
-    // If the account lookup was rejected, the caller only needs the status.
+    // Ignores an unreadable response if the account lookup was rejected: the caller only needs the status.
     if (!isOk && phase === 'drive_about_lookup') return null;
     const errorName = getErrorClassName(error);
     return fail(

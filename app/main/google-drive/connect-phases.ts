@@ -43,8 +43,8 @@ export class GoogleDriveConnectPhaseError extends Error {
 }
 
 /**
- * Logs how a phase of the sign-in ended. The details say only whether tokens, codes and secrets are present, and never
- * contain them.
+ * Logs how one step of the sign-in with Google has ended. Never logs tokens, codes or secrets, only whether they are
+ * present.
  */
 export function logGoogleDriveConnectPhase(
   phase: GoogleDriveConnectPhase,

@@ -30,20 +30,25 @@ export const toGoogleDriveFile = (file: Record<string, unknown> = {}): GoogleDri
 });
 
 /**
- * Returns the MIME type to which a Google document is exported, because it has no content to download. Returns an empty
- * text for all other files.
+ * Returns the MIME type in which a Google document is downloaded. Other files need no conversion, so the result is an
+ * empty string.
  */
-export const getExportMimeType = (mimeType: string, wanted: string): string =>
-  mimeType.startsWith(NATIVE_TYPE) ? wanted || EXPORT_TYPES[mimeType] || 'text/plain' : '';
+export const getExportMimeType = (mimeType: string, preferredMimeType: string): string =>
+  mimeType.startsWith(NATIVE_TYPE)
+    ? preferredMimeType || EXPORT_TYPES[mimeType] || 'text/plain'
+    : '';
 
-/** Returns whether a MIME type stands for text. Office files don't, although their types have "xml" in the middle. */
-export function isTextType(type: string): boolean {
-  const [name = ''] = type.toLowerCase().split(';');
+/**
+ * Returns whether a file of this MIME type contains text. This isn't the case for Office files, although their types
+ * contain "xml".
+ */
+export function isTextType(mimeType: string): boolean {
+  const [name = ''] = mimeType.toLowerCase().split(';');
   return /^text\/|\/.*(json|xml|csv)$/.test(name.trim());
 }
 
-export function encodeFileContent({ bytes }: LimitedBytes, type: string) {
-  return isTextType(type)
+export function encodeFileContent({ bytes }: LimitedBytes, mimeType: string) {
+  return isTextType(mimeType)
     ? { content: bytes.toString('utf8'), contentEncoding: 'utf-8' }
     : { content: bytes.toString('base64'), contentEncoding: 'base64' };
 }
@@ -64,7 +69,7 @@ export function uploadMultipart(
   { content, contentEncoding, mimeType }: FileContent,
 ): Required<Pick<DriveRequest, 'root' | 'body'>> {
   const type = mimeType || 'application/octet-stream';
-  // The type becomes a header line, in which a line break could add further headers.
+  // Rejects types with line breaks, which could add further headers to the request.
   if (!/^[\x20-\x7e]+$/.test(type)) throw new Error('The MIME type is not valid.');
   const boundary = `vostrel-${randomBytes(8).toString('hex')}`;
   const head = [

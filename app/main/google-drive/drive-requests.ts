@@ -5,7 +5,7 @@ import { getGoogleUrls } from './google-services';
 
 export interface DriveRequest {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
-  /** The API that the request goes to. Uploads of content have their own address. */
+  /** Which of Google's two APIs receives the request. Content is uploaded to a separate one. */
   root?: 'drive' | 'upload';
   /** The query parameters, in this order. Empty ones are left out. */
   query?: Record<string, string | undefined>;
@@ -32,7 +32,7 @@ async function readLimited(response: Response, limit: number): Promise<LimitedBy
   for await (const chunk of response.body ?? []) {
     chunks.push(chunk);
     size += chunk.length;
-    // Leaving the loop cancels the download.
+    // Cancels the rest of the download by leaving the loop.
     if (size > limit) break;
   }
   return { bytes: Buffer.concat(chunks).subarray(0, limit), truncated: size > limit };

@@ -28,8 +28,8 @@ const withoutToken = ({
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /**
- * Stores the Google accounts that are connected to each Vostrel account, with encrypted refresh tokens. While the
- * system's key store is locked, every operation fails. Otherwise, existing connections would seem to be missing.
+ * Stores the Google accounts that are connected to each Vostrel account, with encrypted refresh tokens. All methods
+ * fail while the system's key store is locked, so that a connection doesn't seem to be missing.
  */
 export class GoogleDriveCredentialStore {
   private readonly accounts = new KeyedQueue();
@@ -123,7 +123,7 @@ export class GoogleDriveCredentialStore {
   private async readRecord(record: unknown): Promise<GoogleDriveCredential | null> {
     if (!isRecord(record) || !hasText(record.googleAccountId)) return null;
     const { sealedRefreshToken: sealed, grantedScopes } = record;
-    // Earlier versions stored the token unencrypted. The next write encrypts it.
+    // Also reads tokens that earlier versions stored without encryption. The next write encrypts them.
     const refreshToken =
       nonEmptyText(record.refreshToken) ?? (hasText(sealed) && (await this.secrets.open(sealed)));
     if (!refreshToken) return null;

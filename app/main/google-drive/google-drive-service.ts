@@ -27,7 +27,7 @@ import {
 } from './google-services';
 import { runGoogleDriveOAuth } from './run-google-drive-oauth';
 
-/** Access tokens that expire within this time are no longer used. */
+/** An access token is renewed if it expires within this time. */
 const TOKEN_MARGIN_MS = 60_000;
 
 export interface GoogleDriveServiceOptions {
@@ -40,7 +40,7 @@ export interface GoogleDriveServiceOptions {
   openUrl: (url: string) => Promise<void>;
 }
 
-/** The accounts for which the user has allowed a call. */
+/** The accounts that were in use when the user allowed a Google Drive call. The call must not use any others. */
 export interface ApprovedAccount {
   vostrelAccountId: string;
   googleAccountId: string;
@@ -48,11 +48,11 @@ export interface ApprovedAccount {
 
 export interface DriveCall {
   signal: AbortSignal;
-  /** Undefined for requests that need no approval. */
+  /** The accounts for which the user has allowed this call. Undefined if it needs no permission. */
   approved?: ApprovedAccount;
 }
 
-/** The details of a call that the user sees before allowing it. */
+/** What the user sees about a Google Drive call before allowing it. */
 export interface ApprovalContext extends ApprovedAccount {
   googleAccountEmail: string;
   displayName: string;
@@ -60,7 +60,7 @@ export interface ApprovalContext extends ApprovedAccount {
   fileName: string;
 }
 
-/** The error code for a call that would use a different account than the one that the user has allowed. */
+/** The error code for a call that the user has allowed for another account than the current one. */
 export const ACCOUNT_CHANGED = 'google_drive_account_changed';
 
 class DriveFailure extends Error {
@@ -104,8 +104,8 @@ export class GoogleDriveService {
   }
 
   /**
-   * Connects a Google account to the current Vostrel account, even if another one is signed in by the time the user has
-   * finished.
+   * Connects a Google account to the Vostrel account that is signed in now, even if the user signs in to another one
+   * before finishing.
    */
   async connect(): Promise<GoogleDriveStatus> {
     const accountId = this.requireAccount();
@@ -132,7 +132,7 @@ export class GoogleDriveService {
     for (const id of ids) {
       const target = await store.getCredential(accountId, id);
       if (!target) continue;
-      // The connection is removed here even if Google doesn't revoke the token.
+      // Deletes the connection from this computer even if Google doesn't revoke the token.
       await revokeGoogleDriveToken(target.refreshToken, env).catch(() => false);
       await store.deleteCredential(accountId, target.googleAccountId);
       this.accessTokens.delete(tokenKey(accountId, target.googleAccountId));
@@ -148,8 +148,8 @@ export class GoogleDriveService {
   }
 
   /**
-   * Returns the details of a call for the user. Fails if no account is connected, or if Google Drive doesn't know the
-   * file.
+   * Returns what the user sees about a call before allowing it. Fails if no account is connected, or if the file
+   * doesn't exist.
    */
   async approvalContext(
     googleAccountId: string,
@@ -181,7 +181,7 @@ export class GoogleDriveService {
   readonly move = this.offer(DRIVE_OPERATIONS.move);
   readonly delete = this.offer(DRIVE_OPERATIONS.delete);
 
-  /** Turns an operation into a method that never throws. Agents get failures as part of the result. */
+  /** Converts an operation to a method that never throws, because agents get errors as part of the result. */
   private offer<Params extends { googleAccountId: string }, Fields>({
     run,
     nothing,

@@ -53,7 +53,10 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** Connects a Google account by answering in the browser. Returns what the window and the browser get. */
+/**
+ * Connects a Google account, and returns the responses to the window and to the browser. `answer` replaces values in
+ * the browser's callback.
+ */
 async function connect(googleAccount = 'g-1', answer = {}) {
   accounts.googleAccount = googleAccount;
   const connected = shell.call(googleDriveChannels.connect);
@@ -137,7 +140,7 @@ describe('connecting Google Drive', () => {
     },
   );
 
-  it('saves the connection for the account that began it, and needs an OAuth client', async () => {
+  it('saves the connection for the Vostrel account that started it, and fails without an OAuth client', async () => {
     const connected = shell.call(googleDriveChannels.connect);
     await vi.waitFor(() => expect(shell.opener.openedUrls).toHaveLength(1));
     account = 'bob';
@@ -236,7 +239,7 @@ describe('the Google Drive tools', () => {
     expect(accounts.files.has('f1')).toBe(false);
   });
 
-  it('change nothing if the call was denied, canceled or allowed for another account', async () => {
+  it('change nothing if the user denied or canceled the call, or allowed it for another account', async () => {
     const remove = (signal?: AbortSignal) =>
       call('google_drive_delete', { file_id: 'f1', permanent: true }, signal);
     for (const refuse of [() => answer(false), () => answer(true, 'something_else')]) {

@@ -12,9 +12,9 @@ export interface DriveApprovalOptions {
 }
 
 /**
- * Asks the user to allow a call, with the names of the files and folders that it concerns. Returns the accounts for
- * which the user allowed the call, or null if it was denied. Fails without asking if the call couldn't be carried out
- * anyway.
+ * Asks the user to allow a Google Drive call, and shows the names of its files and folders. Returns the accounts for
+ * which the user has allowed it, or null if the user has denied it. If the call would fail anyway, throws an error
+ * without asking.
  */
 export async function requestGoogleDriveToolApproval(
   request: ToolRequest,

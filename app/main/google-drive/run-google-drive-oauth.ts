@@ -25,7 +25,7 @@ export interface GoogleSignInOptions {
   client: GoogleClient;
   env: Environment;
   openUrl: (url: string) => Promise<void>;
-  /** Saves the connection. The browser's page reports success only after this. */
+  /** Saves the connection. The page in the browser shows a success only after this. */
   onCredentialReady: (signIn: GoogleSignIn) => Promise<void>;
   timeoutMs?: number;
 }
@@ -120,7 +120,7 @@ export async function runGoogleDriveOAuth({
       attempt.abort(callbackFailure('timeout', 'The Google Drive connection timed out.')),
     refuse: () => ({ status: 404, body: 'Not found' }),
     async answer(query, connectionClosed) {
-      // The browser may repeat its request, but a code can be exchanged only once.
+      // Rejects repeated requests from the browser, because the code can be exchanged only once.
       if (isCompleting) return failurePage(400, FOREIGN_CALLBACK);
       const code = readCallback(query, state);
       if (code instanceof Error) {

@@ -13,13 +13,14 @@ import {
 } from '../../shared/channels/kept-texts';
 
 /**
- * How long to wait between a change and writing it. A crash loses only changes of this time and of the write itself.
+ * How soon after a change the file is written. If the application crashes, only the changes of this short time are
+ * lost.
  */
 const WRITE_AFTER_MS = 300;
 /** How long to wait before repeating a failed write, for example because the disk was full. */
 const RETRY_AFTER_MS = 5000;
 
-/** Formats a text as one line of the file, so that a change has to format only its own text. */
+/** Formats a text as one line of the file. So a change doesn't require formatting all other texts again. */
 const formatLine = (name: string, text: string) => JSON.stringify([name, text]);
 
 function readLine(line: string): [name: string, line: string] | null {
@@ -42,7 +43,7 @@ export class KeptTextFile {
   private isChanged = false;
   /** The lines that the file on disk contains. */
   private written = new Map<string, string>();
-  /** Whether the file could be read. If not, changes are rejected too. */
+  /** Whether the file could be read. If not, it isn't changed either. */
   private isReadable = true;
 
   constructor(
@@ -74,10 +75,10 @@ export class KeptTextFile {
     return this.saving;
   };
 
-  /** Returns whether unsent text would be lost at the end of the process, because it can't be written to disk. */
+  /** Returns whether quitting now would lose unsent text, because it can't be written to disk. */
   async wouldLoseUnsentText(): Promise<boolean> {
     if (await this.save()) return false;
-    // There are no lines if the file couldn't be read. New text was rejected then.
+    // Assumes a loss if the file couldn't be read, because new text couldn't be added then.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
     return lines.some(
@@ -107,7 +108,7 @@ export class KeptTextFile {
 
   private load(): Promise<Map<string, string>> {
     this.lines ??= this.readFile().catch((error: unknown) => {
-      // Writing the file now would replace all earlier texts with the new ones.
+      // Makes sure that the file isn't written, because that would delete all texts in it.
       this.lines = null;
       this.isReadable = false;
       this.onWritten(false);

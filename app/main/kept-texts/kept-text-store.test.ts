@@ -29,7 +29,7 @@ it('drafts are on disk shortly after a change, separately for each account', asy
   await store.keep('ada', { other: 'Forgotten' });
   await store.keep('ada', { other: null });
   await store.keep('../bob', { chat: 'A letter' });
-  // The texts are written although neither `save` nor `close` is called.
+  // Checks that the texts are written without a call of `save` or `close`.
   vi.advanceTimersByTime(500);
   vi.useRealTimers();
   await eventually(async () => {

@@ -12,8 +12,8 @@ export interface ModelAccessOptions {
 }
 
 /**
- * Decides whether OpenRouter's models are available: only while the saved key is known to have credits. If several
- * checks run at the same time, the one that began last counts.
+ * Decides whether the user can choose OpenRouter's models, which requires a saved key with credits. If several checks
+ * run at the same time, uses the result of the one that started last.
  */
 export class OpenRouterModelAccess {
   private cache: { apiKey: string; paid: boolean; checkedAt: number } | null = null;
@@ -25,7 +25,7 @@ export class OpenRouterModelAccess {
     this.now = options.now ?? Date.now;
   }
 
-  /** Marks OpenRouter's models as unavailable unless a recent check found credits. */
+  /** Returns the saved keys. Marks OpenRouter's models as unavailable, unless a recent check has found credits. */
   snapshot(snapshot: LocalProviderCredentialSnapshot): LocalProviderCredentialSnapshot {
     const apiKey = snapshot.credentials.openrouter?.api_key;
     const saved = snapshot.metadata.openrouter;

@@ -24,10 +24,13 @@ it.each([
   [{ limit: 5, limit_remaining: null }, { total_credits: 10, total_usage: 0 }, null],
   [{ limit: null, limit_remaining: null }, { total_credits: 10, total_usage: -1 }, null],
   [null, { total_credits: 10, total_usage: 0 }, null],
-])('an OpenRouter key with the limits %j and the credits %j can pay: %s', (key, credits, paid) => {
-  const data: [unknown, unknown] = [key, credits];
-  expect(hasCreditResponseShape(data) ? hasOpenRouterCredits(...data) : null).toBe(paid);
-});
+])(
+  'an OpenRouter key with the limits %j and the credits %j can be used for paid models: %s',
+  (key, credits, paid) => {
+    const data: [unknown, unknown] = [key, credits];
+    expect(hasCreditResponseShape(data) ? hasOpenRouterCredits(...data) : null).toBe(paid);
+  },
+);
 
 describe('OpenRouter’s models', () => {
   const saved = (api_key: string) =>
@@ -53,7 +56,7 @@ describe('OpenRouter’s models', () => {
     expect(answers).toHaveLength(1);
     now = 60_000;
     expect(models()).toEqual([]);
-    // The computer's clock was set back.
+    // Sets the computer's clock back by an hour.
     now = -3_600_000;
     expect(models()).toEqual([]);
 

@@ -21,7 +21,7 @@ export type ProviderName = 'claude' | 'codex';
 export interface InstallerOptions {
   resourcesPath: string;
   userDataPath: string;
-  /** The beginning that the URL of every archive must have. */
+  /** The text with which the URL of every archive must begin. */
   downloadPrefix: string;
   signal: AbortSignal;
   onProgress: (provider: ProviderName, progress: ProviderRuntimeProgress) => void;
@@ -59,7 +59,7 @@ export class ProviderRuntimeInstaller {
     const root = join(this.options.userDataPath, 'runtimes');
     await mkdir(root, { recursive: true });
     if (!(await isRealFolder(root))) throw new Error('Runtime storage must be a directory');
-    // Waits for all programs even if one fails, so that the next attempt only has to install the rest.
+    // Waits for all programs, even if one can't be installed. The next attempt then only has to install that one.
     const results = await Promise.allSettled(runtimes.map((each) => this.provide(each, root)));
     return Object.assign(
       {},
@@ -131,7 +131,7 @@ export class ProviderRuntimeInstaller {
     try {
       const unpacked = join(working, 'unpacked');
       await this.unpack(runtime, join(working, 'runtime.tgz'), unpacked);
-      // The folder gets its final name only when it is complete.
+      // Gives the folder its final name only now, so that it is never incomplete.
       await rename(unpacked, folder);
     } finally {
       await removeTree(working).catch(() => {});

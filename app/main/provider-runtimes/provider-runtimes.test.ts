@@ -39,7 +39,7 @@ beforeEach(async () => {
   asked = [];
   archives = new Map();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  // A replacement for the packaged Python, which only unpacks the archive.
+  // Replaces the Python that comes with the application by a script that can only unpack archives.
   const python = join(folder, 'resources/vostrel-sidecar-runtime/python/bin');
   await mkdir(python, { recursive: true });
   await writeFile(join(python, 'python3'), '#!/bin/sh\nexec tar -xzf "$2" -C "$3"\n', {
@@ -54,7 +54,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Packs a small program that prints its version. Returns the program's entry for the manifest. */
+/** Packs a small program that prints its version, and returns its entry for the list of programs to install. */
 async function pin(provider: string, version: string, change = async (_program: string) => {}) {
   const built = await mkdtemp(join(folder, 'built-'));
   const text = `#!/bin/sh\necho "${provider} ${version}"\n`;
@@ -129,7 +129,7 @@ it('agent programs are downloaded and verified once, and reused at the next star
   expect((await setUp(pins)).environment).toEqual(environment);
   expect(asked).toHaveLength(2);
 
-  // Only the damaged program is downloaded again.
+  // Damages one of the two programs, so that only this one is downloaded again.
   await writeFile(join(claude, 'bin/claude'), 'damaged');
   expect((await setUp(pins)).environment).toEqual(environment);
   expect(asked).toHaveLength(3);
@@ -151,7 +151,7 @@ it.each<[string, (program: string) => Promise<void>]>([
   const { environment, phases } = await setUp(pins);
   expect([environment, phases.at(-1)]).toEqual([null, 'retrying']);
   expect(await installed('claude')).toEqual([]);
-  // The other program was installed nevertheless.
+  // Codex was installed, although installing Claude Code has failed.
   expect(await installed('codex')).toHaveLength(1);
 });
 
@@ -178,7 +178,7 @@ it('the download of an agent program is repeated until its archive is correct', 
   expect(asked.filter((url) => url === '/claude.tgz')).toHaveLength(1);
 });
 
-it('a program chosen by the user is used, and one older version of others is kept', async () => {
+it("an agent program that the user has chosen isn't downloaded, and one older version of the other is kept", async () => {
   const own = join(folder, 'lsof');
   const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
   for (const [minor, age] of [

@@ -23,9 +23,14 @@ export type ProviderRuntime = z.output<typeof entry>;
 const manifest = z.object({ schemaVersion: z.unknown(), runtimes: z.array(entry) });
 
 /** Reads the manifest's entries for this computer: one for each of the two agent programs. */
-export async function readPinnedRuntimes(path: string, arch: string): Promise<ProviderRuntime[]> {
-  const { schemaVersion, runtimes } = manifest.parse(JSON.parse(await readFile(path, 'utf8')));
-  const own = runtimes.filter((each) => each.platform === 'darwin' && each.arch === arch);
+export async function readPinnedRuntimes(
+  manifestPath: string,
+  architecture: string,
+): Promise<ProviderRuntime[]> {
+  const { schemaVersion, runtimes } = manifest.parse(
+    JSON.parse(await readFile(manifestPath, 'utf8')),
+  );
+  const own = runtimes.filter((each) => each.platform === 'darwin' && each.arch === architecture);
   const providers = new Set(own.map(({ provider }) => provider));
   if (schemaVersion !== 1 || own.length !== 2 || providers.size !== 2) {
     throw new Error('Unsupported provider runtime manifest');

@@ -4,7 +4,9 @@ import { type InstallerOptions, ProviderRuntimeInstaller } from './provider-runt
 
 const RETRY_MS = 30_000;
 
-/** Returns a text that changes only when the window would show the progress differently. */
+/**
+ * Returns a text that is the same for all statuses that look the same in the window, so that these aren't sent again.
+ */
 const fingerprint = ({ phase, providers }: DesktopSetupStatus) =>
   JSON.stringify([
     phase,

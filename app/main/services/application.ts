@@ -11,7 +11,7 @@ import type { Updates } from './updates';
 export const applicationRequests: Service<void, { updates: Updates }> = {
   create: ({ shell, mainWindow, restart }, { updates }) =>
     setupApplicationIpc(shell, mainWindow.current, () => {
-      // The application is already quitting, and the new version starts by itself.
+      // Doesn't restart the application during an update, because the new version starts by itself.
       if (!updates.updater.isInstalling()) restart();
     }),
 };

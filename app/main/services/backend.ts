@@ -166,7 +166,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             isProjectRootRegistered: services.projectRoots.isRegistered,
             hostOperations: services.hostOperations,
             sidecarLog: services.sidecarLog,
-            // The runtime can no longer report the end of its turns, and their commands may still be running.
+            // Closes all repository sessions, because a runtime that has ended can't report when its commands are done.
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
             onTurnEnded: (conversationId) =>
               void services.codeBackups.backups.turnEnded(conversationId),

@@ -10,8 +10,8 @@ export interface QuitDeadlines {
 const DEADLINES: QuitDeadlines = { serviceMs: 10_000, allMs: 20_000 };
 
 /**
- * Closes the services one after another. If one fails or takes too long, the others are closed nevertheless: an
- * agent must not continue to work after its window has closed.
+ * Closes the services one after another. If one of them fails or takes too long, still closes the others, so that no
+ * agent continues to work after the application was closed.
  */
 export async function closeServices<
   Entries extends { [Name in keyof Entries]: Service<unknown, never> },

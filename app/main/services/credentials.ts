@@ -44,7 +44,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { ProviderRuntimes } from './provider-runtimes';
 import type { Service } from './service';
 
-/** How long to wait for the agents' programs to report their sign-ins, before an earlier result is used. */
+/** How long to wait until the sign-ins on this computer have been detected. After that, an earlier result is used. */
 const DETECTION_TIMEOUT_MS = 2000;
 
 /** Returns whether the results of several detections are equal, apart from their times. */
@@ -77,8 +77,8 @@ export interface AccountCredentials {
   /** The functions that the connection to the agent runtime needs. */
   forRuntime: NonNullable<BackendConfig['credentials']>;
   /**
-   * Delivers changed credentials to the agent runtime, if it is running. Never rejects: a failed delivery is
-   * repeated later.
+   * Sends changed credentials to the agent runtime, if it is running. If this fails, it is repeated later, so the
+   * promise never rejects.
    */
   refreshRuntimeCredentials: (options?: { forceMachineRecheck: boolean }) => Promise<void>;
 }
@@ -98,7 +98,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       options,
     ) => {
       const backend = services.backendLifecycle.current();
-      // A runtime that is still starting receives the credentials with its configuration.
+      // Does nothing while the runtime is still starting, because it then receives the credentials with its
+      // configuration.
       if (!backend?.isSidecarReady()) return;
       await backend.refreshCredentials({ ...options, retryOnFailure: true }).catch((error) => {
         console.warn('[credentials] The agents get the change later:', messageOf(error));
@@ -180,8 +181,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Returns an earlier result if detection fails or takes too long, because the API keys are delivered only after
-        // this.
+        // Returns an earlier result if detection fails or takes too long. Otherwise, the API keys would be sent to the
+        // runtime too late.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
           const detection = detectOrReadSaved(accountId, (runtimeEnv) =>
@@ -254,7 +255,7 @@ export const providerSignInRequests: Service<
         service: codexOAuth,
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
-        // The next detection notices the changed sign-in by itself, so it doesn't need to be forced.
+        // Doesn't force another detection, because the changed sign-in is noticed anyway.
         onChanged: () => refreshRuntimeCredentials({ forceMachineRecheck: false }),
       }),
       setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {

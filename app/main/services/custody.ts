@@ -24,7 +24,7 @@ import type { ProjectClient } from './project-client';
 import type { ProjectFolderServices } from './projects';
 import type { Service } from './service';
 
-/** Asks the cloud service for information about Vostrel Git. */
+/** Asks the cloud service how to reach Vostrel Git, the git host that belongs to it. */
 export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectClient }> = {
   create: ({ shell, apiBaseUrl, env }, { projectCalls }) =>
     new ForgeCustodyClient({
@@ -34,7 +34,7 @@ export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectC
     }),
 };
 
-/** Signs git in to Vostrel Git, including commands that the user runs in a terminal. */
+/** Provides git with the credentials for Vostrel Git, also for commands that the user runs in a terminal. */
 export const credentialBroker: Service<
   ForgeCredentialBroker,
   { custodyClient: ForgeCustodyClient; sessionSupervisor: DesktopSessionSupervisor }

@@ -63,7 +63,7 @@ export const diagnosticsSharing: Service<
 };
 
 export interface DiagnosticsConsent {
-  /** Must be called when the access token has changed, since another account or none may be signed in. */
+  /** Must be called when the access token has changed, because the user may have signed in or out. */
   tokenChanged(): void;
   close(): void;
 }

@@ -3,7 +3,7 @@ import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../../features/project-source/main/project-fixture';
 import { createCommitIdentityResolver } from './git-identity';
 
-it("commits for GitHub use the GitHub account's address, and others the user's own", async () => {
+it('commits in a repository on GitHub have the GitHub account as their author, others the Vostrel account', async () => {
   const checkout = await makeFolder(onTestFinished);
   await makeRepository(checkout);
   const ofGitHub = { name: 'ada', email: '7+ada@users.noreply.github.com' };

@@ -5,7 +5,7 @@ import type { AuthUser } from '../../shared/channels/auth';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { GitHub } from './github';
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: git takes none of these.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: git allows no control characters in an author's name
 const FORBIDDEN_CHARACTERS = /[<>\x00-\x1f\x7f]/g;
 const removeForbiddenCharacters = (text: string | null | undefined) =>
   text?.replace(FORBIDDEN_CHARACTERS, '').trim() ?? '';
@@ -18,9 +18,9 @@ function getVostrelIdentity(user: AuthUser | null): GitIdentity | null {
 }
 
 /**
- * Creates a function that returns the author of commits where git has none configured. For repositories on
- * GitHub, this is the GitHub account with its public address, because GitHub can reject commits that reveal a
- * private one.
+ * Returns a function that finds the author for commits if git has no settings for it. For repositories on GitHub, this
+ * is the user's GitHub account with its public email address, because GitHub can reject commits that reveal a private
+ * one.
  */
 export const createCommitIdentityResolver =
   ({

@@ -70,7 +70,10 @@ export const gitFileActions: Service<Unsubscribe, ProjectFolderServices> = {
   close: (cleanUp) => cleanUp(),
 };
 
-/** Creates a function that tells the user about a change to a project folder that the user didn't request. */
+/**
+ * Returns a function that shows a message in the window when a project folder was changed without a request by the
+ * user.
+ */
 const createUserNotifier =
   ({ mainWindow }: StartupContext) =>
   (message: string): void => {
@@ -151,9 +154,8 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
 };
 
 /**
- * Completes the pending updates of project folders after a restart. Also corrects the path of the credential
- * helper in their git settings, which may have changed with an update, and deletes notes about chats that are
- * no longer needed.
+ * Continues the pending updates of project folders after a restart. Also corrects the path of the credential
+ * helper in the folders' git settings, and deletes notes about chats that are no longer needed.
  */
 export const dueMerges: Service<
   Unsubscribe,

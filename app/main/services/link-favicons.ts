@@ -6,7 +6,7 @@ import { promptLinkFaviconUrl } from '../../shared/prompt-link-favicon';
 
 const MAX_CACHED_ICONS = 128;
 
-/** Creates a function that returns the icon of the site that a link leads to. Icons are cached. */
+/** Returns a function that loads the icon of a link's website, and caches it. */
 export function createLinkFaviconLoader(
   source: FaviconSource,
 ): (href: string) => Promise<string | null> {

@@ -3,17 +3,20 @@ import { registerProjectRepository } from '../../features/project-source/main/gi
 import { GitHubSyncError } from '../../features/project-source/main/github-sync/sync-github-repository';
 import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff-options';
 
-/** Registers a project's new GitHub repository with the cloud service, while one of its chats moves to the cloud. */
+/**
+ * Tells the cloud service which GitHub repository now contains the project's code. Called when one of its chats moves
+ * to the cloud.
+ */
 export async function linkProjectRepository(
   { projectId, projectName, projectPath, repository, githubToken, assertCurrent }: RepositoryLink,
-  services: CheckoutServices,
+  checkoutServices: CheckoutServices,
 ): Promise<void> {
-  if (!services.getBackend()?.getRuntimeSessionIdentity()) {
+  if (!checkoutServices.getBackend()?.getRuntimeSessionIdentity()) {
     throw new Error('Desktop runtime is unavailable. Retry Continue on Cloud.');
   }
   const project = { id: projectId, name: projectName, path: projectPath };
   await registerProjectRepository({ fullName: repository }, project, {
-    ...services,
+    ...checkoutServices,
     assertCurrent,
     github: { repositoryToken: async () => githubToken },
   }).catch((cause) => {

@@ -12,25 +12,25 @@ export function getLocalPreviews({ getState, previews }: BrowserWorkspaceService
   return { getState, restartPreview, stopPreview, updatePreviewConfig };
 }
 
-type PreviewMoves = Pick<
+type PreviewSettingsTransfer = Pick<
   RuntimeHandoffIpcOptions,
   'captureLocalPreviewConfig' | 'captureCloudPreviewConfig' | 'restoreLocalPreviewConfig'
 >;
 
-/** Creates functions that transfer a preview's configuration when its chat moves to the cloud or back. */
+/** Returns functions that copy the settings of a chat's preview when the chat moves to the cloud or back. */
 export function createPreviewTransfer(
-  service: BrowserWorkspaceService,
-  cloud: Pick<CloudPreviewClient, 'snapshot'>,
-): PreviewMoves {
-  const { stopPreview, updatePreviewConfig } = getLocalPreviews(service);
-  const { prepareConversationHandoff: workspaceOf } = service.conversations;
+  browserWorkspaces: BrowserWorkspaceService,
+  cloudPreviews: Pick<CloudPreviewClient, 'snapshot'>,
+): PreviewSettingsTransfer {
+  const { stopPreview, updatePreviewConfig } = getLocalPreviews(browserWorkspaces);
+  const { prepareConversationHandoff: workspaceOf } = browserWorkspaces.conversations;
   return {
     async captureLocalPreviewConfig(conversationId, projectPath) {
       const workspace = await workspaceOf(conversationId, projectPath);
       return portableFromLocal(projectPath, workspace.previewConfig);
     },
     async captureCloudPreviewConfig(conversationId) {
-      const snapshot = await cloud.snapshot(conversationId);
+      const snapshot = await cloudPreviews.snapshot(conversationId);
       if (snapshot.success) return snapshot.config ?? null;
       throw new Error(
         snapshot.error || 'Could not preserve the cloud preview configuration. Retry Work locally.',

@@ -24,9 +24,9 @@ export interface ProjectClientOptions {
 
 export interface ProjectClient {
   listProjects(): Promise<ListedProject[]>;
-  /** Returns null if the cloud service doesn't return the project. */
+  /** Returns null if the project can't be read. */
   readProjectSource(projectId: string): Promise<ProjectSource | null>;
-  /** Returns the provider if this is the project's folder, otherwise null. */
+  /** Returns which git host stores the project's code, or null if the path isn't the project's folder. */
   getProjectSourceForPath(
     projectId: string,
     projectPath: string,

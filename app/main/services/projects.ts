@@ -94,7 +94,10 @@ export const projectCalls: Service<
 export interface ProjectAccess {
   authorizeProjectRoot: AuthorizeProjectRoot;
   folders: AccountFolders;
-  /** Returns false while the folders of a project are being removed because the account has lost access to it. */
+  /**
+   * Returns whether agents may get access to further folders. This isn't allowed while folders are being removed
+   * because the user has lost access to their project.
+   */
   isRegistrationAllowed(): boolean;
   /**
    * Sets the listener that is called with the folders of each project to which the account has lost access.
@@ -137,7 +140,7 @@ export const projectAccess: Service<
       accountId: resolveAccountId,
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
       async onFoldersFound() {
-        // A runtime that starts later reads all folders at that point.
+        // Sends the folders only to a running runtime. One that starts later reads them at its start.
         const backend = backendLifecycle.current();
         if (backend?.isSidecarReady())
           await backend.replaceSidecarProjectPaths(projectRoots.values());
@@ -227,7 +230,8 @@ export const checkoutServices: Service<
         register: (path, generation) =>
           registerProjectRootWithDesktopRuntimes(path, {
             generation,
-            // A runtime that starts later reads all folders at that point.
+            // Fails if a running runtime doesn't accept the folder. One that starts later reads all folders at its
+            // start.
             requireSidecar: backendLifecycle.current()?.isSidecarReady(),
           }),
         rememberWorktrees: (path, generation) =>

@@ -38,6 +38,6 @@ export const providerRuntimes: Service<ProviderRuntimes, { desktopSetup: Desktop
     }, desktopSetup.providerSetupFailed);
     return { setup, cancel: () => quitting.abort() };
   },
-  // Services are closed only after the user has agreed to quit.
+  // Cancels the installation when the application quits.
   close: (runtimes) => runtimes.cancel(),
 };

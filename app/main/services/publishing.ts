@@ -70,7 +70,7 @@ export const publishingRequests: Service<
         publishCurrentWorkspace(request, publisherOptions),
       ),
       channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
-        // If this can't be determined, the user is told about everything that might be sent to GitHub.
+        // Assumes that code will be sent to GitHub if this can't be determined, so that the user is warned.
         const isSent = (checkout: string) =>
           publishesToGitHub(id, checkout, publisherOptions).catch(() => true);
         return outlookOfPublish(path, baseBranch, { ...publisherOptions, isSent });

@@ -30,7 +30,7 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'projectCheckouts',
   'mainBackendRequests',
   'custodyRequests',
-  // Closing this service cancels a pending sign-in to GitHub.
+  // Closing this service also cancels a sign-in to GitHub that is waiting for the browser.
   'githubRequests',
   'githubCommandSignIn',
   'repositorySessions',

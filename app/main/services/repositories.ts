@@ -66,7 +66,7 @@ function getRepositoryPrograms(
   };
 }
 
-/** Returns the data that identifies the agent runtime to the cloud service; null if the runtime isn't ready. */
+/** Returns a proof of the agent runtime's identity for the cloud service, or null if the runtime isn't ready. */
 async function readRuntimeProofIfReady({ backendLifecycle }: Pick<Needs, 'backendLifecycle'>) {
   const client = backendLifecycle.current()?.getSidecarClient();
   return client?.isReady() ? client.getRepositoryRuntimeProof() : null;
@@ -78,8 +78,8 @@ const findProjectId = async (checkout: string, { github }: Pick<Needs, 'github'>
 export interface AgentRepositories {
   host: ActorRepositoryHost;
   /**
-   * Runs the agents' repository commands. It has no definitions, because the agent runtime describes this tool
-   * itself.
+   * Runs the agents' commands on repositories. The group describes no tools, because the agent runtime already has the
+   * description.
    */
   tools: DesktopToolGroup;
   /** The programs for accessing repositories. The application uses them itself, too. */
@@ -112,14 +112,14 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (!conversationId) {
             throw new Error('The bound repository conversation is unavailable.');
           }
-          // Cleaning up after a command must also work if its checkout no longer exists.
+          // Needs no checkout for cleaning up after a command, because the checkout may have been deleted.
           const root = payload.git_release
             ? ''
             : await services.hostOperations.folderOf(conversationId);
           if (root === null) throw new Error('The bound repository checkout is unavailable.');
           if (payload.args || payload.git_push)
             await readyForAgent(root, payload.args, preparation);
-          // A canceled call must not open a connection.
+          // Stops before a connection is opened if the call has been canceled.
           signal.throwIfAborted();
           const run = () =>
             executeRepositoryTool(host, {

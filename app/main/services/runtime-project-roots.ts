@@ -19,7 +19,7 @@ export interface RuntimeProjectRootsOptions {
 
 export type RuntimeProjectRoots = ReturnType<typeof createRuntimeProjectRoots>;
 
-/** Creates functions that give the application and its agents access to a folder, and revoke it. */
+/** Returns functions that give agents access to a project folder, and that revoke this access. */
 export function createRuntimeProjectRoots({
   registry,
   isRegistrationAllowed,
@@ -57,7 +57,7 @@ export function createRuntimeProjectRoots({
       if (!registry.retain(retained)) {
         throw new Error('Could not safely revoke the worktree registration.');
       }
-      // A runtime that starts later reads all folders at that point.
+      // Sends the folders only to a running runtime. One that starts later reads them at its start.
       const backend = getBackend();
       if (backend?.isSidecarReady()) await backend.replaceSidecarProjectPaths(registry.values());
     },

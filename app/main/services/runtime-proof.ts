@@ -2,7 +2,7 @@ import type { RuntimeProof } from '../../features/project-source/main/custody/gi
 import type { Backend } from '../backend/backend';
 import { getReadySidecarClient } from '../backend/ready-sidecar-client';
 
-/** Returns the data that identifies this desktop's agent runtime to the cloud service. */
+/** Returns a proof of the agent runtime's identity, which the cloud service requires for access to repositories. */
 export async function readRuntimeProof(backend: Backend | null): Promise<RuntimeProof> {
   if (!backend) throw new Error('The desktop runtime is unavailable. Retry after reconnecting.');
   const client = await getReadySidecarClient(backend, 'github-credentials', {

@@ -7,19 +7,19 @@ import type { MainWindow } from '../window/main-window';
 /** The objects and settings that all services can use. */
 export interface StartupContext {
   shell: DesktopShell;
-  /** Has been recording since before the window was opened. */
+  /** Records log output, beginning before the window was opened. */
   diagnostics: DiagnosticsHarness;
-  /** Already open while the services are created. Its page is loaded afterwards. */
+  /** The window, which is already open while the services are created. Its page is loaded afterwards. */
   mainWindow: MainWindow;
   openingLinks: OpeningLinks;
   env: Environment;
   apiBaseUrl: string;
-  /** Contains the scripts that the build creates for web pages. */
+  /** The folder with the scripts that run in web pages. */
   scriptFolder: string;
   userDataPath: string;
   isPackagedApp: boolean;
   restart: () => void;
-  /** Quits without the usual question, for programs that control the application and can't answer it. */
+  /** Quits without asking the user for confirmation, for programs that control the application. */
   quitWithoutQuestion: () => void;
 }
 

@@ -59,14 +59,14 @@ export const sessionSupervisor: Service<
         backendLifecycle.handleDesktopAccessTokenAssigned(before, token);
         void services.custodyClient.refreshIfStale();
         if (!token) services.custodyClient.forgetTokens();
-        // The user may have changed this setting on another computer. If the request fails, it is repeated at the next
-        // sign-in.
+        // Reads from the cloud service whether the user has changed this setting on another computer. If the request
+        // fails, the next sign-in repeats it.
         services.github.integration.syncSourceProvider().catch(() => {});
       },
       onAccessTokenChanged: (reason) => {
         services.diagnosticsConsent.tokenChanged();
         services.updates.tokenChanged();
-        // After signing out, the user could no longer see or stop the previews.
+        // Stops all previews after signing out, because the user could no longer see or stop them.
         if (reason === 'desktop-logout') {
           services.browserWorkspaces.stopAllPreviews().catch((error) => {
             console.error('Previews could not be stopped after the logout:', error);

@@ -120,7 +120,7 @@ export const SERVICES = {
   projectCheckouts,
   mainBackendRequests,
   openPermissionPrompts,
-  // Replaces request handlers of the services above.
+  // Must come after the services above, because it replaces some of their request handlers.
   mockedRuntime,
   filePreview,
   wireframePreviews,

@@ -42,7 +42,7 @@ async function readBundleVersion(appBundlePath: string | null): Promise<string |
 
 export interface Updates {
   updater: AppUpdater;
-  /** Must be called when the access token has changed, since another account or none may be signed in. */
+  /** Must be called when the access token has changed, because the user may have signed in or out. */
   tokenChanged(): void;
   close(): void;
 }
@@ -83,7 +83,7 @@ export const updates: Service<
           losesUnsentText: await services.keptTexts.wouldLoseUnsentText(),
         }),
       processId: process.pid,
-      // The user has already agreed to quit by installing the update.
+      // Doesn't ask for confirmation, because the user has already agreed to restart for the update.
       quit: context.quitWithoutQuestion,
       exit: () => application.exit(0),
       onStateChanged: (state) =>

@@ -1,6 +1,9 @@
 import type { DesktopSessionSupervisor } from './desktop-session-supervisor';
 
-/** An error for requests while the session can't be renewed. The same request may succeed later. */
+/**
+ * The error for a request that fails only because the session can't be renewed at the moment. The same request may
+ * succeed later.
+ */
 export class AuthenticationUnavailableError extends Error {
   readonly code = 'authentication_temporarily_unavailable';
   readonly retryable = true;

@@ -23,7 +23,7 @@ function createManager(options: Partial<AccessTokenManagerOptions> & { held?: st
     stored: 'refresh-1' as string | null,
     requests: 0,
   };
-  /** The responses to the next requests. The last one is repeated. */
+  /** The responses to the next requests. After the last one, all further requests get the same response. */
   const answers: (() => Response | Promise<Response>)[] = [
     () => json({ access_token: token(3600) }),
   ];
@@ -96,7 +96,7 @@ describe('a temporary failure to refresh the access token', () => {
     expect(state.requests).toBe(2);
     await vi.advanceTimersByTimeAsync(1999);
     expect(state.requests).toBe(2);
-    // After `forgetWait`, a refresh doesn't have to wait for the next scheduled retry.
+    // After this call, a refresh doesn't have to wait until the next scheduled attempt.
     manager.allowImmediateRefresh();
     await manager.refreshAccessToken({ force: true });
     expect(state.requests).toBe(3);
@@ -123,7 +123,7 @@ describe('a temporary failure to refresh the access token', () => {
 });
 
 describe('the end of a session', () => {
-  it('lasts until the next sign-in if the refresh token was rejected', async () => {
+  it('prevents further refreshes until the next sign-in if the refresh token was rejected', async () => {
     const { manager, state, answers, onAuthExpired } = createManager({ held: token(10) });
     answers.unshift(() => json({}, 401));
     const reason = 'Your session has expired. Please sign in again.';

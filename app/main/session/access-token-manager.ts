@@ -148,7 +148,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     return outcome('reauth_required', { reason });
   };
 
-  /** Renews the access token. The session may end during each `await`, so it is checked again afterwards. */
+  /** Renews the access token. Checks after each `await` whether the session has ended in the meantime. */
   const refresh = async (force: boolean): Promise<AccessTokenRefreshOutcome> => {
     const isSameSession = createFence(() => sessionEpoch);
     const fresh = force ? null : reuseFreshToken();
@@ -197,7 +197,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         return token ? outcome('ok', { token }) : waiting();
       }
       return flight.run(force, async () => {
-        // A refresh that ran before this one may have changed the situation.
+        // Checks this again, because another refresh may have ended the session or failed in the meantime.
         if (expiryReason !== null) return reauthenticate();
         if (retries.timeToRetry() > 0) return waiting();
         return refresh(force);

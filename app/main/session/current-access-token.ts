@@ -7,7 +7,7 @@ export interface CurrentAccessTokenOptions {
   onAccessTokenChanged?: (token: string, generation: number) => void | Promise<void>;
 }
 
-/** Gives access to the current access token, and counts how often it was renewed. */
+/** Reads and replaces the current access token, and counts how often it was renewed. */
 export function createCurrentAccessToken(options: CurrentAccessTokenOptions) {
   const { getAccessToken, setAccessToken, nowMs = Date.now, onAccessTokenChanged } = options;
   let generation = 0;

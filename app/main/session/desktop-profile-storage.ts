@@ -5,10 +5,13 @@ import { z } from 'zod';
 import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 import type { AuthUser } from '../../shared/channels/auth';
 
-/** The user who was signed in last, so that the window can show them before the network responds. */
+/**
+ * The profile of the user who was signed in last. So the window can show the user before the cloud service has
+ * responded.
+ */
 export interface DesktopProfile {
   user: AuthUser;
-  /** Identifies the account of the access token that was in use when the user's data arrived. */
+  /** Identifies the account to which the profile belongs. It is taken from the access token. */
   tokenIdentity: string;
 }
 

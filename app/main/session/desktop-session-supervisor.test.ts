@@ -89,7 +89,7 @@ describe('a sign-in', () => {
 
     const restarted = createSupervisor();
     Object.assign(restarted.stored, stored);
-    // The user is known before the network has responded.
+    // The stored profile is available before the cloud service has responded.
     expect(await restarted.supervisor.bootstrap()).toMatchObject({
       status: 'authenticated',
       refreshStatus: 'transient',
@@ -158,7 +158,7 @@ describe('a rejected access token', () => {
     });
     await vi.waitFor(() => expect(stored.refreshToken).toBeNull());
     expect(assigned.mock.calls.every(([, next]) => next === null)).toBe(true);
-    // Only a new sign-in helps now, so no request is sent.
+    // Sends no request, because only a new sign-in can help now.
     await supervisor.retryAuthentication();
     expect(count('/auth/refresh')).toBe(1);
     await supervisor.completeOAuthTicket(TICKET);
@@ -257,7 +257,7 @@ it('the profile is updated from the service, whose errors do not end the session
   await restarted.supervisor.bootstrap();
   await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
 
-  // A change that the user makes here is newer than a response that was requested before.
+  // Ignores responses that were requested before the user's last change.
   let answer = () => {};
   answers['/auth/me'] = () =>
     new Promise((resolve) => {

@@ -68,9 +68,9 @@ const sessionAnswer = z.object({
 });
 
 /**
- * Manages the user's session. `generation` counts the access tokens, so that a rejected token can be told apart from a
- * newer one. `sessionEpoch` changes when a session begins or ends, so that responses for an earlier session are
- * ignored.
+ * Manages the user's session. Each new access token increases `generation`, which shows whether a rejected token has
+ * already been replaced. `sessionEpoch` changes when a session begins or ends, so that responses for an earlier session
+ * can be ignored.
  */
 export class DesktopSessionSupervisor {
   private accessToken: string | null = null;
@@ -134,7 +134,7 @@ export class DesktopSessionSupervisor {
   acquireAccessToken = (): Promise<DesktopSessionSnapshot> => this.refreshSession(false);
   retryAuthentication = (): Promise<DesktopSessionSnapshot> => this.refreshSession(true);
 
-  /** Tries again immediately, despite earlier failures, because the user asked for it or the computer has woken up. */
+  /** Retries a failed renewal immediately, because the user asked for it or the computer has woken up. */
   retryNow(): Promise<DesktopSessionSnapshot> {
     this.tokens.allowImmediateRefresh();
     return this.retryAuthentication();
@@ -152,7 +152,7 @@ export class DesktopSessionSupervisor {
    * use.
    */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
-    // A refresh that is already running may replace the rejected token.
+    // Waits for a renewal that is already running, because it may replace the rejected token.
     if (generation === this.generation) await this.tokens.getCurrentRefresh()?.catch(() => {});
     return generation === this.generation ? this.retryAuthentication() : this.getSnapshot();
   }
@@ -227,7 +227,7 @@ export class DesktopSessionSupervisor {
       }
     }
     if (!this.user) return this.acquireAccessToken();
-    // The result contains the user immediately. The access token follows in the background.
+    // Renews the access token in the background, so that the window can show the user immediately.
     this.acquireAccessToken().catch((error) => {
       console.warn('[auth] background session recovery unavailable', messageOf(error));
     });
@@ -269,7 +269,7 @@ export class DesktopSessionSupervisor {
 
   private async applyOutcome({ status, accessToken }: AccessTokenRefreshOutcome): Promise<void> {
     this.refreshStatus = status;
-    // The end of the session has already been handled where it was noticed.
+    // Does nothing else if the session has ended, because `onAuthExpired` has already handled this.
     if (status === 'reauth_required') return;
     if (status === 'ok' && accessToken) {
       if (!this.user) await this.loadProfile();
@@ -330,7 +330,7 @@ export class DesktopSessionSupervisor {
     if (this.loggingOut) return;
     if (this.refreshedAccountChanged) {
       this.accountMismatchRequiresLogin = true;
-      // First makes sure that nothing uses the other account's token.
+      // Ends the session first, so that nothing uses the token of the other account.
       await this.invalidate(
         'reauthentication_required',
         OTHER_ACCOUNT,
@@ -436,7 +436,7 @@ export class DesktopSessionSupervisor {
 
   private async runLogout(): Promise<DesktopSessionSnapshot> {
     this.loggingOut = true;
-    // A running refresh replaces the stored refresh token, which the cloud service needs to end the session.
+    // Waits for a running renewal, because it replaces the refresh token that is needed below.
     await this.tokens.getCurrentRefresh()?.catch(() => {});
     await this.refreshTokenWriteQueue;
     const refreshToken = await this.options.readRefreshToken();
@@ -444,7 +444,7 @@ export class DesktopSessionSupervisor {
       const response = await this.post('/auth/logout', { refresh_token: refreshToken }).catch(
         throwServiceUnavailable,
       );
-      // The cloud service's disk is full, so it can't store the end of the session.
+      // Status 507 means that the cloud service's disk is full, so that it can't save the end of the session.
       if (response.status === 507) throw new Error(DISK_FULL);
       if (!response.ok) {
         throw new Error(`Authentication logout returned HTTP ${response.status}.`);

@@ -18,8 +18,8 @@ export interface DeviceRegistrationOptions {
 const REQUEST_TIMEOUT_MS = 10_000;
 
 /**
- * Returns a function that registers this computer with the cloud service, once for each account and each generation of
- * the agent runtime. It does nothing if no agent runtime is connected or no user is signed in.
+ * Returns a function that registers this computer with the cloud service. It does so once for each account and each
+ * session of the agent runtime, and only if both are available.
  */
 export function createDeviceRegistration({
   apiBaseUrl,

@@ -20,7 +20,7 @@ const TOKEN_FILE = 'auth-refresh.txt';
 const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
 const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
 
-/** The beginning of an encrypted token. Unencrypted tokens of earlier versions never begin like this. */
+/** Marks encrypted tokens. Tokens that earlier versions stored without encryption never begin like this. */
 const SEALED_MARK = 'sealed:';
 
 const discard = (path: string) => rm(path, { force: true }).catch(() => {});
@@ -49,7 +49,7 @@ export function createRefreshTokenStorage(
 
   const persist = async (token: string) => {
     try {
-      // The token is encrypted first, so that nothing on the disk changes if there is no key.
+      // Encrypts the token before anything is written. So the old file stays unchanged if there is no key.
       await writeVerifiedFile(finalPath, encode(token), {
         isGood: (content) => decode(content) === token,
         onRestoreFailure: (error) =>
@@ -76,7 +76,7 @@ export function createRefreshTokenStorage(
   /** Moves the token of an earlier version to the encrypted file when it is first read. */
   const migrate = async () => {
     const earlier = await readFile(join(userDataPath, EARLIER_PLAIN_FILE), 'utf8').catch(() => '');
-    // If this fails, the earlier file stays, and the next read tries again.
+    // Keeps the earlier version's file if this fails, so that the next read tries again.
     if (earlier) await persist(earlier).catch(() => {});
     return earlier || null;
   };
@@ -90,7 +90,7 @@ export function createRefreshTokenStorage(
         return decode(content);
       } catch (error) {
         if ((error as Partial<KeyStoreUnavailableError>).code === 'key_store_away') throw error;
-        // The key is gone for good. Returning null lets the user sign in again.
+        // The token can never be decrypted again. After null, the application asks the user to sign in.
         console.warn('[auth] nothing opens the stored desktop refresh token any more');
         return null;
       }
@@ -101,7 +101,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await discardUnfinishedWrites(finalPath);
-      // Fails if the file can't be deleted, because the token isn't cleared then.
+      // Doesn't ignore errors here: as long as this file exists, the token isn't deleted.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

@@ -29,8 +29,8 @@ export function createRetrySchedule(options: RetryScheduleOptions): RetrySchedul
   let forceNext = false;
 
   /**
-   * The system's clock may be set back by hours, and `performance.now()` may stop while the computer sleeps. The wait
-   * is over as soon as one of them says so.
+   * Returns the shorter of the remaining times on two clocks. The system's clock may be set back by hours, and
+   * `performance.now()` may stop while the computer sleeps.
    */
   const timeToRetry = () => Math.max(0, Math.min(nextRetryAt - nowMs(), dueAt - performance.now()));
 

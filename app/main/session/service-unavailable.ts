@@ -1,6 +1,6 @@
 import { SERVICE_UNREACHABLE } from '../../shared/user-messages';
 
-/** Throws an error with a message for the user, which replaces the runtime's own "fetch failed". */
+/** Throws an error with a message for the user, instead of the technical “fetch failed” from Node.js. */
 export function throwServiceUnavailable(cause: unknown): never {
   throw new Error(SERVICE_UNREACHABLE, { cause });
 }

@@ -26,7 +26,7 @@ export interface SessionStorageOptions {
   hostName?: () => string;
 }
 
-/** Stores the ID and name of this installation, and the account for which its agent runtime last worked. */
+/** Stores the ID and name of this computer, and the account for which its agent runtime last worked. */
 export class SessionStorage {
   private readonly path: string;
   /**
@@ -77,7 +77,7 @@ export class SessionStorage {
     try {
       this.setMetadataKey('deviceName', name);
     } catch (error) {
-      // The name is still returned, because the cloud service can use it even if it isn't stored here.
+      // Returns the name even if it can't be stored, because the cloud service can use it anyway.
       console.warn('[session] could not store the device name', messageOf(error));
     }
     return name;
@@ -88,7 +88,8 @@ export class SessionStorage {
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      // If the ID can't be read, a new one would separate this device from its chats.
+      // Throws an error unless the file is missing. With a new ID, this computer would lose its connection to its
+      // chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         throw new Error(`${this.path} cannot be read: ${messageOf(error)}`);
       }
@@ -96,7 +97,7 @@ export class SessionStorage {
     try {
       return stored.parse(JSON.parse(text));
     } catch {
-      // Chats belong to the device on which they began, so its ID is recovered if possible.
+      // Tries to find the ID in the damaged file, because chats belong to the device on which they began.
       const [, machineId] = MACHINE_ID.exec(text) ?? [];
       console.warn(`[session] ${this.path} is damaged; at most this device's identity is left.`);
       return stored.parse({ machineId });

@@ -1,4 +1,4 @@
-/** Creates an access token for tests. Its signature is invalid, which the application doesn't check. */
+/** Creates an access token for tests. The signature isn't valid, but the application doesn't check it. */
 export function createTestAccessToken(
   claims: { sub: string; iss?: string; expiresInSeconds?: number },
   now = Date.now(),

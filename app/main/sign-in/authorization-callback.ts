@@ -8,16 +8,16 @@ export type AuthorizationCallback = { code: string } | { error: string };
 export interface CallbackServer {
   redirectUri: string;
   waitForCallback: Promise<AuthorizationCallback>;
-  /** Stops the server. `waitForCallback` rejects if it is still pending. */
+  /** Stops the server. `waitForCallback` rejects if no callback has arrived yet. */
   close(): void;
 }
 
 export interface CallbackServerOptions {
   /** The name of the sign-in in error messages, such as "OpenRouter OAuth". */
   signIn: string;
-  /** The name of the service on the browser's page. */
+  /** The name of the service, such as "ChatGPT", for the page in the browser. */
   service: string;
-  /** The beginning of the page's message if the service has rejected the sign-in. */
+  /** The first sentence on the browser's page if the service has rejected the sign-in. */
   refusal: string;
   path: string;
   /**

@@ -10,18 +10,21 @@ import {
 
 export interface BrowserLoginOptions extends AuthorizationTarget {
   openUrl: (address: string) => Promise<void>;
-  /** How long to wait for the browser to return. */
+  /** How long to wait until the user has signed in in the browser. */
   listenTimeoutMs?: number;
   onTicket: (payload: OAuthTicketPayload) => void;
   onError: (error: AuthLoginError) => void;
-  /** Called when the browser has returned a result and the user continues in the application. */
+  /** Called when the browser has sent a result. Brings the application to the front. */
   onReturn: () => void;
 }
 
-/** Manages the sign-in in the system browser. The user can start another one at any time: only the latest counts. */
+/** Manages signing in with the system browser. If the user starts again, only the latest sign-in counts. */
 export function createBrowserLogin(options: BrowserLoginOptions) {
   let pending: LoginAttempt | null = null;
-  /** Also contains the servers of earlier attempts, whose browser pages say that they were replaced. */
+  /**
+   * The servers that wait for the browser. Those of earlier sign-ins remain, to tell the user that a newer one has
+   * replaced them.
+   */
   const servers = new Set<OAuthLoopbackServer>();
 
   const takeTicket = (ticket: string) => {
@@ -32,7 +35,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
       );
       return;
     }
-    // A ticket can be exchanged only once.
+    // Forgets the sign-in, because its ticket can be exchanged only once.
     pending = null;
     options.onTicket({ ticket, ...attempt });
   };
@@ -87,8 +90,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        // If only the browser couldn't be opened, the server keeps waiting, because the user can still open the page
-        // manually.
+        // Keeps waiting if only the browser couldn't be opened, because the user can still open the page manually.
         if (!address) {
           server?.close();
           pending = null;

@@ -89,7 +89,7 @@ export async function startOAuthLoopbackServer(
               }
             : { title: 'Sign-in incomplete', message: formatAuthLoginError(result.error) },
         ),
-        // The server is no longer needed after the first valid result.
+        // Closes the server after the first valid result.
         after() {
           listener.close();
           if (isTicket) onTicket(result.ticket);

@@ -1,11 +1,11 @@
 import type { ShellApplication, Unsubscribe } from '../../shell';
 import { resolveAppProtocolScheme } from '../release-configuration';
 
-/** The links that open the application. They are collected from the very beginning of its start. */
+/** Collects the links that open the application, even before its services can handle them. */
 export interface OpeningLinks {
   /** Calls `handle` once for each link: first for those that are already waiting, then for each new one. */
   take(handle: (link: string) => void): Unsubscribe;
-  /** Opens an invitation as its link would, for systems that don't pass links to the application. */
+  /** Handles an invitation as if its link had been opened, for systems that don't pass links to the application. */
   openInvitation(token: string): void;
 }
 
@@ -32,7 +32,8 @@ export function collectOpeningLinks(
     console.info('[auth-deeplink] open-url event fired');
     receive(url);
   });
-  // On Linux, a running application gets links only through a second launch, even if it isn't packaged.
+  // Also applies to unpackaged applications on Linux, where a running application receives links only through a second
+  // launch.
   if (application.isPackaged || process.platform === 'linux') {
     application.on('second-launch', (launch) => receiveFrom(launch.arguments));
   }

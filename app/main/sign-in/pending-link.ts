@@ -12,7 +12,7 @@ export interface PendingLink<Link> {
 /** The log messages for the steps of a link's delivery to the window. */
 export type PendingLinkLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
 
-/** Keeps the latest link of one kind until the window has taken it. */
+/** Keeps the latest link until the window has read it. There is a separate instance for each kind of link. */
 export function createPendingLink<Link>(
   getMainWindow: WindowGetter,
   channel: EventChannel<[payload: Link]>,

@@ -46,8 +46,8 @@ class PendingSignIn<Status> {
 }
 
 /**
- * Manages the sign-ins with one service that are waiting for the browser, at most one for each account. If `connect` is
- * called again meanwhile, it opens the same page again and returns the same result.
+ * Manages the sign-ins with one service that are waiting for the browser. Each account has at most one: if `connect` is
+ * called again in the meantime, it opens the same page again and returns the same result.
  */
 export class PendingSignIns<Status> {
   private readonly pending = new Map<string, PendingSignIn<Status>>();

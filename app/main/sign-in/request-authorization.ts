@@ -10,7 +10,7 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
 
-/** The secrets of one sign-in. Attempts are compared by object identity. */
+/** The secrets of one sign-in. A retry creates a new object, by which an outdated attempt is recognized. */
 export interface LoginAttempt {
   clientSessionId: string;
   ticketCodeVerifier: string;
@@ -21,7 +21,7 @@ export interface AuthorizationRequest {
   attempt: LoginAttempt;
   /** The address to which the browser returns with the result. */
   callbackUrl: string;
-  /** The access token of the account that gets another login method, or null for a sign-in. */
+  /** The access token of the account to which a login method is added, or null for a normal sign-in. */
   accessToken: string | null;
 }
 
@@ -74,20 +74,20 @@ async function sendRequest(
 
 /** Registers a sign-in with the cloud service. Returns the address of the page to open in the browser. */
 export async function requestAuthorization(
-  target: AuthorizationTarget,
+  cloudService: AuthorizationTarget,
   request: AuthorizationRequest,
 ): Promise<string> {
   const { provider, accessToken } = request;
   const path = accessToken ? '/auth/oauth/link/start' : '/auth/oauth/start';
-  const apiBase = redactUrl(target.apiBaseUrl);
+  const apiBase = redactUrl(cloudService.apiBaseUrl);
   console.info('[auth] begin-login backend target', {
-    isPackaged: target.isPackaged,
+    isPackaged: cloudService.isPackaged,
     provider,
     apiBase,
-    requestUrl: redactUrl(target.apiBaseUrl + path),
+    requestUrl: redactUrl(cloudService.apiBaseUrl + path),
   });
   try {
-    const address = await sendRequest(target, path, request);
+    const address = await sendRequest(cloudService, path, request);
     const host = URL.canParse(address) ? new URL(address).host : null;
     console.info('[auth] begin-login success', { provider, apiBase, host });
     return address;

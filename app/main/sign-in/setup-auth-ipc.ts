@@ -27,11 +27,11 @@ export interface AuthIpcOptions {
   fetchImpl?: typeof fetch;
   /** The command line of this process. */
   commandLine?: string[];
-  /** How long to wait for the browser to return. */
+  /** How long to wait until the user has signed in in the browser. */
   listenTimeoutMs?: number;
 }
 
-/** The errors of this computer that can prevent a sign-in, with the codes that the window gets for them. */
+/** The errors on this computer that can prevent a sign-in, and the error codes that the window receives for them. */
 const LOCAL_ERROR_CODES = new Map<unknown, AuthErrorCode>([
   ['ENOSPC', 'disk_full'],
   ['key_store_away', 'key_store_away'],

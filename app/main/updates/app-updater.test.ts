@@ -106,7 +106,7 @@ it('AppUpdater downloads a new version from the feed and replaces the old one', 
   expect(asked.filter(({ url }) => url.endsWith('.zip'))).toEqual([
     { url: '/desktop-updates/staging/Vostrel-1.3.0.zip', authorization: HEADERS.Authorization },
   ]);
-  // The feed still offers the version that is already downloaded.
+  // Checks again, although the update server still offers the version that is already downloaded.
   await updater.checkForUpdates(false);
   expect(updater.getState()).toMatchObject({ status: 'downloaded', downloadedVersion: '1.3.0' });
 
@@ -206,7 +206,7 @@ it('AppUpdater installs the confirmed version even if a newer one is offered', a
   await eventually(async () => expect(await mac.opened()).toBe('1.3.0'));
 });
 
-it('AppUpdater needs a sign-in to check the feed, and offers no older version', async () => {
+it('AppUpdater checks for updates only while the user is signed in, and never offers an older version', async () => {
   await offer('1.1.0');
   let headers: typeof HEADERS | null = null;
   const { updater } = await start({ getRequestHeaders: async () => headers });

@@ -76,8 +76,8 @@ export interface AppUpdaterOptions {
 }
 
 /**
- * Keeps the installed application up to date. `getNextUpdaterState` decides what each event means, and this class takes care of
- * the feed, files and timers.
+ * Keeps the installed application up to date. `getNextUpdaterState` calculates the state after each event, and this
+ * class does everything else: requests, files and timers.
  */
 export class AppUpdater {
   private machine: UpdaterState;
@@ -134,7 +134,7 @@ export class AppUpdater {
     if (!supported) return this.refuse(message, false);
     if (status === 'downloading') return { success: true, state: this.getState() };
     if (status !== 'available') return this.refuse('No update is available to download.', false);
-    // The feed may offer a newer version by now.
+    // Checks again before the download, because there may be a newer version by now.
     const check = await this.checkForUpdates(true);
     const checked = this.getState();
     if (!check.success || checked.status === 'downloading') return check;
@@ -225,7 +225,7 @@ export class AppUpdater {
   private checkFailed(failure: unknown): AppUpdateActionResult {
     const hasTimedOut = messageOf(failure) === CHECK_TIMED_OUT;
     const error = classifyUpdateError(failure, hasTimedOut ? 'update_check_timeout' : undefined);
-    // If an update is ready to be installed, the user doesn't have to know that a check failed.
+    // Doesn't show the error if an update is already waiting to be installed.
     const isReady = this.getState().status === 'downloaded';
     const random = (this.options.random ?? Math.random)();
     this.apply({ type: 'check-failed', error, random });
@@ -280,7 +280,7 @@ export class AppUpdater {
 
   private async installDownloadedUpdate(): Promise<AppUpdateRestartResult> {
     const { options } = this;
-    // The feed may have offered a newer version since, but the user has agreed to this one.
+    // Installs the version to which the user has agreed, even if a newer one has been offered since.
     const { downloaded } = this.machine;
     if (!downloaded || !options.appBundlePath) {
       return this.refuseInstall('The downloaded update is missing install details.');
@@ -299,7 +299,7 @@ export class AppUpdater {
     });
     if (!start.success) return this.refuseInstall(start.error);
     this.apply({ type: 'install-started' });
-    // Quits only after the window has received the result.
+    // Delays quitting, so that the window still receives the result.
     setImmediate(options.quit);
     setTimeout(options.exit, FORCED_EXIT_MS).unref();
     return { success: true };
@@ -359,7 +359,7 @@ export class AppUpdater {
 
   private async forgetInstallation(journal: MacUpdateJournal): Promise<void> {
     const { appBundlePath, backupPath } = journal;
-    // If only the backup of the application is left, it stays, so that the next start can try again to restore it.
+    // Keeps the backup if the application itself is missing. The next start can then try again to restore it.
     if (appBundlePath && backupPath && !existsSync(appBundlePath) && existsSync(backupPath)) return;
     await cleanupMacUpdateJournalArtifacts(journal);
     await rm(journal.artifactPath, { force: true }).catch(() => {});

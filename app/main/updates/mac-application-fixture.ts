@@ -39,7 +39,7 @@ export class MacFolder {
   }
 
   static async create(): Promise<MacFolder> {
-    // The folder's name contains characters that have a special meaning in a shell.
+    // Uses a folder name with characters that have a special meaning in a shell.
     const mac = new MacFolder(await mkdtemp(join(tmpdir(), `mac "a'b $(exit 1) \`x\` `)));
     await mkdir(join(mac.folder, 'tools'));
     for (const [name, script] of Object.entries(TOOLS)) await mac.addTool(name, script);

@@ -42,7 +42,7 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
     journalStore,
     toolFolders: mac.toolFolders,
     spawnInstallHelper(script) {
-      // Delays the script until its process ID is in the journal. A real script waits until the application has quit.
+      // Delays the script until its process ID is stored. Normally, it waits until the application has quit.
       const helper = spawn('/bin/bash', ['-c', 'read -r; exec /bin/bash "$0"', script]);
       begin = () => helper.stdin.end('\n');
       ended = once(helper, 'close');
@@ -60,7 +60,7 @@ it('the install script replaces the old application and opens the new one', asyn
   expect(await mac.version()).toBe('1.3.0 beta/1');
   expect(await mac.opened()).toBe('1.3.0 beta/1');
   expect(journal).toMatchObject({ phase: 'installed', appBundlePath: mac.installed, error: '' });
-  // The old application stays until the new one has started.
+  // The backup of the old application is kept until the new one has started.
   const backup = expect.stringMatching(/^Vostrel\.app\.update-backup-1\.3\.0_beta_1-\d+-\d+$/);
   expect(await mac.applications()).toEqual(['Vostrel.app', backup]);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
@@ -88,7 +88,7 @@ it('the install script opens the old application again if the disk is full', asy
   await mac.addTool('ditto', `ln -s /dev/full ${draft}; exit 1`);
   const journal = await install({ version: '1.3.0' });
   expect(await mac.opened()).toBe('1.2.0');
-  // If the installation still counted as running, the application would exit at its next start.
+  // The installation must no longer count as running, because the application would exit at its next start.
   expect(journal?.targetVersion).toBe('1.3.0');
   expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
@@ -110,7 +110,7 @@ it.each([
   ['KILL', 1],
   ['KILL', 2],
 ])(
-  'the install script leaves a complete application if SIG%s interrupts it at move %i',
+  'a complete application remains if SIG%s ends the install script after it has moved %i folders',
   async (signal, step) => {
     await mac.addTool(
       'mv',
@@ -124,7 +124,7 @@ it.each([
   },
 );
 
-describe('an installation', () => {
+describe('an update installation', () => {
   const MINUTE = 60_000;
   it.each([
     ['without a process id', 0, 1.5, true],

@@ -18,7 +18,7 @@ export type SpawnInstallHelper = (scriptPath: string) => { pid?: number };
 
 export const defaultSpawnInstallHelper: SpawnInstallHelper = (scriptPath) => {
   const helper = spawn('/bin/bash', [scriptPath], { detached: true, stdio: 'ignore' });
-  // The caller notices that the script couldn't be started, because there is no process ID.
+  // Ignores the error if the script can't be started. The caller notices that there is no process ID.
   helper.on('error', () => {});
   helper.unref();
   return { pid: helper.pid };
@@ -115,13 +115,13 @@ export async function startMacUpdateInstall(
     await writeFile(record.helperScriptPath, script, { mode: 0o700 });
     const { pid } = options.spawnInstallHelper(record.helperScriptPath);
     if (!pid) throw new Error('Could not start the update installer.');
-    // The script is already running, even if its process ID can't be stored.
+    // Ignores errors in storing the process ID, because the script is already running.
     await journalStore
       .write(createMacUpdateJournal({ ...record, helperPid: pid }))
       .catch((error) => console.warn('[updater] failed to note the install script', error));
     return { success: true };
   } catch (error) {
-    // No installation is running, so the next start must not exit because of one.
+    // Resets the journal. Otherwise, the next start would exit, to make room for an installation that isn't running.
     const journal = createMacUpdateJournal({ ...record, phase: 'downloaded' });
     await journalStore.write(journal).catch(() => {});
     return { success: false, error: messageOf(error) };

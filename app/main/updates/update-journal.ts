@@ -62,7 +62,7 @@ export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJou
       await ensurePrivateDirectory(folder);
       await writePrivateFileAtomically(filePath, `${JSON.stringify(journal, null, 2)}\n`);
     },
-    // If the journal can't be deleted, the next start reads it again.
+    // Ignores errors. If the journal still exists, the next start reads it again.
     clear: () => removeFileIfPresent(filePath).catch(() => {}),
   };
 }
@@ -77,8 +77,8 @@ function isProcessAlive(id: number): boolean {
 }
 
 /**
- * Returns whether this process must exit because an update is being installed. The install script opens the new version
- * by itself.
+ * Returns whether this process must exit because an update is being installed. The new version is started afterwards by
+ * the install script.
  */
 export const mustExitForInstall = async (userDataPath: string): Promise<boolean> =>
   isMacInstallInProgress(await createFileAppUpdateJournalStore(userDataPath).read(), Date.now());

@@ -30,7 +30,7 @@ export type UpdateEvent =
   | { type: 'check-started' }
   | { type: 'update-found'; version: string }
   | { type: 'nothing-found' }
-  /** The random number from 0 to 1 varies the delay, so that many computers don't retry at the same time. */
+  /** `random` is a number from 0 to 1 that varies the delay, so that many computers don't retry at the same time. */
   | { type: 'check-failed'; error: AppUpdateError; random: number }
   | { type: 'download-started' }
   | { type: 'download-progressed'; progress: AppUpdateProgress }
@@ -47,7 +47,7 @@ const COMPLETE_PROGRESS: AppUpdateProgress = {
   transferred: 0,
   total: 0,
 };
-/** Removes what an earlier step has shown. */
+/** Resets the details that belong to the previous status. */
 const NO_DETAILS = { progress: null, retry: null, error: null };
 
 export function retryDelayMs(attempt: number, random: number): number {
@@ -78,20 +78,20 @@ export const createUpdaterState = (
  * timers.
  */
 export function getNextUpdaterState(
-  machine: UpdaterState,
+  state: UpdaterState,
   event: UpdateEvent,
   now: Date,
 ): UpdaterState {
-  const { shown, downloaded } = machine;
-  // An installation ends only with the process, so the results of late checks are ignored.
-  if (shown.status === 'installing') return machine;
+  const { shown, downloaded } = state;
+  // Ignores all events during an installation, for example the result of a check that was still running.
+  if (shown.status === 'installing') return state;
   const checkedAt = now.toISOString();
   const show = (
     changes: Partial<AppUpdateState>,
     others: Partial<UpdaterState> = {},
-  ): UpdaterState => ({ ...machine, shown: { ...shown, checkedAt, ...changes }, ...others });
+  ): UpdaterState => ({ ...state, shown: { ...shown, checkedAt, ...changes }, ...others });
   const failureOf = (version: string) =>
-    machine.failure?.version === version ? machine.failure.error : null;
+    state.failure?.version === version ? state.failure.error : null;
   const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
     ...NO_DETAILS,
     status: 'downloaded',
@@ -106,16 +106,15 @@ export function getNextUpdaterState(
 
   switch (event.type) {
     case 'check-wanted-by-user':
-      return ['attention', 'up-to-date'].includes(shown.status)
-        ? { ...machine, retries: 0 }
-        : machine;
+      return ['attention', 'up-to-date'].includes(shown.status) ? { ...state, retries: 0 } : state;
 
     case 'check-started':
       if (shown.status === 'downloaded' && downloaded) return show(ready(downloaded));
       return show({ ...NO_DETAILS, status: 'checking', message: 'Checking for updates...' });
 
     case 'update-found':
-      // The feed knows only the running version, so it also offers an update that is already downloaded.
+      // Keeps an update that is already downloaded. The server offers it again, because it knows only the running
+      // version.
       if (downloaded?.version === event.version) return show(ready(downloaded), { retries: 0 });
       return show(
         {
@@ -147,7 +146,7 @@ export function getNextUpdaterState(
         return show({ ...ready(downloaded), error: failureOf(downloaded.version) ?? error });
       }
       if (!error.recoverable) return { ...needAttention(error), retries: 0 };
-      const attempt = machine.retries + 1;
+      const attempt = state.retries + 1;
       if (attempt > RETRY_MAX_ATTEMPTS) {
         const message = 'Update service is still unavailable. Vostrel will check again later.';
         return needAttention({ ...error, recoverable: false }, message);

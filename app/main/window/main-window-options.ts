@@ -5,9 +5,12 @@ import type { WindowPositionStore } from './window-position';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
 /** Returns the position, size and look of the main window, which opens before its page is loaded. */
-export function getMainWindowOptions(place: WindowPositionStore, env: Environment): WindowOptions {
+export function getMainWindowOptions(
+  positionStore: WindowPositionStore,
+  env: Environment,
+): WindowOptions {
   const review = getReviewWindowOptions(env);
-  const last = review ? null : place.last();
+  const last = review ? null : positionStore.last();
   return {
     title: 'Vostrel',
     width: review?.width ?? Math.max(last?.width ?? 0, APP_MIN_WIDTH),

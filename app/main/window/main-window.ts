@@ -23,11 +23,14 @@ import type { WindowPositionStore } from './window-position';
 
 export interface MainWindow {
   current(): ShellWindow | null;
-  /** Opens the window without its page, because opening a window takes some time. */
+  /** Opens an empty window. This takes some time, so it happens before the page can be loaded. */
   open(): void;
   /** Loads the interface into the open window. */
   load(): void;
-  /** Allows the window's page to contain guest pages. The window opens before the service that manages them exists. */
+  /**
+   * Sets the service that manages guest pages, which doesn't exist yet when the window opens. The window can't show
+   * guest pages before.
+   */
   setGuestPageManager(keeper: GuestPageManager): void;
   /** Brings the window to the front, if there is one. */
   focus(): void;
@@ -82,7 +85,7 @@ export function createMainWindow(
     onCreated(window);
     if (!review) place.follow(window);
 
-    // A new window takes over the IPC channels of the previous one.
+    // Removes the IPC handlers of the previous window, because they would conflict with those of the new one.
     removeControls();
     removeControls = setupWindowControlIpc(shell, () => current);
     setupMainWindowNavigationGuards({ shell, window, guestKeeper: () => guestKeeper });
@@ -105,7 +108,7 @@ export function createMainWindow(
   const load = () => {
     current?.contents.load(address()).then(
       () => reportToStartScript('Vostrel is ready.'),
-      // If loading fails, the recovery page is shown.
+      // Ignores errors, because the recovery page is shown if loading fails.
       () => {},
     );
     if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {

@@ -15,10 +15,10 @@ const parse = (address: string) => (URL.canParse(address) ? new URL(address) : n
  * Decides whether the window may open an address. The interface stays on its own page: only the query and fragment may
  * change.
  */
-export function decideNavigation(current: string, target: string): NavigationDecision {
-  const to = parse(target);
+export function decideNavigation(currentUrl: string, targetUrl: string): NavigationDecision {
+  const to = parse(targetUrl);
   if (!to) return 'refuse';
-  const from = parse(current);
+  const from = parse(currentUrl);
   if (from?.protocol === 'about:') return 'allow';
   if (
     from &&
@@ -32,8 +32,8 @@ export function decideNavigation(current: string, target: string): NavigationDec
 }
 
 /**
- * Returns whether the request for a guest page has the right form. Whether its browser workspace exists is checked
- * later.
+ * Returns whether a page's request to create a guest page has the right form. Whether its browser workspace exists is
+ * checked later.
  */
 export function isGuestRequestWellFormed({
   source,
@@ -48,7 +48,7 @@ export interface GuestPageManager {
   /** Returns whether a guest page may use a partition. Called just before the guest page is created. */
   acceptsPartition(partition: string): boolean;
   onGuestAttached(guest: GuestContents): void;
-  /** Called when the page that contained all guest pages is gone. */
+  /** Called when the page that contained all guest pages was closed or replaced. */
   onRendererReloading(): void;
 }
 
@@ -84,7 +84,7 @@ export function setupMainWindowNavigationGuards({
 
   contents.onNewWindow(({ url }) => {
     const target = parse(url);
-    // PDF files can also contain `mailto:` links.
+    // Opens `mailto:` links in the mail program. They can also come from PDF files.
     if (target?.protocol === 'mailto:') void openExternalLink({ opener, windows }, url);
     if (target && isWebAddress(target) && !isInterfaceAddress(windows, url)) {
       openOutside(target.href, 'windowOpenHandler');

@@ -80,6 +80,6 @@ async function fitHeight(dialog: ShellWindow): Promise<void> {
       dialog.setBounds({ ...dialog.bounds(), height });
     }
   } catch {
-    // The window keeps its initial size.
+    // Ignores the error, and keeps the window's initial size.
   }
 }

@@ -3,12 +3,12 @@ import type { ChannelRegistry, ShellWindow } from '../../shell';
 import { sendToRenderer } from './send-to-renderer';
 
 /**
- * How long to wait until the page has finished. With a slow cloud service, saving the user's last change can take more
- * than a second.
+ * How long to wait until the page has finished its work. Saving the user's last change can take more than a second if
+ * the cloud service is slow.
  */
 const FINISH_TIMEOUT_MS = 5000;
 
-/** How long to wait for text that the user has just typed. */
+/** How long to wait until the page has saved what the user has just typed. */
 const UNSAVED_TEXT_TIMEOUT_MS = 300;
 
 async function waitForPage(
@@ -19,7 +19,8 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
-      // Ignores a late response to an earlier message with the other value of `isCertain`.
+      // The page responds with the value of `isCertain` that it has received. With another value, the response belongs
+      // to an earlier request.
       if (isReadyFor === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {
@@ -28,15 +29,15 @@ async function waitForPage(
   });
 }
 
-type Farewell = (
+type WaitForPage = (
   channels: Pick<ChannelRegistry, 'handle'>,
   window: ShellWindow | null,
 ) => Promise<void>;
 
 /** Waits until the page has saved what the user has typed, before the user is asked whether to quit. */
-export const waitForUnsavedText: Farewell = (channels, window) =>
+export const waitForUnsavedText: WaitForPage = (channels, window) =>
   waitForPage(channels, window, false, UNSAVED_TEXT_TIMEOUT_MS);
 
 /** Waits for a limited time until the page has finished its work, before its window is closed. */
-export const waitForPageToFinish: Farewell = (channels, window) =>
+export const waitForPageToFinish: WaitForPage = (channels, window) =>
   waitForPage(channels, window, true, FINISH_TIMEOUT_MS);

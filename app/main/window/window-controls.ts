@@ -24,7 +24,7 @@ export function setupWindowControlIpc(
 
   const enterOnboarding = (window: ShellWindow) => {
     wasMaximized = window.isMaximized();
-    // A maximized window gets its previous size back by itself.
+    // Doesn't store the size of a maximized window, which gets its previous size back by itself.
     boundsBefore = wasMaximized ? null : window.bounds();
     if (window.isFullScreen()) window.setFullScreen(false);
     window.setResizable(true);
@@ -50,7 +50,7 @@ export function setupWindowControlIpc(
     }),
     channels.handle(windowChannels.close, () => getMainWindow()?.close()),
     channels.handle(windowChannels.minimize, () => getMainWindow()?.minimize()),
-    // Maximizing the window means full screen here.
+    // Switches between full screen and the normal size, instead of maximizing the window.
     channels.handle(windowChannels.toggleMaximize, () => {
       const window = getMainWindow();
       if (!window || isOnboarding) return false;

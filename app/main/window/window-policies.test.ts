@@ -102,7 +102,7 @@ it('the window is small during onboarding, then gets its previous size back', as
   expect(await setOnboarding(false)).toBe(false);
   expect(window.bounds()).toEqual({ x: 10, y: 20, width: 1400, height: 900 });
 
-  // The window must not get the size of the screen that it had filled.
+  // Checks that a maximized window gets its previous size back, and not that of the screen.
   window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });
   window.maximize();
   await setOnboarding(true);

@@ -30,7 +30,7 @@ export interface WindowPositionStore {
 }
 
 /** Stores the position and size of the window, so that the next start opens it in the same place. */
-export function createWindowPositionStore(file: () => string): WindowPositionStore {
+export function createWindowPositionStore(getFilePath: () => string): WindowPositionStore {
   let known: LastPlace | null = null;
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
@@ -40,14 +40,14 @@ export function createWindowPositionStore(file: () => string): WindowPositionSto
     timer = undefined;
     const text = JSON.stringify(known);
     writing = writing
-      .then(() => writePrivateFileAtomically(file(), text))
+      .then(() => writePrivateFileAtomically(getFilePath(), text))
       .catch((error) => console.warn('[window] Its place will not be remembered:', error));
   };
 
   const last = () => {
     if (known) return known;
     try {
-      return readPlace(readFileSync(file(), 'utf8'));
+      return readPlace(readFileSync(getFilePath(), 'utf8'));
     } catch {
       return null;
     }
@@ -63,7 +63,8 @@ export function createWindowPositionStore(file: () => string): WindowPositionSto
         clearTimeout(timer);
         timer = setTimeout(save, SAVE_DELAY_MS).unref();
       };
-      // If the user maximizes the window immediately, it can return to this position later.
+      // Stores the position as soon as the window is shown. If the user maximizes it immediately, it can still return
+      // to this position.
       window.on('show', rememberPlace);
       window.on('resize', rememberPlace);
       window.on('move', rememberPlace);

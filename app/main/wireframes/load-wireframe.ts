@@ -11,7 +11,7 @@ export type LoadWireframe = (
   request: WireframePreviewRequest,
 ) => Promise<IpcResult<WireframePreviewDescription & { html: string }>>;
 
-/** Returns a function that gets a wireframe from the agent runtime. It waits while the agent runtime is starting. */
+/** Returns a function that loads a wireframe from the agent runtime. If the runtime is still starting, it waits. */
 export const createWireframeLoader =
   (getBackend: () => Backend | null): LoadWireframe =>
   async (request) => {

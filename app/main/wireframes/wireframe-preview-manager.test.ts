@@ -9,7 +9,7 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: FakeShell;
-/** Functions that answer the requests for wireframes, in order. */
+/** For each requested wireframe, a function that sends the response. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {

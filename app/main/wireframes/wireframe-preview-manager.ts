@@ -31,7 +31,7 @@ const REPLACED = 'The wireframe preview was closed or opened anew.';
 interface WireframePreviewRecord {
   view: OverlayView;
   bounds: WireframePreviewBounds | null;
-  /** Identifies the document in the view's address. Each document has a new one. */
+  /** Identifies the current document. It is part of the address, so each new document has another address. */
   loadId: string;
   html: string;
   cleanUps: CleanUps;
@@ -113,7 +113,7 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // The browser process of an existing view may have ended, so this tries again with a new view.
+      // Tries again with a new view, because the browser process of the existing one may have ended.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();
@@ -128,7 +128,7 @@ export class WireframePreviewManager {
   ): WireframePreviewRecord {
     const window = this.options.getMainWindow();
     if (!window) throw new Error('Wireframe previews are unavailable in this runtime.');
-    // By default, a partition allows neither permissions nor downloads.
+    // Creates a separate browser session, which allows neither permissions nor downloads by default.
     const session = this.options.sessions.fromPartition(`wireframe-preview-${randomUUID()}`);
     session.blockNetwork();
     session.decideRequests((url) => isOwnAddress(url) || /^data:image\//i.test(url));
@@ -141,7 +141,7 @@ export class WireframePreviewManager {
       view.onNavigation(isOwnAddress),
       session.handleScheme(SCHEME, ({ url }) => respondToRequest(url, record)),
       window.on('closed', close),
-      // The page that determined the view's position is gone, and could no longer close the view.
+      // Closes the wireframe when the window loads another page, which couldn't close it.
       window.contents.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) close();
       }),

@@ -11,8 +11,8 @@ import { useUserPreferences } from './preferences/user-preferences';
 import { useProviderConfig } from './use-provider-config';
 
 /**
- * Reads which providers and models the account can use, and sets its first defaults. Only an ordinary browser waits for
- * that; the desktop application is shown immediately.
+ * Loads which providers and models are available, and sets the account's initial preferences. In a browser, the
+ * application is shown after that; in the desktop app, it is shown immediately.
  */
 export function ReadinessGate({ children }: { children: ReactNode }) {
   const preferences = useUserPreferences();

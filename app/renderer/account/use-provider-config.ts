@@ -16,7 +16,7 @@ interface ProviderConfig {
 
 const QUERY_KEY = ['provider-config'];
 const REFRESH_INTERVAL_MS = 60_000;
-/** Used while the list of a subscription's models is missing or outdated. */
+/** Used while the models of a subscription are missing or outdated. */
 const SHORT_REFRESH_INTERVAL_MS = 15_000;
 
 const UNKNOWN: ProviderAvailability = {
@@ -39,7 +39,7 @@ function getRefreshInterval(config: ProviderConfig | undefined): number {
     : REFRESH_INTERVAL_MS;
 }
 
-/** Provides the providers and models that the user can use. */
+/** Returns the AI providers and models that the user can use. */
 export function useProviderConfig() {
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: QUERY_KEY,
@@ -48,7 +48,7 @@ export function useProviderConfig() {
     refetchInterval: (query) => againIfUnanswered(query) || getRefreshInterval(query.state.data),
   });
   useEffect(() => {
-    // Other components request the same at this moment, so a running request isn't canceled.
+    // Doesn't cancel a running request, because several components call this at the same time.
     const read = () => void refetch({ cancelRefetch: false });
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);

@@ -15,16 +15,16 @@ import { normalizeUploadStatus } from './upload-status';
 
 interface HeldFile {
   item: ComposerAttachment;
-  /** The chat whose composer contains the file. */
+  /** The key of the chat whose composer contains the file. */
   place: string;
   /** The number of the current upload. Results of earlier uploads are ignored. */
   attempt: number;
   /** The conversation to which the file has been or is being uploaded. */
   conversationId: string | null;
   upload: Promise<void> | null;
-  /** Whether the file is part of a prompt that is being sent. It is hidden until the prompt is accepted or rejected. */
+  /** Whether the prompt with the file is being sent. The composer hides the file during that time. */
   isSubmitted: boolean;
-  /** Whether a message may refer to the uploaded file, which must not be deleted then. */
+  /** Whether a message may already refer to the uploaded file, so that it must not be deleted. */
   isNamed: boolean;
 }
 
@@ -76,7 +76,7 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
-  /** Returns whether a file with this name is part of a prompt that is being sent, and hasn't been uploaded yet. */
+  /** Returns whether a file with this name still has to be uploaded for a prompt that is being sent. */
   isLeaving = (filename: string): boolean =>
     this.held
       .getSnapshot()
@@ -84,10 +84,7 @@ export class AttachmentDrafts implements AccountDraft {
         ({ item, isSubmitted }) => isSubmitted && !item.attachment_id && item.filename === filename,
       );
 
-  /**
-   * Adds a file to a chat's composer. If `isReady` is true, the file is shown as ready, although it may only be
-   * uploaded when the prompt is sent.
-   */
+  /** Adds a file to a chat's composer. With `isReady`, the file is shown as ready before it is uploaded. */
   stage(
     place: string,
     file: File,
@@ -116,8 +113,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Returns a file with its original content. The browser can't read a file that has changed on disk since it was
-   * chosen, so a stored copy is used then.
+   * Returns the file as the user has chosen it. If it has since changed on disk, the browser can't read it anymore, and
+   * the stored copy is returned.
    */
   private async asChosen(localId: string, file: File): Promise<File> {
     if (await isReadable(file)) return file;
@@ -127,8 +124,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Restores a file from an earlier window. Its content is read in the background, and sending the prompt waits for
-   * that, as for an upload.
+   * Adds a file that was in the composer when the window was closed. Its content is read in the background, and the
+   * prompt can't be sent before that.
    */
   private takeBack(
     place: string,
@@ -169,24 +166,27 @@ export class AttachmentDrafts implements AccountDraft {
     void this.bytes.removeUnless((localId) => this.isRetired || this.find(localId) !== undefined);
 
   /**
-   * Stores the list of files. Uploaded files of a prompt that is being sent are left out, because the prompt itself
-   * refers to them.
+   * Stores the list of files, so that they can be restored after a restart. Leaves out uploaded files of prompts that
+   * are being sent, because they are restored with their prompt.
    */
   private keepChosen(): void {
     if (this.isRetired) return;
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as HeldFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
-      // The annotation of a page is restored without its screenshot.
+      // Leaves out screenshots. Annotations are restored without them.
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
-      // A file that was rejected would be rejected again.
+      // Leaves out files that were rejected, because they would be rejected again.
       if (item.status === 'error' && !item._file && !item.isLost) continue;
       places.set(place, [...(places.get(place) ?? []), file]);
     }
     void this.chosen.keep(places);
   }
 
-  /** Restores the files of a queued message that was recalled. The message may still refer to them. */
+  /**
+   * Adds the files of a queued message that was moved back to the composer. They must not be deleted, because the
+   * message may still refer to them.
+   */
   restoreQueued(
     place: string,
     conversationId: string,
@@ -234,7 +234,9 @@ export class AttachmentDrafts implements AccountDraft {
     void this.upload(conversationId, localId);
   }
 
-  /** Removes a file. If its upload is still running, the uploaded file is deleted at the end. */
+  /**
+   * Removes a file from the composer, and deletes its upload. If the upload is still running, it is deleted after that.
+   */
   remove(localId: string): void {
     const file = this.find(localId);
     if (!file || file.isSubmitted) return;
@@ -242,7 +244,7 @@ export class AttachmentDrafts implements AccountDraft {
     this.dropRecord(file, 'attachment');
   }
 
-  /** Uploads the files that the conversation doesn't have yet. */
+  /** Uploads files that aren't in the conversation yet. */
   prepare(conversationId: string, items: PromptAttachment[]): Promise<PromptAttachment[]> {
     return Promise.all(items.map((item) => this.prepareOne(conversationId, item)));
   }
@@ -251,12 +253,12 @@ export class AttachmentDrafts implements AccountDraft {
     for (const { _localId } of items) this.change(_localId, { isSubmitted: true });
   }
 
-  /** Moves the files of a prompt that could not be sent back to its chat's composer. */
+  /** Puts the files of a prompt that could not be sent back into the composer of its chat. */
   rollBack(place: string, items: readonly PromptAttachment[]): void {
     for (const { _localId } of items) this.change(_localId, { place, isSubmitted: false });
   }
 
-  /** Removes files from the composer without deleting them in the cloud service. */
+  /** Removes files from the composer, but keeps their uploads. */
   clear(items: readonly PromptAttachment[]): void {
     const gone = new Set(items.map(({ _localId }) => _localId));
     this.held.publish((held) => held.filter(({ item }) => !gone.has(item._localId)));
@@ -278,7 +280,10 @@ export class AttachmentDrafts implements AccountDraft {
     this.held.publish([]);
   }
 
-  /** The browser may restore the page with its files if `persisted` is true. */
+  /**
+   * Called when the page is hidden or closed. If `persisted` is true, the browser may show the page again, so its files
+   * are kept.
+   */
   private leave = ({ persisted }: PageTransitionEvent): void => {
     if (!persisted) this.keepUnsent();
   };
@@ -420,7 +425,8 @@ const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
 });
 
 /**
- * Returns the uploaded file if it can be deleted. Returns null if it wasn't uploaded, or if a message may refer to it.
+ * Returns the upload of a file if it can be deleted. Returns null if the file wasn't uploaded, or if a message may
+ * refer to it.
  */
 function unsentUploadOf({ conversationId, item, isNamed }: HeldFile): UnsentUpload | null {
   const { attachment_id: attachmentId } = item;

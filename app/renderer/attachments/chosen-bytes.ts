@@ -1,6 +1,6 @@
 /**
- * Stores the contents of an account's chosen files in the browser's private file system, where they are kept after the
- * window is closed. If that fails, the user has to choose the file again.
+ * Stores copies of the files that the user has attached to unsent prompts. They are in the browser's private file
+ * system, so that they can be restored after a restart.
  */
 export class ChosenBytes {
   constructor(private readonly accountId: string) {}
@@ -12,11 +12,11 @@ export class ChosenBytes {
       await writing.write(file);
       await writing.close();
     } catch {
-      // The file is still available until the window is closed.
+      // Ignores the error. Without a copy, the file can only be used until the window is closed.
     }
   }
 
-  /** Returns null if the file doesn't exist or wasn't written completely. */
+  /** Returns the content of a file, or null if its copy is missing or incomplete. */
   async read(id: string, size: number): Promise<ArrayBuffer | null> {
     try {
       const handle = await (await this.folder()).getFileHandle(id);
@@ -34,7 +34,7 @@ export class ChosenBytes {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
     } catch {
-      // The next call removes the remaining files.
+      // Ignores the error, because the next call tries again.
     }
   }
 

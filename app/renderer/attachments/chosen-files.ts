@@ -3,23 +3,23 @@ import { keptTexts } from '../services/kept-texts/texts-of-account';
 import type { ComposerAttachment } from './composer-attachment';
 
 /** A file that was uploaded to the cloud service. */
-interface Stored {
+interface UploadedFile {
   conversationId: string;
   attachment: AttachmentRecord;
-  /** Whether a message may refer to it. */
+  /** Whether a message may refer to the file. */
   isNamed?: boolean;
 }
 
-/** A file of an unsent prompt, in the form in which it is stored until the next start. */
+/** A file of an unsent prompt, as it is stored on this device. */
 export interface ChosenFile {
   filename: string;
   size?: number;
   mimeType?: string;
-  /** Identifies the stored content. Absent in entries from earlier versions, which stored none. */
+  /** The name of the stored copy. Missing in entries from earlier versions. */
   localId?: string;
-  /** The content of a pasted text, which the user could not choose again. */
+  /** The text if the file was created from a long pasted text. */
   pastedText?: string;
-  stored?: Stored;
+  stored?: UploadedFile;
 }
 
 interface HeldFile {
@@ -28,10 +28,10 @@ interface HeldFile {
   isNamed: boolean;
 }
 
-export function storedFile({ item, conversationId, isNamed }: HeldFile): Stored | null {
+export function storedFile({ item, conversationId, isNamed }: HeldFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
-  // Pasted texts and screenshots can be created again.
+  // Pasted texts and screenshots are uploaded again after a restart, so their uploads aren't stored.
   if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
   const attachment = { ...record, attachment_id, status: processingStatus };
   return { conversationId, attachment, isNamed };
@@ -53,7 +53,7 @@ async function chosenFile(held: HeldFile): Promise<ChosenFile> {
 /** Stores the list of files that are attached to an account's unsent prompts, for each chat. */
 export class ChosenFiles {
   private readonly kept;
-  /** The list that was passed last. Reading a pasted text takes a moment, in which the list may change. */
+  /** The files to store. If they change while a pasted text is being read, only the latest ones are written. */
   private latest: ReadonlyMap<string, readonly HeldFile[]> | undefined;
 
   constructor(accountId: string | null) {

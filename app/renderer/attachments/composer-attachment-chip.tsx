@@ -110,7 +110,7 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
 
   const isImage = variant === 'image';
   const image = useImageAddress(isImage ? { file, attachment, mimeType, loadContent } : null);
-  // The browser can't display every image format.
+  // The URL of an image that the browser could not display.
   const [brokenAddress, setBrokenAddress] = useState<string | null>(null);
   const [isPreviewOpen, setPreviewOpen] = useState(false);
   const preview = image.address === brokenAddress ? null : image.address;

@@ -12,10 +12,10 @@ const MAX_RETRY_MS = 30_000;
 const MAX_MISSES = 2;
 const MAX_CACHED_CONTENTS = 8;
 
-/** An uploaded file that may not be in the cloud service's list yet. */
+/** A new upload that the cloud service's list may not contain yet. */
 interface Unconfirmed {
   record: AttachmentRecord;
-  /** The number of requests that had begun before the upload. Their results say nothing about it. */
+  /** The number of requests that were sent before the upload. Their responses can't contain it. */
   readsBefore: number;
   misses: number;
 }
@@ -38,7 +38,7 @@ export class ConversationAttachments {
   subscribe = this.listing.subscribe;
   getSnapshot = this.listing.getSnapshot;
 
-  /** Reads the list of files until it includes all recent uploads. Returns a function that stops it. */
+  /** Loads the list of files until it contains all recent uploads. Returns a function that stops this. */
   read(): () => void {
     const { conversationId } = this;
     if (!conversationId) return () => {};
@@ -67,7 +67,7 @@ export class ConversationAttachments {
     };
   }
 
-  /** Adds the files of a message that was just sent, so that they are shown before the cloud service lists them. */
+  /** Adds the files of a message that was just sent, so that they are shown at once. */
   remember = (items: readonly ComposerAttachment[]): void => {
     const records = items.flatMap((item): AttachmentRecord[] => {
       const { attachment_id, filename, size, mime_type, processingStatus } = item;
@@ -116,7 +116,7 @@ export class ConversationAttachments {
     return [...this.unconfirmed.values()].map(({ record }) => record);
   }
 
-  /** An unchanged list keeps the same object, so that the rows with files aren't rendered again. */
+  /** Keeps the same object for an unchanged list, to avoid rendering the rows with files again. */
   private publish(next: AttachmentListing): void {
     this.listing.publish((held) => (isSameJson(held, next) ? held : next));
   }

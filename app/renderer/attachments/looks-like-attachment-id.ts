@@ -5,8 +5,8 @@ const ID_FORMS = [
 ];
 
 /**
- * Returns whether a message refers to a file by an ID, which means nothing to the user. Older messages contain file
- * names.
+ * Returns whether a reference to a file is an ID, which must not be shown to the user. In older messages, it is a file
+ * name.
  */
 export const looksLikeAttachmentId = (reference: string): boolean =>
   ID_FORMS.some((form) => form.test(reference));

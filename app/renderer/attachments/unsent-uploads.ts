@@ -14,8 +14,8 @@ export interface UnsentUpload {
 }
 
 /**
- * Deletes files that an account has uploaded but not sent. If that isn't possible at the moment, for example because
- * the window closes or there is no connection, it happens when the account is next opened.
+ * Deletes files that were uploaded for a prompt that was never sent. If that fails, tries again the next time the
+ * account is opened.
  */
 export class UnsentUploads {
   private readonly storage = windowStorage('localStorage');
@@ -42,7 +42,7 @@ export class UnsentUploads {
       this.write(this.read().filter(({ attachmentId }) => attachmentId !== upload.attachmentId));
     cloudApi.deleteAttachment(upload.conversationId, upload.attachmentId).then(forget, (error) => {
       console.warn(`[useAttachments] Failed to clean up ${what}:`, error);
-      // An account that isn't allowed to delete the file now won't be later either.
+      // Gives up if the account may not delete the file, because that won't change.
       if (isAuthRejection(error)) forget();
     });
   }

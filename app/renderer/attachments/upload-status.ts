@@ -13,7 +13,7 @@ const FAILURES: Record<string, string> = {
   processing: 'File processing did not finish',
 };
 
-/** Converts the cloud service's answer to an upload into the status that the composer shows. */
+/** Converts the cloud service's response to an upload into the status that the composer shows. */
 export function normalizeUploadStatus(
   answer: Partial<Pick<AttachmentRecord, 'error'>> & { status?: string },
 ): UploadStatus {

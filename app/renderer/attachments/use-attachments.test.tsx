@@ -12,7 +12,7 @@ vi.mock('../services/realtime/catalog-channel', () => ({
 }));
 afterEach(async () => {
   cleanup();
-  // The account's drafts are removed a moment after its window.
+  // Waits until the account's drafts are removed, which happens shortly after the window is closed.
   await Promise.resolve();
   vi.restoreAllMocks();
   localStorage.clear();
@@ -45,7 +45,7 @@ it('returns the files of a failed prompt to its chat, even if another one is ope
   expect(files.names()).toEqual(['first.txt', 'second.txt']);
 });
 
-it('hides a file from the next account if its upload ends after the user has switched accounts', async () => {
+it('does not show a file to the next account if its upload ends after the user has switched accounts', async () => {
   const files = openFiles();
   let finish = (_record: AttachmentRecord) => {};
   vi.spyOn(cloudApi, 'uploadAttachment').mockReturnValue(
@@ -104,7 +104,7 @@ const uploadTo = (
   source?: ComposerAttachment['_source'],
 ) => act(async () => files.held().upload('c1', new File(['x'], name), source));
 
-it('deletes only those unsent uploads of the last window that will be created again', async () => {
+it('after a restart, deletes unsent uploads of pasted texts, which are uploaded again, but keeps other files', async () => {
   const { deleted } = playStore();
   const files = openFiles();
   await uploadTo(files, 'waiting.txt');
@@ -117,7 +117,7 @@ it('deletes only those unsent uploads of the last window that will be created ag
   expect(deleted).toEqual(['att_2']);
 });
 
-it('deletes an uploaded file that the user has removed from a prompt, if necessary at the next sign-in', async () => {
+it('deletes an uploaded file that the user has removed from a prompt, or tries again at the next sign-in', async () => {
   const { deleted, remove } = playStore();
   const files = openFiles();
   const upload = (name: string) => uploadTo(files, name);

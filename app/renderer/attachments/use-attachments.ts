@@ -47,7 +47,7 @@ export function useAttachments(chat: ComposerChat) {
   const place = useComposerPlace(chat, drafts.move);
   const held = useSyncExternalStore(drafts.subscribe, drafts.getSnapshot);
   const operations = useMemo(() => attachmentOperations(drafts, place), [drafts, place]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is read from what is held
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `drafts.list` returns a new result when `held` changes
   const attachments = useMemo(() => drafts.list(place.key), [drafts, place.key, held]);
   return useMemo(() => ({ ...operations, attachments }), [operations, attachments]);
 }

@@ -86,8 +86,8 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
 export interface ConversationAttachmentsInputs {
   conversationId: string | null;
   /**
-   * The references to files in the visible messages, joined to one text. The list of files is read again when it
-   * changes.
+   * All references to files in the visible messages, joined to one string. When it changes, the list of files is loaded
+   * again.
    */
   namedFiles: string;
   /** Returns whether a file with this name is part of a prompt that is being sent. */
@@ -97,8 +97,8 @@ export interface ConversationAttachmentsInputs {
 }
 
 /**
- * Provides the files that the messages of a chat refer to. `resolveAttachment` is a new function whenever the known
- * files change.
+ * Returns functions that find, read and open the files of a chat's messages. `resolveAttachment` is a new function when
+ * the known files change.
  */
 export function useConversationAttachments({
   conversationId,

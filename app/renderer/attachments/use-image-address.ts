@@ -5,7 +5,7 @@ import { tryUntilDone } from '../services/try-until-done';
 
 const RETRY_INTERVAL_MS = 5000;
 
-/** Creates a URL with which an image element can show the bytes. It is valid while the component exists. */
+/** Returns a URL with which an image element can show the bytes. It is released when the component is removed. */
 export function useObjectUrl(bytes: Blob | null | undefined): string | null {
   const [made, setMade] = useState<{ bytes: Blob; url: string } | null>(null);
   useEffect(() => {
@@ -24,7 +24,7 @@ export interface ImageSource {
   loadContent?(attachment: AttachmentRecord): Promise<Uint8Array>;
 }
 
-/** Returns the URL of an image, or null for other files. A local file takes precedence, which saves the download. */
+/** Returns the URL of an image, or null for other files. Only downloads the image if there is no local file. */
 export function useImageAddress(source: ImageSource | null): {
   address: string | null;
   isLoading: boolean;
@@ -32,7 +32,8 @@ export function useImageAddress(source: ImageSource | null): {
   const { file, attachment, loadContent } = source ?? {};
   const latest = useLatest(source);
   const [loaded, setLoaded] = useState<{ key: string; bytes: Blob | null } | null>(null);
-  // The list of files is read repeatedly, which creates new objects for the same content.
+  // Identifies the content of the file. Other than `attachment`, it stays the same when the list of files is loaded
+  // again.
   const key =
     !file && attachment && loadContent
       ? [attachment.attachment_id, attachment.generation, attachment.content_hash].join(':')

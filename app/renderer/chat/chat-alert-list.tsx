@@ -4,10 +4,7 @@ import { ModelChangeNotice } from '../transcript/messages/transcript-notice';
 import type { ChatAlert } from './chat-alerts';
 import './chat-alert-list.css';
 
-/**
- * The delay before the runtime's status is shown. It usually gets ready sooner, and a short alert would only make the
- * chat jump.
- */
+/** The delay before the alert about the starting agent runtime is shown. The runtime is usually ready sooner. */
 const STATUS_DELAY_MS = 2000;
 
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {

@@ -25,7 +25,7 @@ export interface ChatAlert {
   secondaryAction?: BannerAction;
   /** True by default. */
   dismissible?: boolean;
-  /** By default, every alert except an error is shown as loading. */
+  /** Whether to show a loading indicator. By default, all alerts except errors have one. */
   loading?: boolean;
   provider?: string;
   modelLabel?: string;
@@ -105,8 +105,7 @@ function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert
 export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
   const { conversationError, runtimeStatus, modelChange, partialAttachments } = sources;
   const alerts: (ChatAlert | null)[] = [
-    // If the cloud service is unavailable, the chat can't be loaded and agents can't work. The runtime's status covers
-    // both.
+    // Shows one alert instead of two if both say that the cloud service is unavailable.
     conversationError === null || runtimeStatus?.message.includes(conversationError)
       ? null
       : {

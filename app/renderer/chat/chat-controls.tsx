@@ -78,7 +78,9 @@ function createAlerts(
   });
 }
 
-/** Shows everything below the transcript: alerts, suggestions, the queue, questions from agents, and the composer. */
+/**
+ * Shows everything below the transcript: alerts, suggestions, queued messages, permission requests and the composer.
+ */
 export function ChatControls(props: ChatControlsProps) {
   const { page, session, composer, sendFacts, composing } = props;
   const { thread, chat, history, parts, isTurnActive } = session;
@@ -91,7 +93,7 @@ export function ChatControls(props: ChatControlsProps) {
   const focusAfterPress = useFocusAfterPress(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const asksAboveField = (question || envValues) && !replacesComposer && !isReadOnly;
-  // The status of a turn that had already ended when the chat was opened isn't shown.
+  // Whether a turn has run since the chat was opened. The status of earlier turns isn't shown.
   const [hasWorked, setHasWorked] = useState(isTurnActive);
   if (isTurnActive && !hasWorked) setHasWorked(true);
   const refusal = sendRefusal(sendFacts);
@@ -155,7 +157,7 @@ export function ChatControls(props: ChatControlsProps) {
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
-          // Hidden instead of removed while an agent asks a question, so that the text in its fields isn't lost.
+          // Hidden while a permission is requested. It isn't removed, because the text in its fields would be lost.
           hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}

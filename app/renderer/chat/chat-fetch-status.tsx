@@ -17,13 +17,10 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-/** The start times of all status rows that are currently visible. */
+/** The times since which the visible status rows have been waiting. */
 const waits = new Set<number>();
 
-/**
- * Returns how long the user had already been waiting. A status row that replaces another one continues its waiting
- * time.
- */
+/** Returns how long the user has already been waiting, including the time of a status row that this one replaces. */
 function usePreviousWait(): number {
   const [wait] = useState(() => {
     const now = performance.now();
@@ -49,7 +46,7 @@ function useSlownessHint(waited: number): string | null {
   return isSlow ? `${SLOW} Your connection may be slow.` : null;
 }
 
-/** The widths of the placeholder lines for an answer, a prompt and another answer. */
+/** The widths of the lines in the placeholder, which looks like an answer, a prompt and another answer. */
 const PLACEHOLDER_TURNS = [
   ['32%', '92%', '58%'],
   ['74%', '46%'],

@@ -13,25 +13,25 @@ import type { Project } from '../services/cloud/projects/project';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import type { SnapshotStore } from '../services/snapshot-store';
 
-/** The latest prompt in the open chat. A chat without a title is named after it. */
+/** The latest prompt of the open chat. The sidebar uses it as the name of a chat without a title. */
 export interface LatestUserTurn {
   conversationId: string | null;
   chatSessionKey: string;
   projectId: string | null;
   title: string | null;
   text: string | null;
-  /** Set while the turn is being prepared. */
+  /** The ID of the prompt's command. Only set while the turn is being prepared. */
   commandId?: string;
 }
 
 export interface ChatPageProps {
-  /** Identifies the page. A new key means a new page. */
+  /** Identifies the page. It changes when the user opens another chat. */
   chatSessionKey: string;
-  /** Null for a new chat. The page gets the ID after it has created the conversation. */
+  /** The ID of the conversation, or null for a new chat until its conversation has been created. */
   conversationId: string | null;
   /** False if the settings cover the page. */
   isOnScreen: boolean;
-  /** Whether the side panel is in full screen and covers the chat, except for the controls below the transcript. */
+  /** Whether the side panel covers the transcript. The composer stays visible. */
   isPanelFullscreen: boolean;
   activeProject: Project | null;
   checkoutBindingId: string | null;
@@ -44,13 +44,13 @@ export interface ChatPageProps {
   chatReachChannel: SnapshotStore<ChatReach | null>;
   fileViewer: FileViewer;
   clearFinishedBackgroundTasks(): void;
-  /** Called when an agent has just used the tool in this chat. */
+  /** Called when an agent in this chat has used a deployment tool. */
   onDeploymentToolUsed(tool: DeploymentTool): void;
   /** Shows a page in the browser of the side panel. Resolves to false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
   /** The URL at which the project's app is running on this computer, or null. */
   previewUrl: string | null;
-  /** Starts the project's app in the folder in which the chat works. Null if it has already been started there. */
+  /** Starts the project's app in the chat's folder. Null if it is already running. */
   startPreview: (() => Promise<void>) | null;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;

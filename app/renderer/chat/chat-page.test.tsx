@@ -23,7 +23,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import { ChatPage } from './chat-page';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 
-// Uses the plain text field that is shown until the editor has been loaded.
+// Replaces the editor with the plain text field that the window shows while the editor is loading.
 vi.mock('../composer/editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('../composer/editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };
@@ -40,7 +40,7 @@ const NO_PROVIDERS: ProviderAvailability = {
 
 const CONVERSATION = { id: 'c1', title: null, project_id: null, status: 'active' };
 
-/** Simulates a signed-in user with a working agent runtime, and a cloud service that only gives the test's answers. */
+/** Simulates a signed-in user and a ready agent runtime. `answer` returns the cloud service's responses. */
 function openWindow(answer: Parameters<typeof stubService>[0]) {
   const service = stubService((request) =>
     request.path === '/auth/me/preferences'
@@ -89,7 +89,7 @@ const drawn = (props: Partial<ChatPageProps>) => (
   </AuthProvider>
 );
 
-it('holds back an early prompt until the model is known, and sends it to that model', async () => {
+it('delays a prompt until the model is known, and then sends it to that model', async () => {
   const { sent } = openWindow(({ path }) => (path === '/chat/conversations' ? {} : null));
   const made = () => sent.find(({ path }) => path === '/chat/conversations')?.body;
 
@@ -141,7 +141,7 @@ it('keeps the text in the composer if a new chat could not be created', async ()
   expect(field.value).toBe('Hello');
 });
 
-it("creates no chat for a member while the project's host is offline, and says so in advance", async () => {
+it("creates no chat in another person's project while that person's computer is offline, and says so in advance", async () => {
   const project = { id: 'p', name: 'Shop', access_role: 'member', shareable: true } as Project;
   const { sent } = openWindow(({ path }) =>
     path.startsWith('/projects/p') ? { ...project, is_host_away: true } : null,

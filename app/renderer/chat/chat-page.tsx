@@ -29,7 +29,7 @@ import './chat-page.css';
 
 type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
-/** Provides what links to previews in the conversation need to open them. */
+/** Provides links in the conversation with everything they need to open a preview. */
 function ChatLinks({
   session: { thread, runtime, showError },
   page: { conversationId, projectSurface, openPage },
@@ -55,11 +55,11 @@ function ChatLinks({
 
 interface StreamingRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** The status text for steps that wait for a permission, or null to keep their own. */
+  /** Replaces the status text of steps that wait for a permission. Null keeps their own text. */
   question: string | null;
 }
 
-/** Shows a message that updates itself while its answer grows, without rendering the whole page again. */
+/** Shows a message. While it is growing, only this component is rendered again, not the whole page. */
 function StreamingRow({ thread, message, question, ...answer }: StreamingRowProps) {
   const state = useNewestState(thread, message.type === 'ai' && message.isStreaming);
   const newest = withNewestWords(message, state);
@@ -113,7 +113,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
-      // Also if the passage had already been added.
+      // Focuses the composer even if it already contained the passage.
       composing.focusComposer();
     },
   });
@@ -146,7 +146,8 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     assistantMessageId: activeAssistantMessageId,
   };
   const openPreview = useOpenPreview(page, session);
-  // The agent may not have received the answer yet.
+  // Hides the text "waiting for permission" once the user has answered, even if the agent hasn't received the answer
+  // yet.
   const question = session.chat.isPermissionAnswered ? '' : questionElsewhere(thread.conversation);
   const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);

@@ -13,14 +13,14 @@ import type { ChatSession } from './use-chat-session';
 interface ChatTranscriptProps {
   conversationId: string | null;
   session: Pick<ChatSession, 'thread' | 'viewport' | 'history'>;
-  /** The messages, with the page's notices between them. */
+  /** The messages, and notices such as a change of the model. */
   rows: readonly TranscriptRow[];
   renderRow(row: TranscriptRow, index: number): ReactNode;
   /** Shown at the beginning of an empty chat. */
   landing: ReactNode;
   /** Shown below the messages. */
   footer: ReactNode;
-  /** Whether a turn is running whose progress can be followed. */
+  /** Whether a turn is running and its progress can be shown. */
   isWorking: boolean;
   isAwaitingMessages: boolean;
   isConnectionInterrupted: boolean;

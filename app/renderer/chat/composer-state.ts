@@ -8,7 +8,7 @@ export interface PageFacts {
   /** The loading error that the user has dismissed. */
   dismissedError: string | null;
   isLoading: boolean;
-  /** Whether it is still unknown if the chat has messages. */
+  /** Whether the messages of the chat haven't been loaded yet, so that it may be empty. */
   isUnread: boolean;
   /** Whether a turn is running or being prepared. */
   isActorActive: boolean;
@@ -27,7 +27,7 @@ export interface ComposerState {
   showNoApiKeys: boolean;
 }
 
-/** Determines what the page shows about the turn, about errors, and in an empty chat. */
+/** Determines what the page shows: the state of the turn, errors, and the start screen of an empty chat. */
 export function deriveComposerState(facts: PageFacts): ComposerState {
   const { isActorActive, isActorStopping, isLoading } = facts;
   const loadError = facts.loadError === facts.dismissedError ? null : facts.loadError;

@@ -75,7 +75,7 @@ it.each<[string, CreditFacts, free: object, paid: object]>([
   expect(modelAccess(select('paid'), reach, own)).toMatchObject(paid);
 });
 
-it('uses credits only if the user has enabled that, if they have the choice', () => {
+it('does not use credits if the user has chosen not to pay with them', () => {
   const credits = { ...wallet(bought), walletSpendMode: 'user_choice' };
   expect(creditAccess(credits, false, own).isWalletOn).toBe(false);
   expect(creditAccess(credits, null, own).isWalletOn).toBe(true);

@@ -19,9 +19,9 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** While the credits are unconfirmed: the models that the plan included when they were last read. */
+  /** The models that the plan included when it was last read. Only filled while the credits can't be confirmed. */
   formerlyIncluded: ReadonlySet<string>;
-  /** The user's own providers and models, extended by those that the cloud service pays for. */
+  /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;
 }
 
@@ -49,12 +49,12 @@ function withPaidModels(
   };
 }
 
-/** Determines which models the user can use with their own providers and with credits. */
+/** Determines which models are available to the user through their own providers and through credits. */
 export function creditAccess(
   { status, summary, billingEnabled, walletSpendMode }: CreditFacts,
-  /** The user's choice, or null if they haven't made one. */
+  /** Whether the user wants to pay with credits. Null if they haven't decided. */
   walletPreference: boolean | null | undefined,
-  own: ProviderAvailability,
+  ownProviders: ProviderAvailability,
 ): CreditAccess {
   const known = status === 'ready' && summary?.stale === false ? summary : null;
   const chosen =
@@ -73,7 +73,7 @@ export function creditAccess(
     isBalanceConfirmed: known !== null,
     paidModels,
     formerlyIncluded: new Set(known ? [] : included),
-    providers: withPaidModels(own, paidModels),
+    providers: withPaidModels(ownProviders, paidModels),
   };
 }
 
@@ -89,11 +89,11 @@ export interface ModelAccess {
 export function modelAccess(
   selection: ModelSelection,
   credits: CreditAccess,
-  own: ProviderAvailability,
+  ownProviders: ProviderAvailability,
 ): ModelAccess {
   const { providers, isBalanceConfirmed } = credits;
   const { model_catalog, anthropic, openai, google } = providers;
-  const isOwn = isModelUsable(selection, own, true);
+  const isOwn = isModelUsable(selection, ownProviders, true);
   const isPaidFor = !isOwn && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
   const wasIncluded = !isOwn && credits.formerlyIncluded.has(selection.model_id);
   const canChat = (entry: CatalogModel) =>

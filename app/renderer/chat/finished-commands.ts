@@ -3,18 +3,21 @@ import type { ActorCommandEntry } from '../conversation/actor/actor-state';
 
 export interface FinishedCommand {
   entry: ActorCommandEntry;
-  /** Whether it was still running when the page first received it. */
+  /** Whether the command was still running when the chat was opened. */
   hasRunHere: boolean;
 }
 
 const earliest = (commands: readonly ActorCommandEntry[]) =>
   Math.min(...commands.map(({ actorSequence }) => actorSequence ?? Number.POSITIVE_INFINITY));
 
-/** Finds the commands of a conversation that have ended, and returns each of them once. */
+/** Finds commands that have finished since the last call. */
 export class FinishedCommands {
   readonly #running = new Set<string>();
   readonly #told = new Set<string>();
-  /** The position of the first known command. Older ones that had already ended are history, which isn't reported. */
+  /**
+   * The position of the oldest command when the chat was opened. Finished commands before it are older history, and
+   * aren't reported.
+   */
   #first = Number.POSITIVE_INFINITY;
 
   take(commands: Iterable<ActorCommandEntry>): FinishedCommand[] {

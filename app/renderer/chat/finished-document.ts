@@ -4,7 +4,9 @@ import type { ConversationEvents } from '../services/realtime/conversation-event
 
 type DocumentEvent = Pick<ConversationEvents['workflowEvent'][0], 'eventName' | 'data'>;
 
-/** Returns the path of the Markdown document in the project that a run has created as its result, or null. */
+/**
+ * Returns the path of the Markdown file that a turn has created in the project as its result, or null if there is none.
+ */
 export function finishedDocument({ eventName, data }: DocumentEvent): string | null {
   const document = isRecord(data) ? data.final_artifact : null;
   if (eventName !== 'completed' || !isRecord(document)) return null;

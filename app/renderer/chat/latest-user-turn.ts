@@ -22,32 +22,33 @@ export const latestPrompt = (rows: readonly TranscriptRow[]): string | null =>
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
-/** Keeps the title of the chat's first prompt if more prompts follow before the chat has a name. */
+/** Keeps the chat named after its first prompt when more prompts follow. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
   title: ifSameChat(known, turn)?.title ?? turn.title,
 });
 
 export const preparingTurn = (
-  known: LatestUserTurn | null,
+  previous: LatestUserTurn | null,
   chat: Chat,
   { commandId, goal }: Pick<TurnPreparation, 'commandId' | 'goal'>,
-): LatestUserTurn => withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, known);
+): LatestUserTurn =>
+  withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, previous);
 
-/** Updates the latest prompt that is known outside of the chat page, after the rows of the chat have changed. */
+/** Returns the latest prompt to publish after the rows of the chat have changed. */
 export function nextLatestTurn(
-  known: LatestUserTurn | null,
+  previous: LatestUserTurn | null,
   chat: Chat,
   prompt: string | null,
   isPreparing: boolean,
 ): LatestUserTurn | null {
-  const own = ifSameChat(known, chat);
+  const own = ifSameChat(previous, chat);
   const turn = prompt === null ? null : getTitleAndText(prompt);
   const isSame = own && (turn ? own.text === turn.text : isPreparing);
   if (isSame) {
     const { conversationId } = chat;
     return own.conversationId === conversationId ? own : { ...own, conversationId };
   }
-  if (turn) return withFirstTitle({ ...chat, ...turn }, known);
-  return own ? null : known;
+  if (turn) return withFirstTitle({ ...chat, ...turn }, previous);
+  return own ? null : previous;
 }

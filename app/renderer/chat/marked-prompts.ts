@@ -8,7 +8,7 @@ import {
 /** The maximum number of stored prompts. The oldest ones are removed first. */
 const MAX_PROMPTS = 50;
 
-/** Creates a list of prompt IDs that is stored permanently. */
+/** Creates a stored list of prompt IDs. It is kept after a restart. */
 function createPromptMarks(key: string) {
   const list = (): string[] =>
     parseStoredList(readStored(windowStorage('localStorage'), key)).filter(
@@ -29,8 +29,8 @@ function createPromptMarks(key: string) {
   };
 }
 
-/** The prompts that no AI has read. The user may connect a provider days later. */
+/** Prompts that no AI has read. They are kept, because the user may connect an AI provider days later. */
 export const unheardPrompts = createPromptMarks('vostrel.unheard-prompts');
 
-/** The user's prompts that were in a queue when they were last seen. */
+/** The user's prompts that were in the queue when the chat was last open. */
 export const queuedPrompts = createPromptMarks('vostrel.queued-prompts');

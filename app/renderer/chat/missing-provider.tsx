@@ -5,8 +5,7 @@ import type { ChatPageProps } from './chat-page-props';
 import { useFocusAfterCard } from './use-focus-after-card';
 
 /**
- * Suggests to connect an AI provider before the first prompt of a chat. Later the sidebar does that, except in chats
- * that use the AI of another person.
+ * Suggests connecting an AI provider before the first prompt of a chat. After that, the sidebar shows this suggestion.
  */
 export function MissingProvider({
   isBeforeFirstPrompt,
@@ -15,14 +14,14 @@ export function MissingProvider({
   focusComposer,
 }: Pick<ChatPageProps, 'onNavigateToSettings'> & {
   isBeforeFirstPrompt: boolean;
-  /** Whether the AI of the project's host answers in this chat. */
+  /** Whether the chat uses the AI of the project's host, so that no suggestion is needed. */
   isForHost?: boolean;
   focusComposer(): void;
 }) {
   const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
   const isHere = isNeededFirst && isBeforeFirstPrompt && !isForHost;
   useNudgeLeftToChat(isHere || isForHost);
-  // Also focuses the composer after the sidebar's suggestion was closed, because nothing next to it is a useful target.
+  // Moves the focus to the composer after the suggestion was closed, either here or in the sidebar.
   useFocusAfterCard(isHere || isShown, focusComposer);
   if (!isHere) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;

@@ -73,11 +73,11 @@ it.each<[string, PlaceFacts, offers: string[], SendFacts?]>([
   const told = notice(at, facts, { moveHere });
   const buttons = [told?.action, told?.secondaryAction].filter((button) => button !== undefined);
   expect(buttons.map(({ label }) => label)).toEqual(offers);
-  // An action that is already running can't be started again.
+  // A label with "…" means that the action is running, so its button must be disabled.
   for (const { label, disabled } of buttons) expect(disabled).toBe(String(label).endsWith('…'));
 });
 
-it('omits obstacles that will soon be over, or that the send button already explains', () => {
+it('shows no notice for obstacles that end by themselves, or that the send button explains', () => {
   expect(notice({}, { areSettingsLoading: true, isLoadingChat: true, isEmpty: true })).toBeNull();
   expect(notice({ local: gone }, { areSettingsLoading: true })?.message).toBe('Gone');
   const moving = { ...sleeping, runtime_access: blocked('transitioning', 'runtime_offline') };

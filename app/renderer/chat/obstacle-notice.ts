@@ -32,7 +32,7 @@ function createWakeButton({
   return createButton(label, (isWaking || cloudLifecycleTransitioning) && running, wakeAgent);
 }
 
-/** Creates the button for each remedy, or null if that can't help at the moment. */
+/** Functions that create the button for an obstacle. They return null if the action can't help at the moment. */
 const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),
   retry_workspace: ({ place }) =>
@@ -70,17 +70,17 @@ const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
 };
 
 /**
- * Creates the notice above the composer for the first obstacle that needs one, with a button that may remove the
+ * Creates the notice above the composer for the most important obstacle. The notice can have a button that removes the
  * obstacle.
  */
 export function obstacleNotice(
   obstacles: readonly Obstacle[],
-  means: Means,
+  remedies: Means,
 ): Omit<ChatAlert, 'id'> | null {
   const obstacle = obstacles.find(({ tone }) => tone !== undefined);
   if (!obstacle?.tone) return null;
   const { says, tone, isPassing = false, wayOn } = obstacle;
-  const action = wayOn && BUTTONS[wayOn](means);
+  const action = wayOn && BUTTONS[wayOn](remedies);
   return {
     message: says,
     tone,
@@ -88,6 +88,8 @@ export function obstacleNotice(
     loading: isPassing,
     ...(action && { action }),
     ...(wayOn === 'refresh_host' &&
-      means.moveHere && { secondaryAction: { ...means.moveHere, label: 'Use this computer' } }),
+      remedies.moveHere && {
+        secondaryAction: { ...remedies.moveHere, label: 'Use this computer' },
+      }),
   };
 }

@@ -20,7 +20,7 @@ function parseRecord(
   return isOwn && isComplete ? (record as QueuedMessageView) : null;
 }
 
-/** Stores the queued message that is being recalled, so that it isn't lost if the window closes in the meantime. */
+/** Stores a queued message while it is moved back to the composer, so that it isn't lost if the window closes. */
 export function createQueuedRecallRecord(viewerId: string, conversationId: string) {
   const drafts = keptTexts(viewerId);
   const current = createSnapshotStore(

@@ -128,7 +128,7 @@ it('removes the error of the first attempt once the message has been recalled', 
   expect(errors).toEqual(['Press Up again', null]);
 });
 
-it('gives up the recall if the message has started running', async () => {
+it('does not restore a message whose turn has already begun', async () => {
   await record().save(message);
   state = 'processing';
   expect(await recall()).toBeNull();

@@ -26,14 +26,14 @@ export interface RecallInputs
   newestQueued: QueuedMessageView | null;
   composer: RecallingComposer;
   showError(message: string | null): void;
-  /** Whether the page has been closed, and the composer with it. */
+  /** Whether the chat page was closed, so that its composer no longer exists. */
   isGone(): boolean;
 }
 
 const getUploadedId = ({ attachment_id, status }: ComposerAttachment) =>
   status === 'ready' ? attachment_id : undefined;
 
-/** Throws if the composer has no room for the message's files and context items in addition to its own. */
+/** Throws an error if the composer has no room for the files and context items of the queued message. */
 export async function checkQueuedRecallAttachments(
   conversationId: string,
   queued: RestoredAttachments,
@@ -86,7 +86,7 @@ async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs)
       return false;
     }
   }
-  // The message is saved first, because nothing else has its text once it is canceled.
+  // Saves the message before it is removed from the queue, because its text could be lost otherwise.
   await record.save(message);
   const outcome = await inputs.cancelQueuedForRecall(message);
   if (outcome === 'not_canceled') record.clear();
@@ -117,12 +117,12 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   await check();
   if (inputs.isGone() || !(await removeFromQueue(message, inputs))) return null;
   await check();
-  // The saved message is restored when the chat is opened again.
+  // Keeps the saved message if the chat was closed. It is restored when the user opens the chat again.
   if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(merged());
   record.clear();
-  // The error of the previous attempt no longer applies.
+  // Hides the error of the interrupted attempt.
   if (interrupted) inputs.showError(null);
   return message.content;
 }

@@ -31,7 +31,7 @@ it.each([
   ['another provider has been connected', sol, { anthropic: true }, false, false],
   ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
 ])(
-  'determines whether an AI could read the last prompt, and could read it now, if %s',
+  'determines whether an AI has read the last prompt, and whether one is available now, if %s',
   (_case, selection, connected, unheard, heard) => {
     const facts = {
       selection,
@@ -76,7 +76,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
       chat: { handleRetryMessage },
       pendingTurn: null,
       runtime: {},
-      // The selected model stays the same when the user lets Vostrel choose one.
+      // When the user chooses "Auto", the previously selected model stays in `modelSelection`.
       parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
@@ -89,7 +89,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
   expect(result.current?.action?.label).toBe('Ask again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
-  // An AI had already answered before the last provider was disconnected for a while.
+  // This prompt was already answered by an AI, before the provider was disconnected.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();

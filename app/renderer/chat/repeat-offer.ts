@@ -16,11 +16,11 @@ interface RepeatFacts {
   isTurnActive: boolean;
 }
 
-/** Returns whether the last prompt was only answered by the rehearsal model, because no AI was available. */
+/** Returns whether no AI has read the last prompt. In this case, the rehearsal model has answered it. */
 export const isUnheard = ({ selection, providers, prompt }: RepeatFacts): boolean =>
   prompt !== null && isStandIn(selection, providers);
 
-/** Returns whether an AI could answer the last prompt now. */
+/** Returns whether an AI is available now that could answer the last prompt. */
 export const canBeHeard = (facts: RepeatFacts): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = facts;
   if (prompt === null || isTurnActive) return false;

@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react';
 import type { ActorCommandEntry, ConversationActorState } from '../conversation/actor/actor-state';
 import type { ChatAlert } from './chat-alerts';
 
-/** The delay before the notice. Most turns stop sooner. */
+/** The delay before the notice is shown. Most turns have stopped by then. */
 const NOTICE_DELAY_MS = 3000;
 
 export interface StopProgress {
   isStopping: boolean;
-  /** Identifies the stop that is in progress, or null if there is none. */
+  /** Identifies the turn that is being stopped. Null if there is none. */
   key: string | null;
   message: string;
 }

@@ -3,7 +3,10 @@ import type { NoticeTranscriptRow, TranscriptRow } from '../conversation/rows/tr
 /** A notice in the transcript about something that happened between two messages. */
 export interface TranscriptNotice {
   id: string;
-  /** The notice is shown after the last of these rows that exists. Empty for a notice before the first message. */
+  /**
+   * The notice is shown after the last of these rows that still exists. An empty list places it before the first
+   * message.
+   */
   afterRowIds: readonly string[];
   notice: NoticeTranscriptRow['notice'];
 }
@@ -11,8 +14,8 @@ export interface TranscriptNotice {
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /**
- * Creates a notice after the current end of the transcript. It lists several rows, because a canceled answer may
- * disappear, and awaited rows may never arrive.
+ * Creates a notice at the end of the transcript. It refers to several rows, because some of them may disappear or never
+ * arrive: a canceled answer is removed, for example.
  */
 export const noticeAfter = (
   rows: readonly TranscriptRow[],
@@ -24,7 +27,7 @@ export const noticeAfter = (
   notice,
 });
 
-/** Adds a notice about a change of the model. Before the first message, it replaces earlier ones. */
+/** Adds a notice about a change of the model. Before the first message, only the latest of these notices is kept. */
 export const withModelChange = (
   notices: readonly TranscriptNotice[],
   added: TranscriptNotice,
@@ -41,13 +44,13 @@ const createNoticeRow = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow 
 });
 
 /**
- * Inserts the notices into the rows. If none of a notice's rows exists anymore, a notice about summarized messages
- * moves to the end, and others are left out.
+ * Inserts notices into the transcript. If all rows that a notice refers to are gone, the notice is left out. One about
+ * summarized messages is placed at the end instead.
  */
 export function withNotices(
   rows: TranscriptRow[],
   notices: readonly TranscriptNotice[],
-  isPresent = true,
+  showsLatestRows = true,
 ): TranscriptRow[] {
   const isCompaction = ({ notice }: TranscriptNotice) => notice.kind === 'context-compacted';
   if (notices.length === 0 || (rows.length === 0 && !notices.some(isCompaction))) return rows;
@@ -57,7 +60,8 @@ export function withNotices(
     notices.map((notice) => [notice, notice.afterRowIds.findLast((id) => shown.has(id))]),
   );
   const lost = notices.filter(
-    (notice) => isPresent && !first.includes(notice) && !places.get(notice) && isCompaction(notice),
+    (notice) =>
+      showsLatestRows && !first.includes(notice) && !places.get(notice) && isCompaction(notice),
   );
   return [
     ...first.map(createNoticeRow),

@@ -67,7 +67,7 @@ it('inserts notices after the messages that they followed', () => {
   const summed = noticeAfter([answer('gone')], { kind: 'context-compacted' });
   if (!first || !second) throw new Error('No notices');
   const notices = [first, second, later].reduce<(typeof first)[]>(withModelChange, []);
-  // Only the last model that was chosen before the first message counts.
+  // `first` was replaced, because the model was changed again before the first message.
   expect(notices.map(({ id }) => id)).toEqual([second.id, later.id]);
   expect(withNotices([], notices)).toEqual([]);
   expect(withNotices(rows, [])).toBe(rows);
@@ -93,7 +93,7 @@ it('shows a change of the model after the prompts that were queued for the previ
   const queued = [prompt('command:next:user'), answer('command:next:assistant')];
   rerender({ rows: [...before, ...queued, prompt('later')] });
   expect(typesShown()).toEqual(['user', 'ai', 'user', 'ai', 'notice', 'user']);
-  // The answer was canceled before it had any text.
+  // Removes the answer, as if it was canceled before it had any text.
   rerender({ rows: before.slice(0, 1) });
   expect(typesShown()).toEqual(['user', 'notice']);
 });
@@ -162,7 +162,7 @@ it('replaces the status of steps that wait for a permission after the user has g
     });
   const asked = steps('Waiting for permission', 'Running', 'The host is asked');
   expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running', ''));
-  // A row without such steps stays the same object, so that it isn't rendered again.
+  // A row without steps that wait for a permission must stay the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');
   expect(withQuestionsAs('', other)).toBe(other);
 });

@@ -3,7 +3,7 @@ import type { ChatRuntimeAccess } from '../conversation/runtime/chat-runtime-acc
 
 export interface TurnFacts {
   rows: readonly TranscriptRow[];
-  /** The command that the stop button would cancel. */
+  /** The ID of the command that the Stop button ends. */
   stoppableCommandId: string | null;
   activeAssistantMessageId: string | null;
   hasConversation: boolean;
@@ -15,7 +15,7 @@ export interface TurnFacts {
 
 const UNFINISHED: readonly unknown[] = [null, 'pending', 'streaming'];
 
-/** Returns whether the transcript of a running turn still has to load messages, and shows no growing answer. */
+/** Returns whether messages of the running turn are still being loaded and the transcript shows no growing answer. */
 export function isAwaitingMessages(facts: TurnFacts): boolean {
   const { stoppableCommandId, activeAssistantMessageId, access } = facts;
   const isAnswering = () =>

@@ -16,11 +16,12 @@ export const isActiveTurnRow = (
   row.type === 'ai' &&
   (row.turnId === commandId || (row.messageId !== null && row.messageId === assistantMessageId));
 
-/** Also true if a collaborator waits for the host, because the reader may be that host on another computer. */
+/** Whether the step waits for a permission, either from this user or from the host. */
 const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(status_text);
 
 /**
- * Returns the status for steps that wait for a permission if the user is asked on another computer, and null otherwise.
+ * Returns a status text that names the other computer on which the user is asked for permission. Returns null if this
+ * isn't the case.
  */
 export function questionElsewhere(conversation: Conversation | null): string | null {
   const { location, device_id, device_name } = conversation?.host_runtime ?? {};
@@ -45,7 +46,8 @@ export function withQuestionsAs(text: string, row: TranscriptRow): TranscriptRow
 }
 
 /**
- * Returns the turn's last successful call that has started the project's app. The answer offers to open the app then.
+ * Returns the last successful tool call in an answer that started the project's app. The answer then shows a button
+ * that opens the app.
  */
 export const previewRunOf = (row: TranscriptRow | undefined): ToolCall | undefined =>
   row?.type === 'ai'

@@ -32,7 +32,8 @@ export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
           file === options.pastedTextFile ? 'pasted-text' : undefined,
         ),
       );
-      // The files of a new chat are uploaded with its first prompt, which creates the conversation.
+      // In a new chat, the files are uploaded when the first prompt is sent, because there is no conversation before
+      // that.
       if (!conversationId) return true;
       const upload = async () => {
         try {

@@ -23,8 +23,8 @@ import type { useComposerGate } from './use-composer-gate';
 import { useQueuedRecall } from './use-queued-recall';
 
 /**
- * Handles the keyboard shortcuts for the composer and for dictation, which work anywhere on the page. Counts the
- * presses of each.
+ * Handles the keyboard shortcuts for the composer and for dictation anywhere on the page. Returns how often each was
+ * pressed.
  */
 function useComposerShortcuts(isOnScreen: boolean) {
   const [presses, setPresses] = useState({ composer: 0, dictation: 0 });
@@ -57,7 +57,7 @@ interface ChatInputInputs
   >;
 }
 
-/** Shown instead of the model if the host's computer chooses it. */
+/** Shown in place of the model if the chat uses the AI of the host. */
 const HOSTS_AI: AutoRouteOption = {
   active: true,
   label: 'Host’s AI',
@@ -100,7 +100,7 @@ export function useChatInput(inputs: ChatInputInputs) {
   });
 
   const handlers = useMemo(() => {
-    /** Shows why a prompt could not be sent. Its text is already back in the composer at this point. */
+    /** Shows the error if a prompt could not be sent. The prompt's text has already returned to the composer. */
     const showFailure = async (sending: Promise<void>) => {
       try {
         await sending;
@@ -115,11 +115,11 @@ export function useChatInput(inputs: ChatInputInputs) {
       async onSubmit(text: string, clickMonotonicMs: number) {
         const { chat, marking, isHeldBack } = latest().session;
         const sending = showFailure(chat.handleSubmit(text, clickMonotonicMs));
-        // A prompt that is held back is shown in the chat and returns to the composer if it fails. The composer is free
-        // for the next one.
+        // Doesn't wait for a delayed prompt, so that the user can write the next one. The chat already shows the
+        // prompt, and its text returns to the composer if it can't be sent.
         if (isHeldBack()) sending.catch(() => {});
         else await sending;
-        // The agent may have to click something on the page that the user is annotating.
+        // Stops annotating the page, because the agent may need to use it.
         void marking?.cancel();
       },
       onSteer: (text: string) => showFailure(latest().session.chat.handleSteer(text)),
@@ -143,16 +143,16 @@ export function useChatInput(inputs: ChatInputInputs) {
   const isNewOnHost = page.conversationId === null && isOnHostDesktop(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
   const isRehearsing = isRehearsal(model.modelSelection, reach.providers);
-  // These props stay the same while an answer grows, so that the composer isn't rendered again.
+  // Props that don't change while an answer grows. This keeps the composer from being rendered again each time.
   const input: ChatInputProps = {
     ...handlers,
-    // Prompts with annotations can't be used for steering, because their screenshots have to be uploaded first.
+    // Prompts with annotations can't be sent during a turn, because their screenshots must be uploaded first.
     isSteerReady:
       chat.isActiveTurnReadyToSteer &&
       pills.contextPills.every(({ kind }) => kind !== 'browser_annotation'),
     sendFacts,
     isThinking: composer.isThinking,
-    // The heading above the composer already asks the question.
+    // An empty chat has a heading that asks what to build, so the placeholder doesn't repeat the question.
     ...(composer.showChatLanding &&
       attachments.attachments.length === 0 && { placeholderText: 'Describe it in your own words' }),
     showStopButton: composer.showStopButton,

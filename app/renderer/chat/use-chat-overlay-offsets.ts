@@ -2,18 +2,15 @@ import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState }
 import { heightInCorner, observeSize, reserveCorner } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
-/** The space above and below the floating controls. */
+/** The space above and below the controls, in pixels. */
 const DOCK_MARGIN = 32;
-/**
- * Matches elements of the controls that cover the transcript. They must not move the elements that float above the
- * controls.
- */
+/** Matches parts of the controls that may cover the transcript. Their height is subtracted from `offset`. */
 const OVERLAY = '[data-overlay-extent]';
 
 export function overlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
   const covered = overlayHeights.reduce((sum, height) => sum + height, 0);
   return {
-    /** The height of the controls, which must not cover the end of the transcript. */
+    /** The full height of the controls. The transcript needs this much space at its end. */
     clearance: Math.max(0, Math.ceil(controlsHeight)),
     offset: Math.max(0, Math.ceil(controlsHeight - covered)),
   };
@@ -30,21 +27,21 @@ const createStyle = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) =
 const USUAL_HEIGHT = 110;
 
 /**
- * The last published values. The next chat begins with them, because its controls usually have the same height and any
- * change renders the whole page again.
+ * The last calculated CSS properties. The next chat starts with them, because its controls usually have the same
+ * height. A correction would render the page again.
  */
 let latest = createStyle(overlayOffsets(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
 
 /**
- * Returns a function to call whenever the controls change. When a question is answered while the agent continues, it
- * keeps the question's space free. Otherwise the text would move down, and up again with the next question.
+ * Returns a function to call whenever the controls change. After a permission request was answered, it keeps the
+ * request's space free while the agent is working. Without that, the text would jump with every request.
  */
 function createSpaceKeeper(thread: HTMLElement | null) {
   let hasQuestion = false;
   let clearanceBefore = 0;
-  /** The height of the transcript and the controls while the question was visible. */
+  /** The combined height of the transcript and the controls while the permission request was visible. */
   let end: number | null = null;
   return (clearance: number, asks: boolean, isWorking: boolean) => {
     if (!thread) return;
@@ -56,7 +53,10 @@ function createSpaceKeeper(thread: HTMLElement | null) {
   };
 }
 
-/** Provides the height of the controls below the transcript as CSS properties. Returns their initial values. */
+/**
+ * Sets CSS properties with the height of the controls below the transcript, and keeps them up to date. Returns their
+ * initial values.
+ */
 export function useChatOverlayOffsets(
   controls: RefObject<HTMLElement | null>,
   conversation: RefObject<HTMLElement | null>,
@@ -69,7 +69,7 @@ export function useChatOverlayOffsets(
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
-    // In full screen, the side panel is below the controls.
+    // The side panel needs the height too, because the controls cover it in full screen.
     const panel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
@@ -78,8 +78,8 @@ export function useChatOverlayOffsets(
     const keepSpace = createSpaceKeeper(thread);
 
     const publish = () => {
-      // Everything is measured before the styles change, because otherwise the browser would lay out the whole page
-      // again.
+      // Measures everything before changing styles. In another order, the browser would have to calculate the layout
+      // twice.
       const offsets = overlayOffsets(getHeight(element), overlays.map(getHeight));
       const cornerHeight = heightInCorner(element);
       keepSpace(offsets.clearance, hasQuestion, getIsWorking());
@@ -87,7 +87,7 @@ export function useChatOverlayOffsets(
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       reserveCorner(element, cornerHeight);
-      // In a new chat, the controls are higher and in the middle of the page.
+      // The controls of a new chat are in the middle of the page. Their height isn't used for the next chat.
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
     };
@@ -99,7 +99,7 @@ export function useChatOverlayOffsets(
         found.length === overlays.length &&
         found.every((one, i) => one === overlays[i]);
       if (isSame) return;
-      // Publishes immediately. With the observer alone, the question would briefly cover the text.
+      // Doesn't wait for the observer, because the permission request would cover the text for a moment.
       hasQuestion = asks;
       overlays = found;
       stopObserving();
@@ -117,7 +117,7 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // By the next frame, the controls of the next chat are there, so that notifications don't move back and forth.
+      // Waits one frame, in which another chat may reserve the corner. This keeps notifications from jumping.
       requestAnimationFrame(() => reserveCorner(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

@@ -3,7 +3,7 @@ import { useLatest } from '../kit/use-latest';
 import type { ChatReach } from '../regions';
 import type { ChatPageProps } from './chat-page-props';
 
-/** Publishes the functions with which the side panel can act on the chat. */
+/** Gives the side panel access to functions of the open chat. */
 export function useChatReach(
   { chatReachChannel }: Pick<ChatPageProps, 'chatReachChannel'>,
   reach: ChatReach,

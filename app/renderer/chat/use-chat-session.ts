@@ -46,7 +46,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // An error about the project's folder no longer applies once the project is linked to another folder.
+  // Hides the error when the project was linked to another folder, because it may have been about the old folder.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {
@@ -87,7 +87,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { arePreferencesResolved, agent, auto, context } = parts;
   const putBackPrompt = usePutBackPrompt({ parts, showError });
   const { setupKickoff } = props;
-  // The chat shows this prompt immediately, even if sending it takes long.
+  // The rows of the first prompt in a new project. They are shown at once, even if the prompt is sent later.
   const heldRows = useMemo(() => {
     if (!setupKickoff) return null;
     const { clientMessageId: commandId, message: content } = setupKickoff;
@@ -110,7 +110,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     isActorBusy: thread.isActorBusy,
   });
 
-  // A turn can end a moment before the next queued prompt begins.
+  // Between two turns, there is a moment without a running one. A chat with queued prompts counts as active then.
   const isNextDue = thread.actorControl?.phase === 'idle' && thread.queuedMessages.length > 0;
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null || isNextDue;
 

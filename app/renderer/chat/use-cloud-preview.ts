@@ -4,8 +4,8 @@ import type { ChatThread } from '../conversation/thread/chat-thread';
 import { previewRunOf } from './turn-rows';
 
 /**
- * Looks for the preview of a chat in the cloud each time that its agent has started the project's app, because nothing
- * else reports that. Returns a function that looks again, or undefined for chats on a computer.
+ * Refreshes the preview of a chat in the cloud after its agent has started the project's app, because there is no event
+ * for that. Returns a function that refreshes the preview again, or undefined if the chat isn't in the cloud.
  */
 export function useCloudPreview(
   { messages, activeAssistantMessageId }: Pick<ChatThread, 'messages' | 'activeAssistantMessageId'>,
@@ -15,7 +15,7 @@ export function useCloudPreview(
   const followedId = useRef<string | null>(null);
   const foundRun = useRef<string | null>(null);
   useEffect(() => {
-    // The last update of a turn may arrive when the turn is no longer the active one.
+    // Keeps the ID after the turn has ended, because the turn's last update may arrive later.
     followedId.current = activeAssistantMessageId ?? followedId.current;
     if (!find || !followedId.current) return;
     const answer = messages.find(

@@ -15,7 +15,10 @@ import { useQuestionInPlace } from './use-question-in-place';
 
 const nothing = () => () => {};
 
-/** Collects everything that may prevent the next prompt. Returns the same object until something changes. */
+/**
+ * Collects everything that can prevent the next prompt from being sent. Returns the same object as long as nothing
+ * changes.
+ */
 function useSendFacts(
   { thread, chat, runtime, parts, marking }: ChatSession,
   isTurnInterrupted: boolean,
@@ -30,7 +33,7 @@ function useSendFacts(
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;
   const canEnableCredits = credits.billing?.wallet_spend_mode === 'user_choice';
-  // The cost of a model is unknown until the models have been loaded.
+  // Before the models are loaded, it is unknown whether the selected one requires credits.
   const isBalanceUnknown =
     modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
   const isBalanceLoading = !credits.isKnown;

@@ -37,8 +37,8 @@ const listAttachmentIds = ({ messages, queuedMessages }: ChatThread): string =>
     .join('\n');
 
 /**
- * Provides the user's credits. Reads the preferences again if the user has changed their choice about credits
- * elsewhere.
+ * Returns the user's credits. Reloads the preferences if the user has chosen on another device whether to pay with
+ * credits.
  */
 function useCredits() {
   const credits = useManagedCredits();
@@ -70,7 +70,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   const walletSpendMode = billing?.wallet_spend_mode;
   const { wallet_enabled: walletPreference } = preferences;
   const { availableProviders } = inputs;
-  // Memoized, because all rows of the transcript depend on it.
+  // Memoized, because a new object would render all rows of the transcript again.
   const reach = useMemo(() => {
     const facts = { status, summary, billingEnabled, walletSpendMode };
     return creditAccess(facts, walletPreference, availableProviders);
@@ -128,7 +128,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = modelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // The model of a chat that could not be loaded is unknown.
+  // False if the chat could not be loaded. Its model is unknown then, so no warning about it is shown.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

@@ -10,8 +10,8 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /**
- * Returns the deployment tool calls of the last turn. Earlier turns are ignored, because their rows may be loaded
- * later. A call to publish has a summary as soon as the deployment has begun, even if that fails later.
+ * Returns the deployment tool calls of the last turn, without canceled ones and those that haven't begun. A failed call
+ * counts if it has a summary, because it may have changed the deployment.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const last = rows.findLast(({ type }) => type === 'ai');
@@ -23,14 +23,14 @@ function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   });
 }
 
-/** Reports each call with which an agent has changed a deployment while the chat is open. */
+/** Calls `onToolUsed` after an agent has changed a deployment while the chat is open. */
 export function useDeploymentEnvironmentToolWatcher(
   conversationId: string | null,
   isLoaded: boolean,
   rows: readonly TranscriptRow[],
-  onNewCompletion: (tool: DeploymentTool) => void,
+  onToolUsed: (tool: DeploymentTool) => void,
 ): void {
-  const latest = useLatest(onNewCompletion);
+  const latest = useLatest(onToolUsed);
   const known = useRef<{ conversationId: string | null; ids: Set<string> | null }>({
     conversationId,
     ids: null,

@@ -11,15 +11,18 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface DraftPlace {
-  /** The key of the separate drafts. Set while the first prompt of a new chat is being sent. */
+  /**
+   * The key of the separate drafts, or null if there are none. They exist while the first prompt of a new chat is being
+   * sent.
+   */
   apartKey: string | null;
-  /** The ID of the created conversation. A page that the user has left doesn't get it in any other way. */
+  /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   madeId: string | null;
 }
 
 /**
- * Separates what the user writes in a new chat after its first prompt from the drafts of other new chats. It moves to
- * the conversation once that has been created, even if the user has opened another chat in the meantime.
+ * Stores what the user writes in separate drafts while the first prompt of a new chat creates the conversation. The
+ * drafts then move to the conversation, even if the user has opened another chat.
  */
 export function useDraftsApart(activeConversationIdRef: RefObject<string | null>) {
   const texts = useAccountDraft(OpenDrafts);

@@ -4,7 +4,10 @@ import { useLatest } from '../kit/use-latest';
 import { recordTurnCommandState } from '../transcript/turn-timing';
 import { type FinishedCommand, FinishedCommands } from './finished-commands';
 
-/** Reports each command that has ended once. Those that had ended before the chat was opened are reported together. */
+/**
+ * Calls `onFinished` once for each command that has finished. Commands that had finished before the chat was opened are
+ * passed in one call.
+ */
 export function useFinishedCommands(
   conversationId: string | null,
   commandsById: ConversationActorState['commandsById'],

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 
-/** Focuses the composer when a card above it disappears that had the focus. */
+/** Focuses the composer when a card above it disappears while the focus is in the card. */
 export function useFocusAfterCard(isShown: boolean, focusComposer: () => void): void {
   useEffect(() => {
     if (!isShown) return;

@@ -21,7 +21,7 @@ function Controls({ notices }: { notices: string[] }) {
   );
 }
 
-it('focuses the composer only when the notice with the focus disappears', async () => {
+it('focuses the composer when a notice disappears, but only if the notice had the focus', async () => {
   const { rerender } = render(<Controls notices={['Full disk', 'Old git', 'No host']} />);
   act(() => screen.getByRole('button', { name: 'Old git' }).focus());
   await act(async () => rerender(<Controls notices={['Old git', 'No host']} />));

@@ -21,7 +21,7 @@ export function useFocusAfterPress(
       // The composer manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // This event doesn't occur for removed elements.
+    // Only called if the element still exists. The browser sends no blur event for removed elements.
     onBlur() {
       focused.current = null;
     },

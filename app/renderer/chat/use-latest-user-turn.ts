@@ -18,8 +18,8 @@ interface LatestUserTurnInputs {
 }
 
 /**
- * Provides the turn that is being prepared, and publishes the latest prompt. A chat without a title is named after
- * that.
+ * Returns the turn that is being prepared. Publishes the latest prompt, which the sidebar uses as the name of a chat
+ * without a title.
  */
 export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { channel, rows, commandsById } = inputs;
@@ -28,7 +28,7 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
   const prepared = useLateSnapshot(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
-  // The command is confirmed a moment before the chat reports that it is working on it.
+  // A confirmed command still counts as pending until the chat reports that an agent is working.
   const isPending =
     !command ||
     command.state === 'submitting' ||

@@ -39,7 +39,7 @@ export function usePageMarking(inputs: PageMarkingInputs): AnnotationPicker | nu
   const [picker] = useState(() => createPicker(latest));
   const { contextPills, reservedContextPills } = inputs.parts.pills;
   const { attachments } = inputs.parts.attachments;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads them itself
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `follow` itself reads the other values
   useEffect(() => picker?.follow(), [picker, contextPills, reservedContextPills, attachments]);
   useEffect(() => () => void picker?.cancel(), [picker]);
   return picker;

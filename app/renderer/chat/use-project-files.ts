@@ -20,7 +20,7 @@ export function useProjectFiles(
   const [revision, setRevision] = useState(0);
   const schedulerScope = useRef<FileExistence | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another function asks for all files anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new function makes callers check all files again
   const fileExists = useMemo(() => {
     const exists: FileExistence = async (path) => {
       if (remoteConversationId) await hostFiles.statProjectFile(remoteConversationId, path);
@@ -56,7 +56,7 @@ export function useProjectFiles(
       [platform, projectPath, remoteConversationId, onError],
     ),
     fileExists,
-    /** Absent if the chat has no files. */
+    /** Opens a file of the project. Undefined if the chat has no folder. */
     openFile: projectPath || remoteConversationId ? openFile : undefined,
     filesChanged: useCallback(() => setRevision((count) => count + 1), []),
   };

@@ -14,7 +14,7 @@ interface PutBackInputs {
 
 const FILES_MISSING = 'The files of this message could not be restored. Attach them again.';
 
-/** Returns a function that moves a prompt that won't run back to the composer, with its files and context items. */
+/** Returns a function that restores a canceled prompt in the composer, with its files and context items. */
 export function usePutBackPrompt(inputs: PutBackInputs): (command: ActorCommand) => Promise<void> {
   const latest = useLatest(inputs);
   return useCallback(

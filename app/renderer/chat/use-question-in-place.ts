@@ -13,8 +13,8 @@ const isWriting = (wasFieldKept: boolean): boolean =>
   );
 
 /**
- * Returns whether an agent's question replaces the composer. The composer stays if the user is writing when the
- * question appears, and also if the next question follows immediately.
+ * Returns whether a permission request is shown in place of the composer. If the user was writing when the first
+ * request appeared, the composer stays visible for it and for those that follow directly.
  */
 export function useQuestionInPlace(
   question: PermissionPrompt | null,

@@ -69,11 +69,11 @@ export function useQueuedRecall(
     () => void recall().then((text) => text && latest().restoreDraft(null, text)),
     [recall, latest],
   );
-  // The page was closed during a recall, so the message is neither in the queue nor in the composer.
+  // Finishes a recall that was interrupted because the page was closed.
   useEffect(() => {
     if (record?.read()) recallLater();
   }, [record, recallLater]);
-  // The user has recalled the message before it was in the queue.
+  // Continues a recall that the user requested before the message was in the queue.
   useEffect(() => {
     if (newestQueued?.status !== 'queued' || newestQueued.inputId !== awaitedId.current) return;
     awaitedId.current = null;

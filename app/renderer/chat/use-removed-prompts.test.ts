@@ -10,11 +10,13 @@ import { useRemovedPrompts } from './use-removed-prompts';
 let self = 'ann';
 const author = (id: string) => ({ label: id, isSelf: id === self });
 
-it("offers to restore only those of the user's queued prompts that others have removed", async () => {
-  /** The files of the prompt are never restored in this test. */
+it("offers to restore the user's queued prompts that another person has removed", async () => {
+  /** Never resolves, as if the files of the prompt were still being restored. */
   const putBackPrompt = vi.fn((_command: { content: string }) => new Promise<void>(() => {}));
   const thread = createConversationThread('c1', null, [], () => {});
-  /** In the queue, the messages a, b and c belong to the user, and d to another person. */
+  /**
+   * Creates a session with the given queue. The messages a, b and c are the user's own, and d is from another person.
+   */
   const sessionOf = (queue: string) =>
     ({
       putBackPrompt,
@@ -36,7 +38,7 @@ it("offers to restore only those of the user's queued prompts that others have r
   thread.applyProjection(projection(1, [cancel('a', 'ann')]));
   rerender('bcd');
   expect(result.current).toBeNull();
-  // After the chat is opened again, it is still known who has removed the prompt.
+  // The ID of the person who has removed the prompt must still be known after the chat is opened again.
   const kept = exportActorCheckpoint(thread.readState());
   const again = createConversationThread('c1', kept, [], () => {}).readState();
   expect(again.commandsById.get('a')?.canceledBy).toBe('ann');
@@ -56,7 +58,7 @@ it("offers to restore only those of the user's queued prompts that others have r
   act(() => void result.current?.action?.onClick());
   const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);
-  // This confirms the removal, so that the user's other computers don't offer these prompts again.
+  // Confirming the removal keeps the user's other devices from offering the same prompts.
   expect(agree.mock.calls.map(([, by, id]) => [by, id])).toEqual([
     ['ann', 'b'],
     ['ann', 'c'],

@@ -20,8 +20,8 @@ export function useRemovedPrompts(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // Prompts can also be removed without a person, when the chat moves to another host. The stored list may contain
-  // prompts of other users who have signed in on this computer.
+  // `canceledBy` is missing if the prompt was removed because the chat has moved to another host. `queuedPrompts` may
+  // also contain prompts of other users on this computer.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>
@@ -32,7 +32,7 @@ export function useRemovedPrompts(
     )
     .map(({ command }) => command.command_id)
     .join(' ');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer forgets some
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer removes prompts from `queuedPrompts`
   const removed = useMemo(
     () =>
       canceled.split(' ').flatMap((id) => (queuedPrompts.has(id) && commandsById.get(id)) || []),
@@ -45,7 +45,7 @@ export function useRemovedPrompts(
     for (const { command } of removed) {
       const { conversation_id, author_id, command_id } = command;
       queuedPrompts.delete(command_id);
-      // The user's other computers offer the prompts until the user has removed them, too.
+      // Records that the user has seen the removal, so that their other devices don't offer the prompts again.
       cloudApi.cancelConversationActor(conversation_id, author_id, command_id).catch(() => {});
     }
     setAnswers((count) => count + 1);
@@ -63,8 +63,8 @@ export function useRemovedPrompts(
       onClick() {
         forget();
         focusComposer();
-        // Each prompt is inserted before the existing text, so they are restored in reverse order. None waits for the
-        // files of another.
+        // Restores the last prompt first, because each one is inserted before the existing text. Doesn't wait for
+        // files, which could delay the others.
         for (const { command } of removed.toReversed()) void putBackPrompt(command);
       },
     },

@@ -11,7 +11,7 @@ export function useRepeatOffer(
   providers: Parameters<typeof isUnheard>[0]['providers'],
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
-  // In a shared chat, only the host can connect an AI.
+  // Collaborators get no offer, because only the host can connect an AI.
   const row = runtime.isCollaboratorConversation ? undefined : latestUserRow(liveRows);
   const commandId = row?.clientMessageId;
   const prompt = row?.content.trim() || null;
@@ -24,8 +24,8 @@ export function useRepeatOffer(
   };
   const { commandsById } = thread.threadStore.state;
   const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
-  // This depends on the model that was used at the time. If the user disconnects their last provider later, an AI has
-  // still read the prompt.
+  // Checks the model that was used for the prompt, not the current one. The user may have disconnected the AI after it
+  // had answered.
   const isUnheardNow = asked ? isUnheard({ ...facts, selection: asked }) : false;
   useEffect(() => {
     if (commandId && isUnheardNow) unheardPrompts.add(commandId);

@@ -19,7 +19,7 @@ export function useRowActions(
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
-  // Other computers don't report changes by themselves, but files may have changed there whenever the chat was updated.
+  // Another computer doesn't report changed files, so the files are read again whenever the chat was updated.
   const chatUpdatedAt = thread.conversation?.updated_at;
   useEffect(() => {
     if (remoteConversationId && chatUpdatedAt) fileViewer.refreshProjectFiles();
@@ -35,7 +35,7 @@ export function useRowActions(
       ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
     );
     if (usedCredits) credits.refreshAfterUsage();
-    // The turn may have moved the chat to a worktree.
+    // Refreshes the chat's folder, because a turn can move the chat to a worktree.
     if (ranHere.length > 0) runtime.refreshHostRuntime();
   });
   useEffect(() => {
@@ -100,7 +100,7 @@ export function useRowActions(
       onOpenSettings: onNavigateToSettings,
       async onRetryMessage(turnId) {
         await handleRetryMessage(turnId);
-        // The button that had the focus has disappeared together with the failed answer.
+        // The focus is lost if the clicked button was in the failed answer, which has been removed.
         if (document.activeElement === document.body) focusComposer();
       },
       onDismissPrompt: dismissPrompt,

@@ -9,22 +9,22 @@ import { createSnapshotStore } from '../services/snapshot-store';
 const MODELS_TIMEOUT_MS = 20_000;
 const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
 
-/** Holds back the prompts of a page until nothing prevents them from being sent. */
+/** Delays the prompts of a chat page until they can be sent. */
 export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
   const [sendGate] = useState(() => createSnapshotStore<SendFacts>({}));
-  // A closed page receives no more updates, so its prompts are sent without waiting any longer.
+  // When the page is closed, waiting prompts are sent at once, because they would get no more updates.
   useEffect(() => () => sendGate.publish({}), [sendGate]);
   const modelsArrival = useArrival(areModelsKnown);
   return {
     sendGate,
     isHeldBack: () => leavingDelay(sendGate.getSnapshot()) !== undefined,
-    // A prompt that is sent while the window is still loading waits until its model is known.
+    // Waits until the prompt can be sent and its model is known.
     async beforeSend() {
       await passGate(sendGate);
       if (hasModel) return;
       const arrival = withDeadline(() => modelsArrival, MODELS_TIMEOUT_MS, NO_MODELS);
       await arrival.catch(() => {
-        // The models may still arrive later.
+        // This error lets the user retry the prompt, because the models may still be loaded later.
         throw new RuntimeAdmissionError(NO_MODELS);
       });
     },

@@ -30,7 +30,7 @@ interface SubmissionSetting {
   showError(message: string | null): void;
 }
 
-/** Provides what the page adds to each prompt, and creates the conversation for the first one. */
+/** Returns the functions that send the chat's prompts and create its conversation. */
 export function useSubmission(setting: SubmissionSetting) {
   const { page, open, projectId, thread, runtime, parts, connection, viewport } = setting;
   const { preparation, putBackPrompt, showError } = setting;

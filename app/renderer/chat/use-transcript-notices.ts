@@ -9,12 +9,12 @@ import {
   withNotices,
 } from './transcript-notices';
 
-/** Adds notices to the transcript: about a new model, and about older messages that were summarized. */
+/** Adds notices to the transcript when the model changes, and when older messages are summarized. */
 export function useTranscriptNotices(
   conversationId: string | null,
   { rows, liveRows }: { rows: TranscriptRow[]; liveRows: TranscriptRow[] },
   queuedMessages: readonly { inputId: string }[],
-  /** Becomes true once while the chat is open. */
+  /** Whether older messages have been summarized since the chat was opened. */
   isCompacted: boolean,
 ) {
   const [models, setModels] = useState<TranscriptNotice[]>([]);
@@ -31,7 +31,7 @@ export function useTranscriptNotices(
   const modelChanged = useCallback(
     (label: string, provider: string) => {
       const { liveRows, queuedMessages } = latest();
-      // Prompts that are already in the queue still use the previous model.
+      // Places the notice after the queued prompts, because they still use the previous model.
       const waiting = queuedMessages.map(({ inputId }) => answerRowId(inputId));
       const notice = { kind: 'model-change', label, provider } as const;
       const added = noticeAfter(liveRows, notice, waiting);

@@ -11,15 +11,15 @@ interface TranscriptViewInputs {
   conversationId: string | null;
   viewerId: string;
   thread: ChatThread;
-  /** Shown for a prompt until it is part of the conversation. */
+  /** The temporary rows of prompts that aren't part of the conversation yet. */
   preparingMessages: TranscriptRow[];
   /** Whether older messages have just been summarized. */
   isCompacted: boolean;
 }
 
 /**
- * Returns the rows on the page, and the latest rows of the conversation. They differ while the user views an older
- * part.
+ * Returns the rows that are shown and the latest rows. They differ while the user views older messages around a search
+ * result.
  */
 function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
   const { messages, liveMessages, answerPreview, previewConversationId } = thread;

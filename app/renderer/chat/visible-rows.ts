@@ -4,7 +4,7 @@ import type { AnswerText } from '../conversation/thread/chat-thread';
 
 function hasContent(row: TranscriptRow): boolean {
   if (row.type === 'notice' || row.content.trim()) return true;
-  // A prompt may consist only of files.
+  // A prompt without text is visible if it has files.
   if (row.type === 'user') return Boolean(row.attachmentFilenames?.length);
   return (
     row.isStreaming ||
@@ -16,7 +16,7 @@ function hasContent(row: TranscriptRow): boolean {
 
 export interface RowSources {
   messages: TranscriptRow[];
-  /** Shown for a prompt until it is part of the conversation. */
+  /** The temporary rows of prompts that aren't part of the conversation yet. */
   preparingMessages: readonly TranscriptRow[];
   answerPreview: AnswerText | null;
   previewConversationId: string | null;

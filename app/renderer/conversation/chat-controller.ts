@@ -10,11 +10,11 @@ import type { ContextAction } from './pills/context-pill';
 import type { FinalAnswerBlock, NextAction } from './rows/transcript-row';
 import type { QueuedMessageView } from './thread/chat-thread';
 
-/** The values that the chat's agent is waiting for, with functions to provide or refuse them. */
+/** The request of an agent for environment variables, with functions to provide or refuse their values. */
 export interface PendingEnvValues {
   request: AskedEnvRequest;
   busy: boolean;
-  /** Why the last values could not be saved. */
+  /** Why the values could not be saved. */
   error: string | null;
   submit(answer: Omit<EnvRequestSubmission, 'conversationId'>): Promise<void>;
   dismiss(): Promise<void>;
@@ -25,7 +25,7 @@ export interface ChatController {
   connectionStatus: 'disconnected' | 'connected' | 'reconnecting';
   hasConnectedOnce: boolean;
 
-  /** Sends a prompt. Rejects if the prompt was not accepted, and the text should then return to the composer. */
+  /** Sends a prompt. Rejects if the prompt was not accepted, so that its text can return to the composer. */
   handleSubmit(text: string, clickMonotonicMs?: number): Promise<void>;
   /** Sends a prompt to the agent during the running turn. Rejects in the same cases as `handleSubmit`. */
   handleSteer(text: string): Promise<void>;
@@ -35,15 +35,15 @@ export interface ChatController {
   ): Promise<void>;
   handleNextAction(action: Pick<NextAction, 'prompt'> & Partial<NextAction>): Promise<void>;
   /**
-   * Sends a failed prompt again, unless it has arrived after all. Repeats any other turn, with all prompts that have
-   * steered it.
+   * Sends a failed prompt again if it has not arrived. Repeats any other turn, including the prompts that were sent to
+   * the agent during that turn.
    */
   handleRetryMessage(turnId: string): Promise<void>;
-  /** Removes a prompt that has not arrived from the chat, and returns its command. */
+  /** Removes a prompt from the chat that could not be sent, and returns its command. */
   dismissPrompt(commandId: string): ActorCommand | null;
   /**
-   * Sends an edited prompt with the files and context items of the original one. Rejects if it could not be sent. Later
-   * failures appear in the transcript.
+   * Sends an edited prompt with the files and context items of the original one. Rejects if it can't be sent. Errors
+   * after that appear in the transcript.
    */
   handleResubmitMessage(text: string, editedCommandId?: string | null): Promise<void>;
   sendEnvResumptionMessage(

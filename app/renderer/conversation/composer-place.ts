@@ -6,23 +6,26 @@ import { sharedScopeKey } from '../services/navigation/chat-session-key';
 export interface ComposerChat {
   /** Identifies the drafts of a chat that has no conversation yet. */
   scopeKey: string;
-  /** From the page's address. Null for a new chat. */
+  /** The conversation in the page's address, or null for a new chat. */
   conversationId: string | null;
-  /** The conversation on the screen, which the address may not contain yet. */
+  /** The open conversation. In a new chat, it is known before the page's address contains it. */
   activeConversationIdRef: RefObject<string | null>;
 }
 
 export interface ComposerPlace {
   /** The key under which the drafts of this chat are stored. */
   key: string;
-  /** Returns the latest key, for a prompt that could not be sent. The chat may have got its conversation since then. */
+  /**
+   * Returns the current key, which changes when a new chat gets its conversation. Use it after a prompt could not be
+   * sent.
+   */
   latest(): string;
 }
 
-/** Returns the key under which a chat stores everything for its next prompt. Calls `move` if the key changes. */
+/** Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes. */
 export function useComposerPlace(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
-  move: (from: string, to: string) => void,
+  onKeyChange: (from: string, to: string) => void,
 ): ComposerPlace {
   const key = conversationId ?? scopeKey;
   const before = useRef({ key, conversationId });
@@ -30,9 +33,9 @@ export function useComposerPlace(
   useLayoutEffect(() => {
     const { key: from, conversationId: hadConversation } = before.current;
     before.current = { key, conversationId };
-    // A page belongs to one chat, so the new ID is that of the conversation that its first prompt has created.
-    if (!hadConversation && conversationId) move(from, key);
-  }, [key, conversationId, move]);
+    // A page never switches to another chat, so this is the conversation that was created for its first prompt.
+    if (!hadConversation && conversationId) onKeyChange(from, key);
+  }, [key, conversationId, onKeyChange]);
   return useMemo(
     () => ({ key, latest: () => activeConversationIdRef.current ?? sharedScopeKey(latestKey()) }),
     [key, activeConversationIdRef, latestKey],

@@ -13,22 +13,22 @@ function expectArrival(): Arrival {
   return { promise, arrive };
 }
 
-/** Returns a promise that resolves once the component was rendered with `true`, or was removed. */
-export function useArrival(isReached: boolean): Promise<void> {
+/** Returns a promise that resolves once `isFulfilled` was true, or the component was removed. */
+export function useArrival(isFulfilled: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
   const isMounted = useRef(false);
   useEffect(() => {
     isMounted.current = true;
     return () => {
       isMounted.current = false;
-      // React may run this cleanup and then the effect again without removing the component.
+      // React may run this cleanup without removing the component, and then runs the effect again.
       queueMicrotask(() => {
         if (!isMounted.current) arrive();
       });
     };
   }, [arrive]);
   useEffect(() => {
-    if (isReached) arrive();
-  }, [isReached, arrive]);
+    if (isFulfilled) arrive();
+  }, [isFulfilled, arrive]);
   return promise;
 }

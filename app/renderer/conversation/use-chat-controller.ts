@@ -24,7 +24,7 @@ interface ChatControllerInputs extends SetupKickoffInputs {
   accountId: string;
   /** Identifies the page. */
   chatSessionKey: string;
-  /** From the page's address. Null for a new chat. */
+  /** The conversation in the page's address, or null for a new chat. */
   conversationId: string | null;
   /** The session ID of the agent runtime. */
   sessionId: string | null;

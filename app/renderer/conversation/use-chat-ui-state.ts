@@ -22,8 +22,8 @@ const EMPTY: ChatUiState = { error: null, preparingMessages: [] };
 const SHOWN_ELSEWHERE = ['title', 'permission_mode', 'metadata'] as const;
 
 /**
- * Keeps the errors and the temporary rows of a chat page, and reports changes of the conversation that other screens
- * show.
+ * Stores the errors and temporary rows of a chat page. Reports changes of the conversation that other parts of the
+ * window also show, such as its title.
  */
 export function useChatUiState({
   conversationId,
@@ -37,7 +37,7 @@ export function useChatUiState({
   const [shownId, setShownId] = useState(conversationId);
   if (shownId !== conversationId) {
     setShownId(conversationId);
-    // A new chat has just received its ID.
+    // If there was no ID, a new chat has just been created, and the page still shows the same chat.
     const isSameChat = shownId === null;
     setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
   }
@@ -59,7 +59,7 @@ export function useChatUiState({
       (change: Partial<ChatUiState>) => setUIState((state) => withChanges(state, change)),
       [],
     ),
-    /** Hides an error that no longer applies, unless another one is shown by now. */
+    /** Hides this error if it is still the one that is shown. */
     withdrawError: useCallback(
       (error: string) =>
         setUIState((state) => (state.error === error ? { ...state, error: null } : state)),

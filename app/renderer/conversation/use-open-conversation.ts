@@ -2,11 +2,11 @@ import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { authSession } from '../services/session/auth-session';
 import type { Presence } from './sending/pending-prompts';
 
-/** Tells which conversation is on the screen, for operations that may end after the user has left it. */
+/** Tracks which conversation is open, so that operations can check whether the user has left it. */
 export interface OpenConversation {
-  /** The conversation on the screen, which the address may not contain yet. */
+  /** The open conversation. In a new chat, it is known before the page's address contains it. */
   activeConversationIdRef: RefObject<string | null>;
-  /** The conversation that this page has created. */
+  /** The conversation that was created for this page. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
   shownConversationId(): string | null;
   presence(conversationId: string | null): Presence;

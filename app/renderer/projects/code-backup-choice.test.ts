@@ -16,11 +16,11 @@ const noIdentity = { state: 'git_identity_required', message: 'Who are you?' } a
 it.each<[string, Partial<GitHubIntegrationStatus>, object]>([
   ['an account that is ready', {}, { usual: 'vostrel', account: 'ada', obstacle: null }],
   [
-    'nobody who is signed in',
+    'a user who isn’t signed in',
     { selected: null, projectCreation: { state: 'cli_required' }, sourceProvider: 'github' },
     { usual: 'github', obstacle: 'Connect GitHub in Settings > Code Backup first.' },
   ],
-  ['a git without a name', { projectCreation: noIdentity }, { obstacle: 'Who are you?' }],
-])('offers GitHub by what is there: %s', (_case, facts, choice) => {
+  ['a git without a user name', { projectCreation: noIdentity }, { obstacle: 'Who are you?' }],
+])('tells whether a new project can be stored on GitHub with %s', (_case, facts, choice) => {
   expect(codeBackupChoice({ ...signedIn, ...facts })).toMatchObject(choice);
 });

@@ -1,19 +1,22 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import type { GitHubIntegrationStatus } from '../../features/project-source/contract/github';
 
-/** Where a new project can be kept. */
+/** The git hosts that can store the code of a new project. */
 export interface CodeBackupChoice {
-  /** What the account has chosen for new projects. */
+  /** The account's default git host for new projects. */
   usual: SourceStorageProvider;
   /** The login on GitHub. */
   account?: string;
-  /** Why a project can have no repository on GitHub now. */
+  /** Why the project can't be stored on GitHub, or null if it can. */
   obstacle: string | null;
 }
 
 const CONNECT = 'Connect GitHub in Settings > Code Backup first.';
 
-/** Without an account that can make a repository, a project chosen for GitHub would be kept nowhere. */
+/**
+ * Determines from the GitHub connection where the code of a new project can be stored. GitHub is only offered if a
+ * repository can be created there.
+ */
 export function codeBackupChoice(status: GitHubIntegrationStatus): CodeBackupChoice {
   const { projectCreation, selected, sourceProvider } = status;
   const { connected = false, login } = selected ? status[selected] : {};

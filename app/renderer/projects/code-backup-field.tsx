@@ -8,15 +8,17 @@ import { type CodeBackupChoice, codeBackupChoice } from './code-backup-choice';
 
 const AGAIN_MS = 5000;
 
-/** The account's choice, without asking GitHub. Null where nobody can tell. */
-async function readUsualBackup(): Promise<SourceStorageProvider | null> {
+/** Reads the account's default without asking GitHub. Returns null if it is unknown. */
+async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
   const answer = await codeBackups()
     ?.githubIntegration?.sourceStatus?.()
     .catch(() => null);
   return answer?.success ? answer.status.sourceProvider : null;
 }
 
-/** Null while nobody knows, and where nobody can tell. */
+/**
+ * Manages the user's choice of where to back up a new project's code. `destination` is null while it is being loaded.
+ */
 export function useCodeBackupChoice() {
   const github = codeBackups()?.githubIntegration;
   const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
@@ -37,12 +39,14 @@ export function useCodeBackupChoice() {
     choice,
     destination,
     choose: setChosen,
-    /** Whoever creates the project at once is ahead of GitHub's answer. */
-    decide: async () => destination ?? (await readUsualBackup()),
+    /**
+     * Returns where to back up the code. Uses the account's default if the GitHub connection hasn't been checked yet.
+     */
+    decide: async () => destination ?? (await readDefaultBackup()),
   };
 }
 
-/** Asks where a new project's code is kept. */
+/** Lets the user choose where a new project's code is backed up. */
 export function CodeBackupField({
   isLoading,
   choice,

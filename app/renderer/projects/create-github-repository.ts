@@ -5,8 +5,11 @@ import { codeBackups } from '../services/platform/main-process';
 const NOT_CREATED = 'The GitHub repository could not be created.';
 const RETRY = 'Press Sync GitHub in a chat of this project to finish.';
 
-/** What GitHub is to be asked for; null when the folder needs or can have no new repository. */
-async function findOffer(projectPath: string) {
+/**
+ * Returns the parameters for creating a GitHub repository. Returns null if the folder already has one, or if none can
+ * be created.
+ */
+async function findRepositoryRequest(projectPath: string) {
   const probe = await codeBackups()?.custodyProbe(projectPath, { sourceProvider: 'github' });
   if (!probe?.success) {
     console.error('[custody] probe failed; no repository offer:', probe?.error);
@@ -17,36 +20,36 @@ async function findOffer(projectPath: string) {
   return { repositoryName: suggestedName, expectedAccount: ghAccount, allowPush: pushEligible };
 }
 
-/** How far the repository of a new project has come; the project stands in any case. */
+/** The project after an attempt to create its repository. It exists even if that has failed. */
 interface RepositoryStep {
   project: Project;
-  /** For the user, when not all went well. */
+  /** An error message for the user, or null. */
   message: string | null;
 }
 
-/** Gives a new project that is to be kept on GitHub its private repository there. It never throws. */
+/** Creates a private GitHub repository for a new project if its code should be stored there. Never throws. */
 export async function createRepositoryAfterProjectCreation(
   project: Project,
   projectPath: string,
 ): Promise<RepositoryStep> {
   if (project.repository_full_name) return { project, message: null };
   try {
-    const offer = await findOffer(projectPath);
-    if (!offer) return { project, message: null };
-    const request = { ...offer, projectId: project.id, projectPath };
+    const repositoryRequest = await findRepositoryRequest(projectPath);
+    if (!repositoryRequest) return { project, message: null };
+    const request = { ...repositoryRequest, projectId: project.id, projectPath };
     const answer = await codeBackups()?.ensureGitHubRepo(request);
     if (!answer?.success || !(answer.provisioned || answer.alreadyPresent)) {
       return { project, message: `${answer?.error || NOT_CREATED} ${RETRY}` };
     }
     const { repositoryFullName: name, error: warning } = answer;
     const linked = name ? await linkedToRepository(project, projectPath, name) : null;
-    const words = linked
+    const message = linked
       ? warning && `Created ${name}. ${warning}`
       : [
           `Created ${name ?? 'your new repository'}, but this project could not be linked to it yet.`,
           ...[RETRY, warning].filter(Boolean),
         ].join(' ');
-    return { project: linked ?? project, message: words || null };
+    return { project: linked ?? project, message: message || null };
   } catch (error) {
     console.error('[custody] ensure threw; repository not created:', error);
     return { project, message: NOT_CREATED };

@@ -1,11 +1,13 @@
 export interface CreateProjectOptions {
-  /** Begins a chat that gets a preview running. */
+  /** Whether to start a chat in which an agent sets up the project and starts a preview. */
   setupDevEnvironment: boolean;
-  /** An earlier try may have made that chat already. */
+  /** Whether an earlier attempt may have already created the chat for the setup. */
   resumesSetup?: boolean;
-  /** The agents of its new chats ask before they do anything, until the user chooses otherwise. */
+  /**
+   * Whether agents in new chats ask before each change. This applies until the user chooses another permission mode.
+   */
   asksFirst?: boolean;
   displayName?: string;
-  /** Where the user wants its code kept. */
+  /** The git host that the user has chosen for the code. */
   sourceProvider?: 'vostrel' | 'github';
 }

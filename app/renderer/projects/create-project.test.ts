@@ -14,10 +14,10 @@ const bridge = {
   onBeforeClose: vi.fn(),
   keptTexts: { keep: async () => {} },
 };
-let isThere = true;
+let isUserStillThere = true;
 const creation = {
   client: new QueryClient(),
-  openProject: vi.fn(() => () => isThere),
+  openProject: vi.fn(() => () => isUserStillThere),
   openConversation: vi.fn(),
   invalidateSidebar: vi.fn(),
   newChatDefaults: () => ({ default_coding_executor: 'codex' }),
@@ -27,7 +27,7 @@ const project = { id: 'proj_1', name: 'shop', checkout_binding_id: 'b1' };
 beforeEach(() => {
   vi.clearAllMocks();
   localStorage.clear();
-  isThere = true;
+  isUserStillThere = true;
   vi.stubGlobal('DesktopBridge', bridge);
   bridge.getProjectCheckoutRegistration.mockResolvedValue({
     success: true,
@@ -41,7 +41,7 @@ beforeEach(() => {
   );
 });
 
-it('names a project after its folder, and keeps its first prompt before the chat opens', async () => {
+it('names a project after its folder, and stores the setup prompt before opening the chat', async () => {
   creation.openConversation.mockImplementationOnce(() =>
     expect(readSetupKickoff('c1')?.clientMessageId).toBe('setup:c1'),
   );
@@ -56,14 +56,14 @@ it('names a project after its folder, and keeps its first prompt before the chat
   });
 });
 
-it('leaves a user alone who has gone elsewhere; the prompt waits in its chat', async () => {
-  isThere = false;
+it('stores the setup prompt but doesn’t open the chat if the user has gone elsewhere', async () => {
+  isUserStillThere = false;
   await createProject('/p', { setupDevEnvironment: true }, creation);
   expect(creation.openConversation).not.toHaveBeenCalled();
   expect(readSetupKickoff('c1')).not.toBeNull();
 });
 
-it('keeps the project when its folder can’t be made ready for agents', async () => {
+it('keeps the project if its folder can’t be registered', async () => {
   bridge.registerProjectPath.mockResolvedValue({ success: false, error: 'Gone.' });
   await expect(createProject('/p', { setupDevEnvironment: true }, creation)).rejects.toThrow(
     'Project path registration failed: Gone.',
@@ -72,7 +72,7 @@ it('keeps the project when its folder can’t be made ready for agents', async (
   expect(cloudApi.createConversation).not.toHaveBeenCalled();
 });
 
-it('lets agents ask first in a project that is not trusted yet, not in one that has chats', async () => {
+it('makes agents ask before each change in a new project if the user wants that, but not in a project with chats', async () => {
   const options = { setupDevEnvironment: false, asksFirst: true };
   vi.mocked(cloudApi.createProject).mockResolvedValueOnce({
     ...project,
@@ -84,7 +84,7 @@ it('lets agents ask first in a project that is not trusted yet, not in one that 
   expect(readStoredPermissionMode('proj_1')).toBe('ask_first');
 });
 
-it('takes up the chat that the service had made in an earlier try', async () => {
+it('reuses the setup chat that the service created in an earlier attempt', async () => {
   vi.spyOn(cloudApi, 'listConversations').mockResolvedValue({
     conversations: [{ id: 'c0', last_user_prompt_preview: null }],
   } as never);
@@ -100,7 +100,7 @@ it('takes up the chat that the service had made in an earlier try', async () => 
   expect(localStorage.getItem('vostrel.unfinished-setup.ada')).toBeNull();
 });
 
-it('gives a project for GitHub its repository, and says what did not go well', async () => {
+it('creates the GitHub repository of a new project, and shows the error if that fails', async () => {
   const kept = { ...project, source_provider: 'github' };
   vi.spyOn(cloudApi, 'createProject').mockResolvedValue(kept as never);
   bridge.getProjectCheckoutRegistration.mockResolvedValue({

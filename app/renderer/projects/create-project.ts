@@ -14,11 +14,11 @@ import { noteSetup } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
-  /** Opens the project with a new chat. The answer tells later whether the user is still there. */
+  /** Opens the project with a new chat. Returns a function that tells whether the user is still there. */
   openProject(project: Project): () => boolean;
   openConversation(conversation: Conversation): void;
   invalidateSidebar(): void;
-  /** What the account has chosen for new chats. */
+  /** Returns the account's defaults for new chats. */
   newChatDefaults(): NewChatDefaults;
 }
 
@@ -28,9 +28,9 @@ async function inspectProjectCheckout(folderPath: string) {
   return folder;
 }
 
-const nameOfFolder = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+const getFolderName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
-/** Makes a project of a folder, and opens it. */
+/** Creates a project for a folder, and opens it. */
 export async function createProject(
   folderPath: string,
   {
@@ -47,22 +47,22 @@ export async function createProject(
     const { checkout, repository, managed_source_eligible, project_origin } =
       await inspectProjectCheckout(folderPath);
     const { local_path: localPath } = checkout;
-    const isFree = managed_source_eligible && !repository;
+    const canChooseGitHost = managed_source_eligible && !repository;
     let project = await cloudApi.createProject({
-      name: displayName?.trim() || nameOfFolder(localPath),
+      name: displayName?.trim() || getFolderName(localPath),
       checkout,
       repository,
       managed_source_eligible,
       project_origin,
-      ...(isFree && sourceProvider && { source_provider: sourceProvider }),
+      ...(canChooseGitHost && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
-    // The folder may belong to a project in which the user has worked already.
+    // Only for a project without chats. An existing project keeps its permission mode.
     if (asksFirst && !project.conversation_count) storeProjectMode(project.id, 'ask_first');
     const isStillThere = openProject(project);
     invalidateSidebar();
     if (!setupDevEnvironment) {
-      // Whoever works there registers the folder again.
+      // Ignores errors, because the folder is registered again before an agent works in it.
       void projectFolders()
         ?.registerProjectPath(localPath)
         .catch(() => {});

@@ -33,7 +33,7 @@ function Choice({ icon, gradient, title, description, onChoose }: ChoiceProps) {
   );
 }
 
-/** The mark shines where the pointer is. */
+/** Stores the position of the pointer for the highlight on the logo. */
 function followPointer({
   currentTarget,
   clientX,
@@ -51,7 +51,7 @@ interface FirstProjectLandingProps {
   onImportProject(): void;
 }
 
-/** What a user without a project begins with. */
+/** The start page of a user who has no projects yet. */
 export function FirstProjectLanding({
   onCreateProject,
   onImportProject,

@@ -28,8 +28,8 @@ async function link(
 }
 
 /**
- * Lets the user choose the folder that holds the project's files here, unless it was picked before.
- * Answers the project with its folder; null when it has none, and the user knows why.
+ * Links a project to the folder on this computer that contains its files. The user chooses the folder unless it is
+ * given. Returns the linked project, or null if that failed or was canceled. Errors are shown to the user.
  */
 export async function linkExistingFolder(
   project: Project,

@@ -3,13 +3,13 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
 import { saveOfflineProjectCopy } from '../services/session/offline-read-cache';
 
-/** What joining a folder to a project changes in the window. */
+/** Functions that read and update the projects in the window. */
 export interface LinkedProjectInputs {
   projects(): readonly Project[];
   onProjectUpdated(project: Project): void;
 }
 
-/** The project with its new folder, as the service knows it if it does by now. */
+/** Returns the project with its new folder. Prefers the cloud service's version if it already contains the folder. */
 export async function readLinkedProject(
   project: Project,
   checkout: { id?: string; _id?: string; local_path: string },
@@ -27,7 +27,7 @@ export async function readLinkedProject(
   return isLinked ? read : linked;
 }
 
-/** False when this computer would not know the project without the service. */
+/** Updates the project in the window and in its offline copy. Returns false if the copy could not be saved. */
 export async function keepLinkedProject(
   project: Project,
   { projects, onProjectUpdated }: LinkedProjectInputs,

@@ -34,22 +34,22 @@ beforeEach(() => {
   });
 });
 
-const picks = (folder: Partial<PickedFolder>) =>
+const mockPickedFolder = (folder: Partial<PickedFolder>) =>
   session.pickFolder.mockResolvedValueOnce({ success: true, path: '/p', ...folder });
 const question = () => adding.question.getSnapshot();
 
-it('asks about a folder only what has to be asked', async () => {
-  picks({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
+it('asks only the questions that a chosen folder requires', async () => {
+  mockPickedFolder({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(question()).toBeNull();
   expect(openProject).toHaveBeenCalledExactlyOnceWith(known);
   expect(createProject).not.toHaveBeenCalled();
 
-  picks({ hasGit: true, isEmpty: true });
+  mockPickedFolder({ hasGit: true, isEmpty: true });
   await adding.openExistingFolder();
   expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: false });
 
-  picks({ hasGit: false, isEmpty: true });
+  mockPickedFolder({ hasGit: false, isEmpty: true });
   await adding.openExistingFolder();
   expect(question()).toMatchObject({ kind: 'missing-git' });
   initGit.mockResolvedValueOnce({ success: true });
@@ -58,7 +58,7 @@ it('asks about a folder only what has to be asked', async () => {
   expect(createProject).toHaveBeenCalledTimes(2);
   createProject.mockClear();
 
-  picks({ hasGit: true, isEmpty: false });
+  mockPickedFolder({ hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(createProject).not.toHaveBeenCalled();
   isPending = true;
@@ -71,8 +71,14 @@ it('asks about a folder only what has to be asked', async () => {
   expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: true });
 });
 
-it('goes on with a project whose folder was moved, unless the user wants another one', async () => {
-  picks({ path: '/new', realPath: '/new', formerPlace: '/known', hasGit: true, isEmpty: false });
+it('continues a project whose folder was moved, or adds the folder as a new project', async () => {
+  mockPickedFolder({
+    path: '/new',
+    realPath: '/new',
+    formerPlace: '/known',
+    hasGit: true,
+    isEmpty: false,
+  });
   await adding.openExistingFolder();
   followProject.mockResolvedValueOnce(false);
   await adding.followMoved();
@@ -82,13 +88,19 @@ it('goes on with a project whose folder was moved, unless the user wants another
   expect(followProject).toHaveBeenLastCalledWith(known, '/new');
   expect(question()).toBeNull();
 
-  picks({ path: '/new', realPath: '/new', formerPlace: '/known', hasGit: true, isEmpty: false });
+  mockPickedFolder({
+    path: '/new',
+    realPath: '/new',
+    formerPlace: '/known',
+    hasGit: true,
+    isEmpty: false,
+  });
   await adding.openExistingFolder();
   await adding.addMovedAsNew();
   expect(question()).toEqual({ kind: 'setup', folderPath: '/new' });
 });
 
-it('says why there is no project, unless the user has changed their mind', async () => {
+it('shows why a project could not be created, unless the user has canceled', async () => {
   session.pickFolder.mockResolvedValueOnce({ success: false, canceled: true, path: null });
   await adding.openExistingFolder();
   expect(waitingAlerts.getSnapshot()).toEqual([]);
@@ -115,7 +127,7 @@ it('says why there is no project, unless the user has changed their mind', async
   });
 });
 
-it('takes the folder that an earlier try has left, and makes none while the service is away', async () => {
+it('reuses the folder of a failed attempt, and creates none while the service is unavailable', async () => {
   const capabilities = { isLeanPublishEnabled: false, isGitHubAppRequired: true };
   vi.mocked(deploymentsApi.capabilities).mockResolvedValueOnce({
     ...capabilities,
@@ -133,10 +145,10 @@ it('takes the folder that an earlier try has left, and makes none while the serv
   expect(await adding.createNew('Shop')).toBe('/shop');
   expect(createProject).toHaveBeenCalledTimes(2);
 
-  // From now on it is a project's, and can be opened as one.
+  // The folder of the first attempt now belongs to a project, so the same name is taken.
   expect(await adding.createNew('Shop')).toBeNull();
   expect(question()).toEqual({ kind: 'taken-name', name: 'Shop' });
-  picks({ path: '/shop', hasGit: true, isEmpty: false });
+  mockPickedFolder({ path: '/shop', hasGit: true, isEmpty: false });
   await adding.openTakenFolder();
   expect(session.pickFolder).toHaveBeenCalledExactlyOnceWith({ projectName: 'Shop' });
   expect(question()).toEqual({ kind: 'setup', folderPath: '/shop', displayName: 'Shop' });
@@ -146,11 +158,11 @@ it('takes the folder that an earlier try has left, and makes none while the serv
   ]);
 });
 
-it('tells of an import that takes its time', async () => {
+it('shows a message while an import takes long', async () => {
   const loading = vi.spyOn(toast, 'loading');
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  picks({ hasGit: true, isEmpty: false });
+  mockPickedFolder({ hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   createProject.mockReturnValueOnce(new Promise(() => {}));
   void adding.answerSetup(false);
@@ -158,8 +170,8 @@ it('tells of an import that takes its time', async () => {
   expect(loading).toHaveBeenCalledExactlyOnceWith('Importing the project…');
 });
 
-it('offers the set-up again when its chat could not begin', async () => {
-  picks({ hasGit: true, isEmpty: false });
+it('offers to start the setup chat again if it could not be created', async () => {
+  mockPickedFolder({ hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   createProject.mockRejectedValueOnce(new SetupNotBegun('Not yet.'));
@@ -168,7 +180,8 @@ it('offers the set-up again when its chat could not begin', async () => {
   expect(question()).toEqual({ kind: 'late-setup', folderPath: '/p', reason: 'Not yet.' });
   await adding.retrySetup();
   expect(createProject).toHaveBeenCalledTimes(2);
-  // Its answer may have been all that was lost.
+  // The second attempt must look for an existing setup chat, because the first one may have created it before it
+  // failed.
   expect(createProject).toHaveBeenLastCalledWith('/p', {
     setupDevEnvironment: true,
     resumesSetup: true,

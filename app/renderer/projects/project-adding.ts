@@ -13,30 +13,32 @@ import type { CreateProjectOptions } from './create-project-options';
 import { SetupNotBegun } from './setup-chat';
 import { unfinishedSetup } from './unfinished-setup';
 
-/** What the user is asked while a project is added. */
+/** The dialog that the user has to answer next to add a project. */
 type ProjectQuestion =
   | { kind: 'name'; tried?: string }
-  /** A new project of this name would lie where a folder is already. */
+  /** A folder with the name of the new project already exists. */
   | { kind: 'taken-name'; name: string }
-  /** The chosen folder has no repository. */
+  /** The chosen folder isn't a git repository. */
   | { kind: 'missing-git'; folder: ChosenFolder }
-  /** The chosen folder seems to be that of a project whose own is gone. */
+  /** The chosen folder seems to belong to an existing project, and to have been moved. */
   | { kind: 'moved'; project: Project; folder: ChosenFolder }
-  /** Whether an agent may prepare the folder. */
+  /** Asks whether an agent should set up the project. */
   | { kind: 'setup'; folderPath: string; displayName?: string }
-  /** The folder is a project, but the chat in which an agent prepares it could not begin. */
+  /** The project exists, but the chat in which an agent sets it up could not be created. */
   | { kind: 'late-setup'; folderPath: string; reason: string };
 
 type ChosenFolder = Extract<PickedFolder, { success: true }>;
 
 interface ProjectAddingInputs {
-  /** Whose folder this is. */
+  /** Returns the project that a folder belongs to. */
   findProjectIn(folderPath: string): Project | undefined;
   openProject(project: Project): void;
-  /** Goes on with the project in its new folder; false when that can't be, and the user knows why. */
+  /**
+   * Links a project to the folder to which it was moved. Returns false after an error, which the user has already seen.
+   */
   followProject(project: Project, folderPath: string): Promise<boolean>;
   createProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
-  /** This computer can't run agents yet. */
+  /** Returns whether this computer is still being prepared for agents. */
   isDesktopSetupPending(): boolean;
 }
 
@@ -44,10 +46,10 @@ type NewProjectFolders = NonNullable<ReturnType<typeof newProjectFolders>>;
 
 const FINISHING = 'Finishing desktop setup.';
 
-/** Leads from a new name, or from a folder on disk, to an open project. */
+/** Creates or adds a project step by step, and shows the dialogs that are needed. */
 export class ProjectAdding {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
-  /** By the new project's name: folders that were made for one which the service never got. */
+  /** Newly created folders by project name. They are used again if the service could not create the project. */
   private readonly unused = new Map<string, string>();
 
   constructor(private readonly inputs: ProjectAddingInputs) {}
@@ -55,7 +57,7 @@ export class ProjectAdding {
   startNewProject = () => this.question.publish({ kind: 'name' });
   cancel = () => this.question.publish(null);
 
-  /** Whoever chooses another name changes the one that is taken. */
+  /** Returns to the dialog in which the user can change the name. */
   chooseAnotherName = () => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'taken-name') {
@@ -65,13 +67,13 @@ export class ProjectAdding {
 
   openExistingFolder = (): Promise<void> => this.openFolder();
 
-  /** The folder that is in the way of a new project. */
+  /** Adds the existing folder that has the name of the new project. */
   openTakenFolder = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'taken-name') await this.openFolder({ projectName: question.name });
   };
 
-  /** The repository to which the chosen folder belongs. */
+  /** Adds the repository that contains the chosen folder. */
   openRepositoryAround = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'missing-git') await this.openFolder({ around: question.folder.path });
@@ -98,7 +100,10 @@ export class ProjectAdding {
     else await this.addChosen(folder, name);
   }
 
-  /** The question stays where the project can't go on there: the folder may become another one. */
+  /**
+   * Links the existing project to its new folder and opens it. After an error, the dialog stays open, so that the user
+   * can add the folder as a new project.
+   */
   followMoved = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind !== 'moved') return;
@@ -112,7 +117,7 @@ export class ProjectAdding {
     await this.addChosen(question.folder);
   };
 
-  /** The chosen folder gets the repository that it lacks. */
+  /** Creates a repository in the chosen folder, and adds the folder as a project. */
   createRepositoryHere = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind !== 'missing-git') return;
@@ -122,7 +127,10 @@ export class ProjectAdding {
     else showAlert(answer.error);
   };
 
-  /** The question stays while this computer isn't ready: the folder would have to be chosen again. */
+  /**
+   * Adds the folder, with or without a setup by an agent. The dialog stays open while this computer is still being
+   * prepared, so that the user doesn't have to choose the folder again.
+   */
   answerSetup = async (setupDevEnvironment: boolean): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind !== 'setup') return;
@@ -146,19 +154,22 @@ export class ProjectAdding {
     await this.resume(question.folderPath);
   };
 
-  /** Goes on with the folder during whose setup the application ended. */
+  /** Starts the setup again that was interrupted when the application was closed. */
   resumeSetup = async (): Promise<void> => {
     const folderPath = unfinishedSetup();
     if (folderPath) await this.resume(folderPath);
   };
 
-  /** Answers where the new project lies, or null when there is none; the user knows why by then. */
+  /**
+   * Creates a project in a new folder and returns the folder's path. Returns null after an error, which the user has
+   * already seen.
+   */
   createNew = async (
     name: string,
     sourceProvider: SourceStorageProvider | null = null,
   ): Promise<string | null> => {
     if (this.inputs.isDesktopSetupPending()) return null;
-    // What can be published begins as an app.
+    // Uses the template of a web application if projects can be published, and an empty folder otherwise.
     const { isLeanPublishEnabled, isServiceAway } = await deploymentsApi.capabilities();
     if (isServiceAway) {
       showAlert(SERVICE_UNREACHABLE);
@@ -197,7 +208,10 @@ export class ProjectAdding {
     else this.question.publish({ kind: 'setup', folderPath, ...named });
   }
 
-  /** Null when there is no folder; unless the user has closed the dialog, they are told why. */
+  /**
+   * Runs a request to the main process for a folder. Returns null after an error, which is shown to the user, or if the
+   * user has canceled.
+   */
   private async ask<Answer extends { success: boolean; error?: string; canceled?: boolean }>(
     question: (folders: NewProjectFolders) => Promise<Answer>,
     fallback: string,

@@ -2,7 +2,10 @@ import { createSnapshotStore } from '../services/snapshot-store';
 
 const holder = createSnapshotStore<symbol | null>(null);
 
-/** Only one folder at a time is joined to a project in this window. Null while another one is. */
+/**
+ * Acquires the lock for linking a folder to a project, which happens only once at a time in this window. Returns a
+ * function that releases the lock, or null if it is taken.
+ */
 export function acquireProjectCheckoutLock(): (() => void) | null {
   if (isProjectCheckoutBusy()) return null;
   const token = Symbol('checkout');

@@ -10,7 +10,7 @@ interface ProjectDialogsProps {
   desktopSetupPending: boolean;
 }
 
-/** The questions on the way to a new project. */
+/** The dialogs for adding a project. */
 export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
   const late = useLastShown(question?.kind === 'late-setup' ? question : undefined);

@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.clearAllMocks());
 
-it('fetches a shared project once, and knows its folder before the service tells of it', async () => {
+it('downloads a shared project only once, and updates its folder before the service does', async () => {
   const first = setupProjectCheckout('p', inputs);
   expect(checkoutSetups.getSnapshot().has('p')).toBe(true);
   await Promise.all([first, setupProjectCheckout('p', inputs)]);
@@ -53,7 +53,7 @@ it.each([
   [{ success: false, error: 'Offline.', retryable: true }, 'Offline.', true],
   [{ success: false, error: 'No access.' }, 'No access.', false],
 ])(
-  'offers another try where the desktop says that it can help: %o',
+  'offers to try again only if the failure %o says that this can help',
   async (answer, message, isRetryable) => {
     bridge.cloneSharedProjectCheckout.mockResolvedValue(answer);
     await setupProjectCheckout('p', inputs);
@@ -63,7 +63,7 @@ it.each([
   },
 );
 
-it('says nothing when the user has closed the folder dialog', async () => {
+it('shows no error if the user has closed the folder dialog', async () => {
   bridge.cloneSharedProjectCheckout.mockResolvedValue({ success: false, canceled: true });
   bridge.linkProjectCheckout.mockResolvedValue({ success: false, canceled: true });
   await setupProjectCheckout('p', inputs);

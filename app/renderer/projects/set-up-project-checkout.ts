@@ -21,7 +21,7 @@ class SharedProjectCheckoutSetupError extends Error {
   }
 }
 
-/** The projects whose files are being fetched. */
+/** The ids of projects whose files are being downloaded. */
 export const checkoutSetups = createSnapshotStore<ReadonlySet<string>>(new Set());
 
 async function registerPath(path: string): Promise<void> {
@@ -37,7 +37,10 @@ async function registerPath(path: string): Promise<void> {
   }
 }
 
-/** Null when the user has closed the folder dialog. */
+/**
+ * Downloads the files of a shared project to a folder that the user chooses, and links the folder to the project.
+ * Returns null if the user has canceled.
+ */
 export async function setupSharedProjectCheckout(project: Project): Promise<Project | null> {
   const repositoryFullName = project.repository_full_name?.trim();
   if (!project.can_download_project || !repositoryFullName) {
@@ -77,7 +80,7 @@ async function readProject(id: string): Promise<Project> {
   }
 }
 
-/** Fetches the files of a project that somebody has shared, into a folder that the user chooses. */
+/** Downloads the files of a shared project to a folder that the user chooses, and shows the progress and errors. */
 export async function setupProjectCheckout(id: string, inputs: LinkedProjectInputs): Promise<void> {
   const release = acquireProjectCheckoutLock();
   if (!release) return;

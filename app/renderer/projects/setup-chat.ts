@@ -10,7 +10,7 @@ const SETUP_PROMPT =
 const REGISTRATION_MS = 15_000;
 const REGISTRATION_LATE = 'Vostrel is still preparing its folder.';
 
-/** The project is there, without the chat. */
+/** Thrown if the project was created, but the chat for its setup was not. */
 export class SetupNotBegun extends Error {
   override readonly name = 'SetupNotBegun';
 }
@@ -20,7 +20,7 @@ export interface NewChatDefaults {
   default_coding_executor?: unknown;
 }
 
-/** An agent works only where the main process knows the folder. */
+/** Registers the folder in the main process, because agents only work in known folders. */
 async function registerImportedProjectPath(folderPath: string): Promise<void> {
   const registered = await withDeadline(
     () => projectFolders()?.registerProjectPath(folderPath),
@@ -36,13 +36,13 @@ async function registerImportedProjectPath(folderPath: string): Promise<void> {
   );
 }
 
-/** The chat that the service had made before its answer was lost, or the application ended. */
+/** Finds the chat that an earlier attempt may have created before it was interrupted. */
 async function findUnusedConversation(projectId: string): Promise<Conversation | undefined> {
   const { conversations } = await cloudApi.listConversations({ projectId, limit: 1 });
   return conversations.find(({ last_message_at }) => !last_message_at);
 }
 
-/** Begins a chat in which an agent prepares the folder. */
+/** Creates the chat in which an agent sets up the project, and stores its first prompt. */
 export async function beginSetupChat(
   project: Project,
   localPath: string,

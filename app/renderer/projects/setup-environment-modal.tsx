@@ -25,8 +25,8 @@ const texts = {
 const CREATE_REPOSITORY = 'Create a Git repository here';
 const MOST_NAMES = 8;
 
-/** Agents would find them missing from the project. */
-function tellOfRepositories(names: readonly string[]): string {
+/** Explains that a new repository would not include the files of repositories inside the folder. */
+function describeInnerRepositories(names: readonly string[]): string {
   const others = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
   const listed = names.slice(0, MOST_NAMES).join(', ') + others;
   const [repositories, their, them] =
@@ -40,18 +40,18 @@ interface SetupEnvironmentModalProps {
   onClose(): void;
   onCancel(): void;
   onConfirm(): void;
-  /** The one that lacks a repository. */
+  /** The path of the folder that has no repository. */
   folder?: string;
-  /** The folder belongs to this larger repository, and gets none of its own. */
+  /** The path of the repository that contains the folder. The user can open that instead of creating one. */
   repositoryAround?: string | null;
   onOpenRepository?(): void;
-  /** They stay out of a repository that the folder gets. */
+  /** The repositories inside the folder. A new repository there would not include their files. */
   repositoriesInside?: readonly string[];
-  /** Gives the folder what it lacks. */
+  /** Creates a repository in the folder. */
   onCreateRepository?(): void;
 }
 
-/** Says what is to be known of a folder before it becomes a project. */
+/** Asks the user how to continue with a chosen folder before it becomes a project. */
 export function SetupEnvironmentModal({
   open,
   mode,
@@ -96,7 +96,7 @@ export function SetupEnvironmentModal({
           {repositoryAround && ` It belongs to the repository in ${repositoryAround}.`}
           {onCreateRepository &&
             repositoriesInside.length > 0 &&
-            ` ${tellOfRepositories(repositoriesInside)}`}
+            ` ${describeInnerRepositories(repositoriesInside)}`}
         </p>
       </header>
       <footer className="modal-footer">

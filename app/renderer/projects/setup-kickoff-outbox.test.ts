@@ -10,7 +10,7 @@ const kickoff = (conversationId: string) => ({
 
 beforeEach(() => localStorage.clear());
 
-it('keeps each prompt until the very same one was sent', () => {
+it('keeps the setup prompt of each chat until exactly that prompt was sent', () => {
   saveSetupKickoff(kickoff('a'));
   saveSetupKickoff(kickoff('b'));
   expect(readSetupKickoff('a')).toEqual(kickoff('a'));
@@ -23,10 +23,16 @@ it('keeps each prompt until the very same one was sent', () => {
 });
 
 it.each([
-  ['broken text', '{'],
-  ['another version', JSON.stringify({ version: 2, byConversation: { a: kickoff('a') } })],
-  ['another chat’s prompt', JSON.stringify({ version: 1, byConversation: { a: kickoff('b') } })],
-])('reads nothing from %s, and writes over it', (_case, text) => {
+  ['invalid JSON', '{'],
+  [
+    'a record of another version',
+    JSON.stringify({ version: 2, byConversation: { a: kickoff('a') } }),
+  ],
+  [
+    'a record with the prompt of another chat',
+    JSON.stringify({ version: 1, byConversation: { a: kickoff('b') } }),
+  ],
+])('ignores %s, and replaces it', (_case, text) => {
   localStorage.setItem(KEY, text);
   expect(readSetupKickoff('a')).toBeNull();
   saveSetupKickoff(kickoff('c'));

@@ -2,7 +2,7 @@ import type { SetupKickoff } from '../regions';
 import { keptTexts } from '../services/kept-texts/texts-of-account';
 import { parseStoredRecord } from '../services/navigation/window-storage';
 
-/** First prompts that wait until their chat is open: they survive a restart. */
+/** Stores the first prompt of a chat that sets up a project until the prompt is sent, even after a restart. */
 
 const isKickoffOf = (
   entry: Partial<SetupKickoff> | null,
@@ -21,7 +21,7 @@ export function readSetupKickoff(conversationId: string | null): SetupKickoff | 
 export const saveSetupKickoff = (entry: SetupKickoff): void =>
   keptTexts().write('setup', entry.conversationId, JSON.stringify(entry));
 
-/** Only the very prompt that was sent; false when another one waits, or none. */
+/** Removes a prompt that was sent. Returns false if it isn't the stored prompt of this chat. */
 export function clearSetupKickoff(conversationId: string, clientMessageId: string): boolean {
   if (readSetupKickoff(conversationId)?.clientMessageId !== clientMessageId) return false;
   keptTexts().write('setup', conversationId, null);

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("keeps to the account's choice also when GitHub has not answered yet", async () => {
+it('uses the account’s default backup if GitHub has not answered yet', async () => {
   const githubIntegration = {
     status: () => new Promise(() => {}),
     sourceStatus: async () => ({ success: true, status: { sourceProvider: 'github' } }),
@@ -24,7 +24,7 @@ it("keeps to the account's choice also when GitHub has not answered yet", async 
   await vi.waitFor(() => expect(onCreate).toHaveBeenCalledWith('Shop', 'github'));
 });
 
-it('offers a backup as soon as the account can be asked about it', async () => {
+it('offers GitHub as a backup as soon as the connection is available', async () => {
   vi.useFakeTimers();
   vi.stubGlobal(
     'ResizeObserver',
@@ -54,7 +54,7 @@ it('offers a backup as soon as the account can be asked about it', async () => {
   expect(status).toHaveBeenCalledTimes(3);
 });
 
-it('lets a name that is taken be changed, and begins the next project without it', async () => {
+it('lets the user change a name that is taken, and starts the next project with an empty name', async () => {
   const adding = new ProjectAdding({} as ConstructorParameters<typeof ProjectAdding>[0]);
   render(<ProjectDialogs adding={adding} desktopSetupPending={false} />);
   const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;

@@ -12,11 +12,11 @@ const PROJECTS_FOLDER = '~/vostrel-projects';
 
 interface StartProjectModalProps {
   open: boolean;
-  /** It was refused, and waits to be changed. */
+  /** The name from the last attempt, if it is taken. The user can change it. */
   triedName?: string | undefined;
   desktopSetupPending?: boolean;
   onCancel(): void;
-  /** Answers the folder of the new project, or null when there is none. */
+  /** Creates the project. Returns the path of its folder, or null if that failed. */
   onCreate(name: string, destination: SourceStorageProvider | null): Promise<string | null>;
 }
 
@@ -49,12 +49,12 @@ function NewProjectForm({
   onPhaseChange(phase: Phase): void;
 }) {
   const [name, setName] = useState(triedName);
-  const [wasTried, setWasTried] = useState(false);
+  const [wasSubmitted, setWasSubmitted] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const { error, isPending } = useProjectNameValidation(name);
   const { decide, ...backup } = useCodeBackupChoice();
-  const shownError = wasTried || name.trim() ? error : null;
+  const shownError = wasSubmitted || name.trim() ? error : null;
   const folder = name.trim() && !error ? normalizeProjectFolderName(name) : 'my_project';
 
   useEffect(() => {
@@ -66,9 +66,9 @@ function NewProjectForm({
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isSubmitting) return;
-    setWasTried(true);
+    setWasSubmitted(true);
     onPhaseChange('submitting');
-    // Whoever types and at once presses Enter is ahead of the last answer.
+    // Validates the name again, because the user can press Enter before the check of the typed name has finished.
     const createdPath = (await projectNameError(name))
       ? null
       : await onCreate(name.trim(), await decide());
@@ -126,7 +126,7 @@ function NewProjectForm({
   );
 }
 
-/** Asks for the name of a new project. Each opening begins anew. */
+/** A dialog that asks for the name of a new project. The form is reset each time it opens. */
 export function StartProjectModal({ open, onCancel, ...form }: StartProjectModalProps) {
   const [phase, setPhase] = useState<Phase>('editing');
   const [opening, setOpening] = useState({ open, count: 0 });

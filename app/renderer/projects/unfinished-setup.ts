@@ -1,20 +1,20 @@
 import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
 import { currentAccountUserId } from '../services/session/offline-read-cache';
 
-const keyOfAccount = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
-/** What these accounts have noted is of this very run. */
-const noted = new Set<string>();
+const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
+/** The storage keys of setups that have started since the application was opened. They aren't interrupted. */
+const writtenKeys = new Set<string>();
 
-/** The folder whose first chat had not begun when the application ended. */
+/** Returns the folder whose setup was interrupted when the application was closed, or null. */
 export function unfinishedSetup(): string | null {
-  const key = keyOfAccount();
-  return noted.has(key) ? null : readStored(windowStorage('localStorage'), key);
+  const key = getStorageKey();
+  return writtenKeys.has(key) ? null : readStored(windowStorage('localStorage'), key);
 }
 
-/** Answers how to say that the setup is not to be taken up again. */
+/** Stores that the setup of a folder has started. Call the returned function when it has ended. */
 export function noteSetup(folderPath: string): () => void {
-  const key = keyOfAccount();
-  noted.add(key);
+  const key = getStorageKey();
+  writtenKeys.add(key);
   writeStored(windowStorage('localStorage'), key, folderPath);
   return () => writeStored(windowStorage('localStorage'), key, null);
 }

@@ -6,24 +6,24 @@ import type { CreateProjectOptions } from './create-project-options';
 import { linkExistingFolder } from './link-existing-folder';
 import { ProjectAdding } from './project-adding';
 
-/** The list that shows the user's projects. */
+/** The list of the user's projects. */
 interface ProjectList {
   projects: readonly Project[];
   loadProjects(options?: { fresh?: boolean }): Promise<void>;
   updateLinkedProject(project: Project): void;
 }
 
-interface ProjectMaking {
-  /** Makes a project of a folder, and opens it. */
+interface ProjectCallbacks {
+  /** Creates a project for a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
   onSelectProject(project: Project): void;
   onProjectUpdated(project: Project): void;
 }
 
-/** The ways to a new project. Until the list has it, nobody is told the old one. */
+/** Returns the functions that add projects. `isAdding` is true until the new project is in the list. */
 export function useProjectAdding(
   { projects, loadProjects, updateLinkedProject }: ProjectList,
-  { onCreateProject, onSelectProject, onProjectUpdated }: ProjectMaking,
+  { onCreateProject, onSelectProject, onProjectUpdated }: ProjectCallbacks,
 ) {
   const setup = useDesktopSetupStatus();
   const isDesktopSetupPending = setup !== null && setup.phase !== 'ready';

@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
 import { newProjectFolders } from '../services/platform/main-process';
 
-/** What this computer says against a folder of this name. */
+/** Returns why a folder can't have this name, or null if it can. */
 export async function projectNameError(name: string): Promise<string | null> {
   const answer = newProjectFolders()?.validateProjectName(name);
-  // The main process looks at the name once more when it makes the folder.
+  // If this fails, the name counts as valid. The main process validates it again when it creates the folder.
   return (await answer?.catch(() => null)) ?? null;
 }
 
-/** While a name is being looked at, what was said of the one before it stands. */
+/** Validates a project's name while the user is typing. Returns the previous result until the new one is known. */
 export function useProjectNameValidation(name: string): {
   error: string | null;
   isPending: boolean;

@@ -30,50 +30,50 @@ const LONGEST_QUERY = 256;
 
 interface ChatSearchProps {
   onClose(): void;
-  /** Gets the text that the user has typed since choosing the chat. */
+  /** Opens the chat. `text` contains what the user has typed after choosing it. */
   onSelectConversation(conversation: Conversation, text: string): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;
-  /** Absent while there are no settings. */
+  /** Absent if the settings can't be opened. */
   onOpenSettings?(): void;
 }
 
-/** Opens the chat that was chosen last, if the user still wants it when it has been read. */
+/** Loads the chosen chat and opens it, unless the user has made another choice in the meantime. */
 function useChosenChat(
   { onSelectConversation, onClose }: ChatSearchProps,
   input: RefObject<HTMLInputElement | null>,
 ) {
   const [error, setError] = useState<string | null>(null);
-  const lastChoice = useRef(0);
+  const choiceNumber = useRef(0);
   const isReading = useRef(false);
-  /** The prompts that the user has typed for the chosen chat, and ended with Enter. */
+  /** The prompts that the user has typed and ended with Enter while the chosen chat is loading. */
   const prompts = useRef<string[]>([]);
-  /** The part of the field's text that comes before the current prompt. */
+  /** The text in the search field that comes before the current prompt. */
   const textBefore = useRef('');
   const endPrompt = () => {
     const text = input.current?.value ?? '';
     prompts.current.push(text.slice(textBefore.current.length));
     textBefore.current = text;
   };
-  const forget = () => {
-    lastChoice.current++;
+  const cancelChoice = () => {
+    choiceNumber.current++;
     isReading.current = false;
     setError(null);
   };
-  useEffect(() => () => void lastChoice.current++, []);
+  useEffect(() => () => void choiceNumber.current++, []);
 
   const choose = async ({ conversation, hit }: FoundChat) => {
     if (isReading.current) return;
-    forget();
-    const choice = lastChoice.current;
+    cancelChoice();
+    const choice = choiceNumber.current;
     isReading.current = true;
     prompts.current = [];
     textBefore.current = input.current?.value ?? '';
-    // A click has moved the focus to the result, which takes no text.
+    // Moves the focus from the clicked result back to the field, so that the user can type.
     input.current?.focus({ preventScroll: true });
     const read = hit ? cloudApi.getConversation(conversation.id) : Promise.resolve(conversation);
     const chosen = await read.catch(() => null);
-    if (choice !== lastChoice.current) return;
+    if (choice !== choiceNumber.current) return;
     isReading.current = false;
     if (!chosen) return setError('This conversation is no longer available.');
     setSearchTarget(chosen.id, hit?.match.message_id ?? null);
@@ -81,9 +81,16 @@ function useChosenChat(
     onSelectConversation(chosen, prompts.current.filter(Boolean).join('\n\n'));
     onClose();
   };
-  /** While a chosen chat is being read, text after the query is meant for its message field. */
+  /** Returns whether the typed text is meant for the chosen chat, which is still loading, and not for the search. */
   const isTextForChat = (text: string) => isReading.current && text.startsWith(textBefore.current);
-  return { error, choose, forget, isTextForChat, isReading: () => isReading.current, endPrompt };
+  return {
+    error,
+    choose,
+    forget: cancelChoice,
+    isTextForChat,
+    isReading: () => isReading.current,
+    endPrompt,
+  };
 }
 
 interface HintInputs {
@@ -93,7 +100,7 @@ interface HintInputs {
   error: string | null;
 }
 
-/** What stands in place of the results. */
+/** Returns the message that is shown if there are no results, or null. */
 export function searchHint({ query, isEmpty, isLoading, error }: HintInputs): string | null {
   if (isLoading) return null;
   if (!query) {
@@ -168,7 +175,7 @@ function ChatSearch(props: ChatSearchProps) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;
       event.preventDefault();
-      // The chat that opens may have a draft, which another press would send.
+      // Ignores a second press of Enter, because it would send the draft in the chat that opens.
       keepSecondPress(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
@@ -185,7 +192,7 @@ function ChatSearch(props: ChatSearchProps) {
     row?.scrollIntoView({ block: 'nearest' });
   }, [active]);
 
-  const rowOf = (index: number) => ({
+  const createRowProps = (index: number) => ({
     isActive: index === active,
     onPointerMove: () => setActiveIndex(index),
     onFocus: () => setActiveIndex(index),
@@ -195,7 +202,7 @@ function ChatSearch(props: ChatSearchProps) {
     const project = allProjects.find(({ id }) => id === projectId);
     return project && nameAmong(project, allProjects);
   };
-  const drawChats = (label: string, shown: FoundChat[], offset: number) =>
+  const renderChats = (label: string, shown: FoundChat[], offset: number) =>
     shown.length > 0 && (
       <Section label={label}>
         {shown.map((chat, index) => (
@@ -205,7 +212,7 @@ function ChatSearch(props: ChatSearchProps) {
             query={query}
             isRunning={running[chat.conversation.id] ?? false}
             projectName={projectName(chat.conversation.project_id)}
-            {...rowOf(offset + index)}
+            {...createRowProps(offset + index)}
           />
         ))}
       </Section>
@@ -237,14 +244,14 @@ function ChatSearch(props: ChatSearchProps) {
                 project={project}
                 name={nameAmong(project, allProjects)}
                 query={query}
-                {...rowOf(index)}
+                {...createRowProps(index)}
               />
             ))}
           </Section>
         )}
-        {drawChats('Recent chats', recent, 0)}
-        {drawChats(`Titles (${titles.length})`, titles, projects.length)}
-        {drawChats(`In chats (${messages.length})`, messages, projects.length + titles.length)}
+        {renderChats('Recent chats', recent, 0)}
+        {renderChats(`Titles (${titles.length})`, titles, projects.length)}
+        {renderChats(`In chats (${messages.length})`, messages, projects.length + titles.length)}
         {hint && (
           <p
             className={classNames('chat-search-modal__hint', hint === error && 'is-error')}
@@ -273,7 +280,7 @@ function SearchField({ ref, text, onType, onClose }: SearchFieldProps) {
       <input
         ref={ref}
         type="text"
-        // biome-ignore lint/a11y/noAutofocus: whoever opens the search is about to type
+        // biome-ignore lint/a11y/noAutofocus: users open the search in order to type
         autoFocus
         maxLength={LONGEST_QUERY}
         placeholder="Search projects and chats"
@@ -301,7 +308,7 @@ export interface ChatSearchModalProps extends ChatSearchProps {
   open: boolean;
 }
 
-/** Finds projects by their names, and chats by what is said in them. */
+/** A dialog that finds projects by name, and chats by title and content. */
 export function ChatSearchModal({ open, ...search }: ChatSearchModalProps) {
   const headingId = useId();
   return (
@@ -313,7 +320,7 @@ export function ChatSearchModal({ open, ...search }: ChatSearchModalProps) {
       onClose={search.onClose}
       closeOnOverlayClick
     >
-      {/* The field would lend the dialog what is typed as its name. */}
+      {/* A separate heading, because the dialog would otherwise be named after the text in the field. */}
       <h2 id={headingId} className="visually-hidden">
         Search
       </h2>

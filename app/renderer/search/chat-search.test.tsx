@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('finds a project on a Turkish computer, where "I" becomes "ı"', () => {
+it('finds a project named “Invoices” in a Turkish locale, which lowercases "I" to "ı"', () => {
   const { toLocaleLowerCase } = String.prototype;
   vi.spyOn(String.prototype, 'toLocaleLowerCase').mockImplementation(function asTurkish(
     this: string,
@@ -49,7 +49,7 @@ it('finds a project on a Turkish computer, where "I" becomes "ı"', () => {
   vi.restoreAllMocks();
 });
 
-it('shows each chat once, with its first places', () => {
+it('shows each chat once, with its first two matching passages', () => {
   const { titles, messages } = foundItems(
     'draft',
     [
@@ -80,13 +80,13 @@ it.each([
   [{ query: 'ab', isEmpty: true }, /^No results/],
   [{ query: 'ab', isEmpty: true, isLoading: true }, null],
   [{ query: 'ab', isEmpty: false }, null],
-])('says for %o what there is to say', (state, hint) => {
+])('in the state %o, shows the hint: %s', (state, hint) => {
   const text = searchHint({ isLoading: false, error: null, ...state });
   if (hint) expect(text).toMatch(hint);
   else expect(text).toBeNull();
 });
 
-it('lands on the message that was found, by keyboard alone', async () => {
+it('opens the chat at the matching message when it is chosen by keyboard', async () => {
   render(
     <QueryClientProvider client={new QueryClient()}>
       <ChatSearchModal open {...props} />
@@ -101,13 +101,13 @@ it('lands on the message that was found, by keyboard alone', async () => {
   );
   fireEvent.keyDown(field, { key: 'ArrowUp' });
   fireEvent.keyDown(field, { key: 'Enter' });
-  // Pressed twice, it would send the draft of the chat that opens.
+  // The second press of Enter must be ignored, because it would send the draft in the chat that opens.
   expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, ''));
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
 
-  // A choice that is still being read is dropped for another query.
+  // Changing the query cancels the choice of a chat that is still being loaded.
   vi.mocked(cloudApi.getConversation).mockReturnValueOnce(new Promise(() => {}));
   fireEvent.keyDown(field, { key: '1', ctrlKey: true });
   fireEvent.change(field, { target: { value: 'draft' } });
@@ -116,7 +116,7 @@ it('lands on the message that was found, by keyboard alone', async () => {
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b' });
 });
 
-it('hands over what the user types while the chosen chat is being read', async () => {
+it('passes on the prompts that the user types while the chosen chat is being loaded', async () => {
   render(
     <QueryClientProvider client={new QueryClient()}>
       <ChatSearchModal open {...props} />
@@ -142,7 +142,7 @@ it('hands over what the user types while the chosen chat is being read', async (
   expect(props.onSelectConversation.mock.calls).toEqual([[{ id: 'a' }, 'Build it\n\nTest it']]);
 });
 
-it('drops what is deleted while the search is open', async () => {
+it('removes chats and projects that are deleted while the search is open', async () => {
   render(
     <QueryClientProvider client={new QueryClient()}>
       <ChatSearchModal open {...props} />
@@ -157,7 +157,7 @@ it('drops what is deleted while the search is open', async () => {
   });
   expect(screen.queryByText('Chat b')).toBeNull();
   screen.getByText('Chat a');
-  // Whoever loses a project hears nothing of its chats.
+  // If a project is no longer shared with the user, there are no separate events for its chats.
   act(() => {
     userRealtimeChannel.emit('projectAccessChanged', change);
   });

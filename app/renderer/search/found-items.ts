@@ -13,20 +13,20 @@ const MOST_SHORTCUTS = 9;
 const MOST_PLACES = 2;
 export const SHORTEST_QUERY = 2;
 
-/** A chat in the list; what was found in it, unless it is only a recent one. */
+/** A chat in the list of results. `hit` is null if the chat is only listed because it is recent. */
 export interface FoundChat {
   key: string;
   conversation: Conversation;
   hit: ConversationSearchResult | null;
-  /** What it says there, at its best places. */
+  /** The best matching passages of the chat. */
   snippets: string[];
-  /** Its place among the first chats, from 1 on. */
+  /** The digit of the keyboard shortcut that opens the chat. Null if all digits are taken. */
   shortcut: number | null;
 }
 
 export interface FoundItems {
   projects: Project[];
-  /** Without a query. */
+  /** The most recent chats. Empty if there is a query. */
   recent: FoundChat[];
   titles: FoundChat[];
   messages: FoundChat[];
@@ -34,8 +34,8 @@ export interface FoundItems {
 
 type Hit = ConversationSearchResult;
 
-/** A title often repeats what is said first. */
-function snippetsOf(hits: readonly Hit[]): string[] {
+/** Returns the matching passages, without one that only repeats the title. */
+function getSnippets(hits: readonly Hit[]): string[] {
   const said = hits.flatMap(({ title, match }) => {
     const text = match.snippet;
     return text && text !== title ? text : [];
@@ -43,7 +43,7 @@ function snippetsOf(hits: readonly Hit[]): string[] {
   return [...new Set(said)].slice(0, MOST_PLACES);
 }
 
-/** Enough to draw the row; the real one is read when it is chosen. */
+/** Creates a conversation with enough data for its row. The complete one is loaded when it is chosen. */
 const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation => ({
   id: hit.conversation_id,
   title: hit.title,
@@ -66,7 +66,7 @@ export function foundItems(
   projects: readonly Project[],
 ): FoundItems {
   const shortcuts = new Map<string, number>();
-  const shortcutOf = (id: string) => {
+  const getShortcut = (id: string) => {
     if (!shortcuts.has(id) && shortcuts.size < MOST_SHORTCUTS)
       shortcuts.set(id, shortcuts.size + 1);
     return shortcuts.get(id) ?? null;
@@ -79,13 +79,13 @@ export function foundItems(
         key: id,
         conversation: conversationFromSearchHit(hit),
         hit,
-        snippets: snippetsOf(places),
+        snippets: getSnippets(places),
       };
     });
     const found = (kind: Hit['match']['kind']) =>
       chats
         .filter(({ hit }) => hit.match.kind === kind)
-        .map((chat) => ({ ...chat, shortcut: shortcutOf(chat.key) }));
+        .map((chat) => ({ ...chat, shortcut: getShortcut(chat.key) }));
     const titles = found('title');
     return {
       projects: matchingProjects(projects, query),
@@ -99,7 +99,7 @@ export function foundItems(
     conversation,
     hit: null,
     snippets: [],
-    shortcut: shortcutOf(conversation.id),
+    shortcut: getShortcut(conversation.id),
   }));
   return { projects: [], recent, titles: [], messages: [] };
 }

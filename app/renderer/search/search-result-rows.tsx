@@ -74,7 +74,7 @@ function StatusIcon({ chat, isRunning }: { chat: FoundChat; isRunning: boolean }
   return (
     <span className="chat-search-modal__status" data-tone={tone} role="img" aria-label={label}>
       {isRunning && <BusyRing size={16} />}
-      {/* The title is still being made. */}
+      {/* The title is still being generated. */}
       {!isRunning && !chat.conversation.title && (
         <Icon icon={LoaderCircle} size={16} className="is-spinning" />
       )}

@@ -9,11 +9,14 @@ import { SHORTEST_QUERY } from './found-items';
 
 const TYPING_MS = 120;
 const MOST_RECENT = 20;
-/** Another look asks again, and nothing else. */
+/**
+ * Query options that load fresh results whenever the search opens or its text changes. Results aren't refreshed in
+ * between.
+ */
 const FRESH = { retry: false, gcTime: 0, staleTime: 0, refetchInterval: false } as const;
 
-/** The query once nobody has typed for a moment. */
-function useTypedQuery(query: string): string {
+/** Returns the query, but only updates it after a pause in typing. */
+function useDebouncedQuery(query: string): string {
   const [settled, setSettled] = useState(query);
   useEffect(() => {
     const timer = setTimeout(() => setSettled(query), TYPING_MS);
@@ -22,7 +25,10 @@ function useTypedQuery(query: string): string {
   return settled;
 }
 
-/** The chats and projects that were deleted, or taken from the user, while the search is open. */
+/**
+ * Returns the ids of chats and projects that were deleted or are no longer shared with the user since the search was
+ * opened.
+ */
 export function useGoneIds(): ReadonlySet<string | null> {
   const [gone, setGone] = useState<ReadonlySet<string | null>>(new Set());
   useEffect(() => {
@@ -47,10 +53,10 @@ export function useGoneIds(): ReadonlySet<string | null> {
   return gone;
 }
 
-/** The chats that say what is sought, or the newest ones while nothing is. */
+/** Finds the chats that contain the typed text. Without any text, returns the most recent ones. */
 export function useChatSearch(typed: string) {
   const query = normalizeCharacters(typed).trim();
-  const settled = useTypedQuery(query);
+  const settled = useDebouncedQuery(query);
   const isLongEnough = query.length >= SHORTEST_QUERY;
   const hits = useQuery({
     ...FRESH,

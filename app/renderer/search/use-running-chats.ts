@@ -7,7 +7,7 @@ type Running = Readonly<Record<string, boolean>>;
 
 const KEY = 'running-chats';
 
-/** Which of these chats are at work, asked once and then told of. */
+/** Returns which of these chats have a running agent. The service is asked once, and then sends changes. */
 export function useRunningChats(ids: readonly string[]): Running {
   const client = useQueryClient();
   useEffect(() => {

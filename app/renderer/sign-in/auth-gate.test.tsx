@@ -69,15 +69,15 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-describe('the gate', () => {
-  it('lets the user in, and out again', async () => {
+describe('AuthGate', () => {
+  it('shows the application while the user is signed in, and the login page afterwards', async () => {
     await openWith({});
     expect(screen.getByText('The application')).toBeDefined();
     await tell(SIGNED_OUT);
     expect(screen.getByRole('heading', { name: 'Login to your account' })).toBeDefined();
   });
 
-  it('says after eight seconds that the service is away, and opens when it is back', async () => {
+  it('says after eight seconds that the service is unavailable, and opens once it is back', async () => {
     const away = { ...SIGNED_OUT, status: 'unknown', refreshStatus: 'transient' } as const;
     await openWith(away);
     expect(screen.getByRole('status', { name: 'Preparing Vostrel' })).toBeDefined();
@@ -103,7 +103,7 @@ describe('the gate', () => {
     expect(screen.getByText('The application')).toBeDefined();
   });
 
-  it('keeps the window small from one of its screens to the next', async () => {
+  it('keeps the window small while it switches between screens before the sign-in', async () => {
     await openWith({ ...SIGNED_OUT, status: 'unknown' });
     await act(() => vi.advanceTimersByTimeAsync(8000));
     await tell(SIGNED_OUT);
@@ -116,7 +116,7 @@ describe('the gate', () => {
 });
 
 describe('the login page', () => {
-  it('sends the user to the browser, and listens for what comes of it', async () => {
+  it('continues the sign-in in the browser, and shows the error if that fails', async () => {
     fake.answer(authChannels.beginLogin, () => {});
     await openWith(SIGNED_OUT);
     await click(button('Continue with GitHub'));
@@ -129,7 +129,7 @@ describe('the login page', () => {
     expect(screen.queryByRole('status')).toBeNull();
   });
 
-  it('starts one sign-in at a time, and gives the browser ten seconds', async () => {
+  it('starts only one sign-in at a time, and gives the browser ten seconds to open', async () => {
     fake.answer(authChannels.beginLogin, () => new Promise(() => {}));
     await openWith(SIGNED_OUT);
     await click(button('Continue with GitHub'));
@@ -145,21 +145,26 @@ describe('the login page', () => {
   });
 
   it.each([
-    ['only Google', { github: false, google: true }, ['Continue with Google'], null],
+    ['Google only', { github: false, google: true }, ['Continue with Google'], null],
     ['none', { github: false, google: false }, [], 'No OAuth providers are configured.'],
     ['no answer', null, [], 'Could not reach the auth backend'],
-  ])('offers what the service does: %s', async (_case, providers, buttons, text) => {
-    const getProviders = vi.spyOn(authApi, 'getProviders');
-    if (providers) getProviders.mockResolvedValue(providers);
-    else getProviders.mockRejectedValue(new TypeError('Failed to fetch'));
-    await openWith(SIGNED_OUT);
-    expect(screen.queryAllByRole('button').map(({ textContent }) => textContent)).toEqual(buttons);
-    const messages = [...screen.queryAllByRole('alert'), ...screen.queryAllByRole('status')];
-    expect(messages).toHaveLength(text ? 1 : 0);
-    if (text) expect(messages[0]?.textContent).toContain(text);
-  });
+  ])(
+    'offers the sign-ins that the service supports: %s',
+    async (_case, providers, buttons, text) => {
+      const getProviders = vi.spyOn(authApi, 'getProviders');
+      if (providers) getProviders.mockResolvedValue(providers);
+      else getProviders.mockRejectedValue(new TypeError('Failed to fetch'));
+      await openWith(SIGNED_OUT);
+      expect(screen.queryAllByRole('button').map(({ textContent }) => textContent)).toEqual(
+        buttons,
+      );
+      const messages = [...screen.queryAllByRole('alert'), ...screen.queryAllByRole('status')];
+      expect(messages).toHaveLength(text ? 1 : 0);
+      if (text) expect(messages[0]?.textContent).toContain(text);
+    },
+  );
 
-  it('asks again for sign-ins that it could not load', async () => {
+  it('loads the sign-ins again if that has failed', async () => {
     vi.spyOn(authApi, 'getProviders').mockRejectedValueOnce(new TypeError('Failed to fetch'));
     await openWith(SIGNED_OUT);
     expect(screen.queryByRole('button')).toBeNull();
@@ -168,7 +173,7 @@ describe('the login page', () => {
     expect(button('Continue with GitHub')).toBeDefined();
   });
 
-  it('leads an invitation in a browser to the application', async () => {
+  it('opens an invitation in the desktop app if the page runs in a browser', async () => {
     vi.unstubAllGlobals();
     vi.stubGlobal('fetch', async () => new Response('{}', { status: 401 }));
     window.history.replaceState(null, '', '/invite/a%20b');
@@ -180,7 +185,7 @@ describe('the login page', () => {
     window.history.replaceState(null, '', '/');
   });
 
-  it('says why one has to sign in again', async () => {
+  it('explains why the user has to sign in again', async () => {
     await openWith({
       ...SIGNED_OUT,
       status: 'reauthentication_required',
@@ -191,7 +196,7 @@ describe('the login page', () => {
 });
 
 describe('the choice to share diagnostics', () => {
-  it('is kept as it was made while the browser has the sign-in', async () => {
+  it('is stored while the user signs in in the browser, and removed if that fails', async () => {
     fake.answer(authChannels.beginLogin, () => {});
     await openWith(SIGNED_OUT);
     await click(button('Continue with GitHub'));
@@ -212,7 +217,7 @@ describe('the choice to share diagnostics', () => {
     ['denied', { share: true, explicit: false }, 0, false],
     ['denied_pending_sync', { share: true, explicit: true }, 0, true],
   ] as const)(
-    'meets %s with %j after %i ms',
+    'with the consent %s, and after the choice %j was made %i ms ago, enables sharing: %s',
     async (state, { share, explicit }, age, isGranted) => {
       const setConsent = vi.fn(() => createConsentStatus());
       fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state }));

@@ -9,7 +9,7 @@ import { SessionAwayScreen } from './session-away-screen';
 
 type Surface = 'splash' | 'recovery' | 'login' | 'app';
 
-/** An empty window that long looks broken. */
+/** The delay before a loading indicator is shown. */
 const LOADER_AFTER_MS = 1000;
 const RECOVERY_AFTER_MS = 8000;
 
@@ -31,7 +31,7 @@ function useIsUnknownFor(milliseconds: number, status: AuthStatus): boolean {
   return isLong;
 }
 
-/** Shows the application to whoever is signed in, and to everyone else the way in. */
+/** Shows the application if the user is signed in, and otherwise the login page. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { status } = useAuth();
   const surface = gateSurface(status, useIsUnknownFor(RECOVERY_AFTER_MS, status));

@@ -16,15 +16,15 @@ interface SignInState {
 
 const BROWSER_OPEN_TIMEOUT_MS = 10_000;
 const BROWSER_NOT_OPENED = 'Could not open the browser. Please try again.';
-const GO_ON_IN_BROWSER = 'Complete sign-in in your browser, then return to Vostrel.';
+const CONTINUE_IN_BROWSER = 'Complete sign-in in your browser, then return to Vostrel.';
 
 const IDLE: SignInState = { startingProvider: null, error: null, notice: null };
 
-/** Starts sign-ins in the browser and says how they go. */
+/** Returns a function that signs the user in through the browser, and messages about the progress. */
 export function useBrowserSignIn() {
   const { startLogin } = useAuth();
   const [state, setState] = useState<SignInState>(() => ({ ...IDLE, error: readUrlLoginError() }));
-  // What an earlier attempt still has to say is no longer of interest.
+  // The number of the latest attempt. Results of earlier ones are ignored.
   const latestAttempt = useRef(0);
 
   const fail = (error: string) => {
@@ -32,7 +32,7 @@ export function useBrowserSignIn() {
     setState({ ...IDLE, error });
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one subscription for the whole life
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must subscribe only once
   useEffect(
     () =>
       desktopAuth()?.onLoginError((error) => {
@@ -49,7 +49,7 @@ export function useBrowserSignIn() {
       await withDeadline(() => startLogin(provider), BROWSER_OPEN_TIMEOUT_MS, BROWSER_NOT_OPENED);
       const isInPage = platformCapabilities().auth.inPageSignIn !== null;
       if (attempt === latestAttempt.current && !isInPage) {
-        setState({ ...IDLE, notice: GO_ON_IN_BROWSER });
+        setState({ ...IDLE, notice: CONTINUE_IN_BROWSER });
       }
     } catch (error) {
       if (attempt === latestAttempt.current) {

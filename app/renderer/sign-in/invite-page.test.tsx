@@ -30,7 +30,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('joins by itself, once for each link', async () => {
+it('joins the shared conversation automatically, once for each link', async () => {
   const joins = stubInvite(
     () => PREVIEW,
     () => ({ conversation_id: 'c' }),
@@ -44,7 +44,7 @@ it('joins by itself, once for each link', async () => {
   await vi.waitFor(() => expect(joins()).toBe(2));
 });
 
-it('says who may come in, and lets them try again', async () => {
+it('explains why the account has no access, and lets the user try again', async () => {
   const answers = [reply({ detail: 'You are NOT invited here.' }, 403), { conversation_id: 'c' }];
   stubInvite(
     () => PREVIEW,
@@ -57,7 +57,7 @@ it('says who may come in, and lets them try again', async () => {
   expect(onJoined).toHaveBeenCalledWith('c');
 });
 
-it('asks to sign in first, and never joins before', async () => {
+it('asks the user to sign in, and doesn’t join before that', async () => {
   const joins = stubInvite(
     () => PREVIEW,
     () => ({ conversation_id: 'c' }),
@@ -69,7 +69,7 @@ it('asks to sign in first, and never joins before', async () => {
 });
 
 it.each([new TypeError('Failed to fetch'), new TransientAuthenticationError(null)])(
-  'says nothing of a link while the service is away (%s), and asks again',
+  'says that the service is unavailable, not the link (%s), and lets the user try again',
   async (failure) => {
     const isAway = vi.fn(() => false).mockReturnValueOnce(true);
     stubInvite(
@@ -87,7 +87,7 @@ it.each([new TypeError('Failed to fetch'), new TransientAuthenticationError(null
   },
 );
 
-it('calls nobody back who has left meanwhile', async () => {
+it('doesn’t open the conversation if the user has left the page in the meantime', async () => {
   let answer = (_body: unknown) => {};
   const joins = stubInvite(
     () => PREVIEW,
@@ -103,7 +103,7 @@ it('calls nobody back who has left meanwhile', async () => {
   expect(onJoined).not.toHaveBeenCalled();
 });
 
-it('has nothing to open behind a link that no longer works', async () => {
+it('explains that a link no longer works', async () => {
   stubInvite(
     () => reply({ detail: 'This link has ended.' }, 410),
     () => ({}),

@@ -21,14 +21,14 @@ export function inviteJoinErrorMessage(error: unknown): string {
 interface Invite {
   preview: InvitePreview | null;
   isLoading: boolean;
-  /** Nothing is known of the link: the service did not answer. */
+  /** Whether the service could not be reached, so that it is unknown whether the link is valid. */
   isUnreachable: boolean;
   error: string | null;
 }
 
 const LOADING: Invite = { preview: null, isLoading: true, isUnreachable: false, error: null };
 
-/** What the link leads to. */
+/** Loads information about the shared conversation. */
 function useInvite(token: string) {
   const [invite, setInvite] = useState(LOADING);
   const load = async () => {
@@ -41,7 +41,7 @@ function useInvite(token: string) {
       setInvite({ ...LOADING, isLoading: false, isUnreachable: isUnanswered(cause), error });
     }
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, and again when asked
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load automatically only once
   useEffect(() => void load(), []);
   useOnAuthRecovered(() => {
     if (invite.isUnreachable) void load();
@@ -55,7 +55,10 @@ export interface InviteJoinPageProps {
   onJoined: (conversationId: string) => void;
 }
 
-/** Opens a conversation that its host has shared; another link begins anew. */
+/**
+ * The page that opens from a link to a shared conversation. The user joins the conversation automatically. The key
+ * resets the page for each link.
+ */
 export const InviteJoinPage = (props: InviteJoinPageProps) => (
   <Invitation key={props.token} {...props} />
 );
@@ -64,7 +67,7 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
   const { status } = useAuth();
   const { preview, isLoading, isUnreachable, error, load, setError } = useInvite(token);
   const [isJoining, setIsJoining] = useState(false);
-  const hasJoinedByItself = useRef(false);
+  const hasJoinedAutomatically = useRef(false);
   const isShown = useRef(false);
   useEffect(() => {
     isShown.current = true;
@@ -78,7 +81,7 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
     setError(null);
     try {
       const { conversation_id } = await cloudApi.joinInvite(token);
-      // Whoever has gone elsewhere meanwhile is not called back.
+      // Doesn't open the conversation if the user has left the page in the meantime.
       if (isShown.current) onJoined(conversation_id);
     } catch (cause) {
       setError(inviteJoinErrorMessage(cause));
@@ -90,8 +93,8 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
   const isActive = preview?.status === 'active';
   const canJoin = status === 'authenticated' && isActive;
   const joinOnce = useEffectEvent(() => {
-    if (hasJoinedByItself.current) return;
-    hasJoinedByItself.current = true;
+    if (hasJoinedAutomatically.current) return;
+    hasJoinedAutomatically.current = true;
     void join();
   });
   useEffect(() => {
@@ -137,7 +140,7 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
               : 'This Vostrel conversation was shared with selected people.'}
           </p>,
           state(),
-          // The service may say just the same.
+          // Leaves out an error that only repeats the page's message.
           error && error !== UNAVAILABLE && (
             <ErrorBanner key="error" className="error-banner--soft" title={error} />
           ),

@@ -2,14 +2,17 @@ import type { ReactNode } from 'react';
 import { Wordmark } from '../kit';
 import './sign-in.css';
 
-/** Places are there from the start, so that what is loaded late still arrives in its turn. */
+/**
+ * The indexes of all possible entries. An element is rendered for each of them, even before its entry is loaded, so
+ * that the entries appear in order.
+ */
 const PLACES = [0, 1, 2, 3];
 
 export interface LoginColumnProps {
   title: string;
-  /** Hangs beside the title. */
+  /** Shown next to the title. */
   icon?: ReactNode;
-  /** Up to four, below the title: each follows the one before it. */
+  /** Up to four elements below the title. They appear one after the other. */
   entries: ReactNode[];
 }
 

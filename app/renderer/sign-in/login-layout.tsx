@@ -6,11 +6,11 @@ export interface LoginLayoutProps
   extends Omit<HTMLAttributes<HTMLElement>, 'title'>,
     LoginColumnProps {
   footer?: ReactNode;
-  /** Lets the parts of the page arrive one after the other, under the light of the pointer. */
+  /** Whether the parts of the page appear one after the other, with a light that follows the pointer. */
   hasEntrance?: boolean;
 }
 
-/** The page of everything that comes before the application. */
+/** The layout of all pages that are shown before the application. */
 export function LoginLayout({
   title,
   icon,

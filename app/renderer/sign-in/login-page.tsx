@@ -94,7 +94,7 @@ export function LoginPage() {
     void signIn.start(provider);
   };
   const offered = SIGN_INS.filter(({ provider }) => providers[provider]);
-  // Whoever only opens an invitation is offered none on purpose.
+  // Whether the service offers no way to sign in. A page that only opens an invitation needs none.
   const hasNoProvider =
     !inviteToken && providers.isLoaded && !providers.isUnavailable && offered.length === 0;
 

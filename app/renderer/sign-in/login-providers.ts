@@ -13,7 +13,7 @@ const NONE: ProviderList = { google: false, github: false, isLoaded: true, isUna
 
 const RETRY_MS = 5000;
 
-/** The sign-ins that the service offers; nobody is asked where none can be used. */
+/** Loads the ways to sign in that the service offers. With `isNeeded` set to false, nothing is requested. */
 export function useLoginProviders(isNeeded: boolean): ProviderList {
   const [list, setList] = useState<ProviderList>({ ...NONE, isLoaded: !isNeeded });
 
@@ -30,7 +30,7 @@ export function useLoginProviders(isNeeded: boolean): ProviderList {
         const details = { apiBaseUrl, error: errorForLog(error) };
         logStructured('[login] getProviders:error', details, 'warn');
         setList({ ...NONE, isUnavailable: true });
-        // Without a sign-in to press there is nothing else that the user could do here.
+        // Rethrown so that the request is repeated, because the user can't sign in without the list.
         throw error;
       }
     };

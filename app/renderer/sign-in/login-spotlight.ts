@@ -15,7 +15,7 @@ const GAIN = 0.16;
 const DAMPING = 0.68;
 const REST_THRESHOLD = 0.0005;
 
-/** One frame of the spring that pulls the light to the pointer; `isAtRest` once it has arrived. */
+/** Calculates the next frame of the light's movement. It is pulled to the pointer as if by a spring. */
 export function stepSpotlight(
   { position, velocity }: Motion,
   target: Point,
@@ -37,7 +37,7 @@ export function stepSpotlight(
   };
 }
 
-const clampToBox = (fraction: number) => Math.min(Math.max(fraction, 0), 1);
+const clampFraction = (fraction: number) => Math.min(Math.max(fraction, 0), 1);
 
 function createSpotlight() {
   let motion: Motion = { position: REST, velocity: { x: 0, y: 0 } };
@@ -60,8 +60,8 @@ function createSpotlight() {
     moveSpotlight({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>) {
       const { left, top, width, height } = currentTarget.getBoundingClientRect();
       moveTo(currentTarget, {
-        x: clampToBox((clientX - left) / width),
-        y: clampToBox((clientY - top) / height),
+        x: clampFraction((clientX - left) / width),
+        y: clampFraction((clientY - top) / height),
       });
     },
     resetSpotlight: ({ currentTarget }: PointerEvent<HTMLElement>) => moveTo(currentTarget, REST),
@@ -72,7 +72,7 @@ function createSpotlight() {
   };
 }
 
-/** Handlers for the page whose light follows the pointer. */
+/** Returns event handlers for a page whose light follows the pointer. */
 export function useLoginSpotlight() {
   const spotlight = useMemo(createSpotlight, []);
   useEffect(() => spotlight.stop, [spotlight]);

@@ -5,13 +5,13 @@ let mountedScreens = 0;
 let switchOff: ReturnType<typeof setTimeout> | undefined;
 
 const setOnboardingMode = (enabled: boolean) => {
-  // The window then keeps the size it has.
+  // If this fails, the window keeps its current size.
   applicationWindow()
     ?.setOnboardingMode(enabled)
     .catch(() => {});
 };
 
-/** Holds the window at its small size as long as any screen before the application is shown. */
+/** Keeps the window small while any of the screens before the application is shown. */
 export function useOnboardingWindowMode(): void {
   useEffect(() => {
     if (!applicationWindow()?.setOnboardingMode) return;
@@ -21,7 +21,7 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // The next screen may want the mode too: the window must not jump in between.
+      // Waits a moment, because the next screen may need the small window too, and the size must not change in between.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

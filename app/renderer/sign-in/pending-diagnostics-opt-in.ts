@@ -7,10 +7,13 @@ import {
 import { diagnostics } from '../services/platform/main-process';
 import { consentDecisions } from '../services/session/consent-decisions';
 
-/** What the user chose on the login page, kept while the sign-in goes on in the browser. */
+/**
+ * Whether the user has agreed on the login page to share diagnostics. Stored until the sign-in in the browser is
+ * complete.
+ */
 export interface DiagnosticsChoice {
   share: boolean;
-  /** Chosen by hand, not merely left as it was offered. */
+  /** Whether the user has changed the choice, instead of leaving the default. */
   explicit: boolean;
 }
 
@@ -47,7 +50,7 @@ export function takePendingDiagnosticsOptIn(): DiagnosticsChoice | null {
   return { share: pending.share, explicit: pending.explicit };
 }
 
-/** An earlier refusal yields only to a choice that the user has made by hand. */
+/** Returns whether to enable diagnostics. If the user had refused earlier, they must have explicitly agreed now. */
 export function shouldGrantDiagnosticsConsent(state: unknown, explicit: boolean): boolean {
   if (state === 'allowed') return false;
   return state === 'denied' || state === 'denied_pending_sync' ? explicit : true;

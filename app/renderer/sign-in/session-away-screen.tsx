@@ -14,7 +14,9 @@ const KEY_STORE_AWAY = {
     'The key store of this computer is locked or does not answer. Unlock it, then retry.',
 };
 
-/** Somebody may be signed in, but who it is cannot be found out for now. */
+/**
+ * Shown if it can't be determined whether the user is signed in, because the service or the key store is unavailable.
+ */
 export function SessionAwayScreen() {
   const { retryAuthentication, isKeyStoreAway } = useAuth();
   const { title, description } = isKeyStoreAway ? KEY_STORE_AWAY : SERVICE_AWAY;
@@ -26,7 +28,7 @@ export function SessionAwayScreen() {
     try {
       await retryAuthentication();
     } catch (error) {
-      // The screen itself says what is away.
+      // Only logged, because the screen already shows what is unavailable.
       console.warn('[auth] retry failed', error);
     } finally {
       setIsRetrying(false);

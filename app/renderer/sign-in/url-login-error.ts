@@ -1,7 +1,7 @@
 import { parseAuthLoginError } from '../../shared/auth-error';
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
 
-/** What went wrong in the sign-in that an ordinary browser has just come back from. */
+/** Returns the error with which an ordinary browser has returned from signing in, or null if there is none. */
 export function readUrlLoginError(): string | null {
   const query = new URLSearchParams(window.location.search);
   const code = query.get('auth_error');

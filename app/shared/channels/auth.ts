@@ -26,8 +26,8 @@ export interface DesktopSessionSnapshot {
   /** Milliseconds since the epoch. */
   expiresAt: number | null;
   /**
-   * The number of the access token, which increases with each new token. When the cloud service rejects a token,
-   * the window reports its number, so that a token that has been replaced since is not refreshed again.
+   * The number of the access token, which increases with each new token. When the cloud service rejects a token, the
+   * window reports this number. If the token has been replaced since, it isn't renewed again.
    */
   generation: number;
   /** The message that tells the user why signing in again is necessary. */

@@ -13,7 +13,10 @@ declare const signature: unique symbol;
 export interface RequestChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'request';
   readonly name: string;
-  /** The number of arguments that are sent. Others are dropped, such as the event that a click handler receives. */
+  /**
+   * The number of arguments that are sent. Further ones are dropped, for example the event if a click handler calls the
+   * function.
+   */
   readonly argumentCount: number;
   readonly caller: ChannelCaller;
   readonly [signature]?: (...args: Args) => Answer;

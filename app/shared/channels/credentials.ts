@@ -43,7 +43,9 @@ export interface MachineSignIn {
   checked_at: string | null;
 }
 
-/** The result of looking up the available models. "cached": the lookup failed, but an earlier result is still valid. */
+/**
+ * How the last search for available models ended. "cached" means that it failed, but an earlier result is still valid.
+ */
 export type CodexModelDiscoveryStatus = 'unknown' | 'success' | 'empty' | 'failed' | 'cached';
 
 export interface CodexSignIn extends MachineSignIn {

@@ -4,7 +4,7 @@ export type ProviderRuntimePhase = 'Checking' | 'Downloading' | 'Installing' | '
 
 export interface ProviderRuntimeProgress {
   phase: ProviderRuntimePhase;
-  /** The downloaded bytes of the runtime's archive, out of `total`. */
+  /** How many bytes of the program's archive have been downloaded. `total` is the size of the archive. */
   received: number;
   total: number;
 }
@@ -15,7 +15,10 @@ export type DesktopSetupPhase =
 /** The progress of setting up this computer for agents. */
 export interface DesktopSetupStatus {
   phase: DesktopSetupPhase;
-  /** The progress of each provider's runtime. Absent until it has reported progress in the current attempt. */
+  /**
+   * The progress of installing the program of each provider. Absent until the current attempt has reported any
+   * progress.
+   */
   providers: { claude?: ProviderRuntimeProgress; codex?: ProviderRuntimeProgress };
 }
 

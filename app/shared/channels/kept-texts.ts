@@ -3,7 +3,7 @@ import { event, request } from './channel';
 /** Texts that the page stores for the user, mainly drafts, by names that the page chooses. */
 export type KeptTexts = Record<string, string>;
 
-/** Matches the names of texts whose loss would do no harm. All others are text that the user hasn't sent yet. */
+/** Matches the names of texts that may be lost without harm. Texts with other names are the user's unsent drafts. */
 const EXPENDABLE = /^(preview|route|sent)\//;
 export const isNameOfUnsentText = (name: string): boolean => !EXPENDABLE.test(name);
 
@@ -16,6 +16,6 @@ export const keptTextChannels = {
   keep: request<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
   /** Writes the texts to the disk, and returns whether that succeeded. */
   save: request<[accountId: string], boolean>('kept-texts:save', 1),
-  /** Reports whether texts can be saved to the disk: when that changes, and after each failed attempt. */
+  /** Reports whether texts can currently be written to disk. Sent when this changes, and after each failed attempt. */
   onSavingChanged: event<boolean>('kept-texts:saving-changed'),
 };

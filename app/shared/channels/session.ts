@@ -31,7 +31,7 @@ export type PickedFolder =
       retryable?: boolean;
     };
 
-/** A folder that can be opened without asking the user to choose one. */
+/** A folder that the page names itself, so that no dialog is needed to choose one. */
 export type KnownFolder =
   /** The folder that would be created for a new project with this name. */
   | { projectName: string }

@@ -1,8 +1,8 @@
 import { event, request } from './channel';
 
 /**
- * Whether the window will definitely close. If not, the user is still to be asked, and the page should only
- * save what the user has written.
+ * True if the window will definitely close. False if the user is asked first: the page should then only save what the
+ * user has written.
  */
 export type WillClose = boolean;
 

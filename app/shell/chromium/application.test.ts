@@ -39,7 +39,7 @@ const write = (contents: string) =>
     format: 'esm',
   });
 
-it('restarting keeps the command line, except for the link that opened the application', async () => {
+it('a restarted application has the same command-line arguments, without the link that has opened it', async () => {
   await write(`
     console.log(process.argv.slice(2).join(' '));
     if (!process.env.IS_SECOND) application.relaunch();
@@ -54,7 +54,7 @@ it('restarting keeps the command line, except for the link that opened the appli
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
 });
 
-it('an application that can’t start exits when the user has read the reason, or immediately on quit', async () => {
+it("an application that can't start exits after it has shown the reason, or immediately if `quit` is called", async () => {
   const run = async (more: string) => {
     await write(`application.fail('ENOSPC: no space left on device'); ${more}`);
     const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'ignore'] });

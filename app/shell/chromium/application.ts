@@ -25,8 +25,8 @@ export interface ApplicationParts
 }
 
 /**
- * How long the application waits for its browsers to close before it exits. A browser that is still running then ends
- * because its debugging pipe closes.
+ * How long the application waits for its browsers to close before it exits. Browsers that are still running at that
+ * time end by themselves, because they lose their debugging pipe.
  */
 const CLOSING_MS = 23_000;
 
@@ -39,10 +39,7 @@ export function applicationDataFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config');
 }
 
-/**
- * Returns the folder in which browsers store the caches of profiles in `applicationDataFolder`, unless they are started
- * with another cache folder.
- */
+/** Returns the folder in which browsers store the caches of profiles in `applicationDataFolder` by default. */
 export const systemCacheFolder = (): string =>
   process.platform === 'darwin'
     ? join(homedir(), 'Library', 'Caches')
@@ -71,7 +68,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     this.version = facts.version;
     this.applicationFolder = facts.applicationFolder;
     this.resourcesFolder = facts.resourcesFolder;
-    // Runs while the rest of the application starts. `whenReady` reports a failure.
+    // Begins to prepare the browser while the rest of the application starts. `whenReady` reports errors.
     this.ready = parts.prepare();
     this.ready.catch(() => {});
   }
@@ -150,6 +147,8 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   isLinkSchemeHandler: ShellApplication['isLinkSchemeHandler'] = (scheme) =>
     this.parts.isLinkSchemeHandler(scheme);
 
-  /** The main process's own executable runs plain scripts without further settings. */
+  /**
+   * Returns the main process's own executable, which runs Node.js scripts without any special environment variables.
+   */
   scriptRuntime = () => ({ executable: process.execPath, environment: {} });
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { updateBrowserPreferences } from './browser-preferences';
 
-it('turns off password saving and download notifications, and deletes saved passwords and zoom levels', async () => {
+it('updateBrowserPreferences turns off password saving and download notifications, and deletes saved passwords and zoom levels', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'passwords-'));
   onTestFinished(() => rm(profile, { recursive: true }));
   const folder = join(profile, 'Default');

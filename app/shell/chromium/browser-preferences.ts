@@ -49,7 +49,7 @@ export async function updateBrowserPreferences(profileFolder: string): Promise<v
   const hasSavedZoom = ZOOM in partition;
   if (showsNoPrompts && !hasSavedZoom && theme.system_theme === DESKTOP_THEME) return;
   await ensurePrivateDirectory(folder);
-  // Deletes the passwords that the browser has saved so far, because they are such API keys.
+  // Deletes the passwords that the browser has saved so far, because they may be API keys.
   if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });
   const updated = {
     ...preferences,

@@ -10,7 +10,7 @@ type Events = ProtocolMapping.Events;
 /** A page whose browser events are triggered by the test. */
 class TestContents extends ChromiumContents<ContentsEvents> {
   readonly told: string[] = [];
-  /** Returns a result to the script that reads the reason from the error page. */
+  /** Sends the test's answer to `reportErrorPage`, which reads the reason from the browser's error page. */
   answer: (text: string) => void = () => {};
   private readonly followers = new Map<string, (params: unknown) => void>();
   private readonly session = {
@@ -46,13 +46,17 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 }
 
 it.each([
-  ['tells why a page is not there', false, ['ERR_CONNECTION_REFUSED']],
-  ['tells no failure of a page that came at the browser’s second try', true, ['http://localhost/']],
-])('a page reports only final load failures: %s', async (_, comes, told) => {
+  [
+    "reports the error if the browser can't load it later either",
+    false,
+    ['ERR_CONNECTION_REFUSED'],
+  ],
+  ['reports no error if the browser loads it at its second attempt', true, ['http://localhost/']],
+])("a page that can't be loaded at first %s", async (_, comes, told) => {
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // The browser delays the script until its own second attempt is over, and then runs it in the new document.
+  // The browser may load the document a second time by itself. It runs the script only after that, in the new document.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

@@ -32,7 +32,7 @@ const failureText = ({ description, code }: NetworkError) => `${description} (${
 interface Load {
   /** The id of the document that is being loaded, once the browser has assigned it. */
   loaderId?: string;
-  /** Whether the load only moves to another position in the current document. */
+  /** Whether the load only scrolls to another position in the current document. */
   staysInDocument?: boolean;
   /**
    * The state of a load that reloads the current document. It is `failed` once the browser shows an error page instead.
@@ -71,7 +71,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   protected abstract attached(): Promise<ProtocolSession>;
   abstract isAlive(): boolean;
 
-  /** Returns a promise for which a load of this address has to wait, if there is one. */
+  /** Returns a promise that has to settle before this address is loaded, or undefined to load it immediately. */
   protected waitBeforeLoad(_url: string): Promise<unknown> | undefined {
     return undefined;
   }
@@ -83,8 +83,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   isLoadingMainFrame = () => this.target !== null && this.loadingFrames.has(this.target.targetId);
 
   /**
-   * Emits the events of a page until the returned function is called. Ignores `startPage`, which the page shows before
-   * its first load.
+   * Emits the events of a page until the returned function is called. Ignores the loading of `startPage`, the empty
+   * page that a new window shows first.
    */
   protected watch(session: ProtocolSession, startPage?: string): Unsubscribe {
     // The id of a page's main frame is the id of its target.
@@ -98,8 +98,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Doesn't clear the last error yet: shortly after an error, the browser tries again by itself, which may fail,
-        // too.
+        // Keeps the last error for now: after an error, the browser soon tries to load the page again, and that may
+        // fail too.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -152,10 +152,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
         if (!isMain(frameId) || isOnStartPage) return;
-        // Also counts as loaded: a document that navigates to another address while it is loading has no load event.
+        // Marks the document as loaded here too, because it has no load event if it navigates to another address while
+        // it is loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // A reload may end without a new document, and then has no `loaderId`.
+        // A reload that brings no new document has no `loaderId`, but has ended as well.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -214,7 +215,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // In the meantime, another load may have started, or the page may have been closed.
     if (this.currentLoad !== load) return finished;
     if (load && url === this.address && url.includes('#') && this.showsAddress) {
-      // Reloads the document, because `Page.navigate` would only scroll to the fragment in the current one.
+      // `Page.navigate` would only scroll to the fragment in the current document, so this reloads it.
       load.reload = 'asked';
       await session.send('Page.reload');
       return finished;
@@ -222,7 +223,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = parseNetworkError(errorText);
-      // An error page will follow. After an aborted load, the page keeps its current document instead.
+      // An aborted load leaves the current document in place. After all other errors, the browser shows an error page.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
@@ -277,7 +278,10 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       .catch((error) => console.error('[shell] The developer tools did not open:', error));
   }
 
-  /** Forgets which frames are loading. The browser doesn't report the end of frames whose process has ended. */
+  /**
+   * Clears the list of loading frames. The browser doesn't report that frames have stopped loading if their process has
+   * ended.
+   */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
   }
@@ -298,16 +302,16 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Reads from the browser's error page why a document couldn't be loaded, and reports it. An empty error page is the
-   * background of the browser's sign-in dialog.
+   * Reads from the browser's error page why a document couldn't be loaded, and reports it. If the browser asks the user
+   * to sign in to the website, its error page is empty.
    */
   private async reportErrorPage(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // The browser may try again by itself before it runs the script. If it has loaded another document by then, that
-    // one's own events report the result.
+    // The browser may have loaded another document in the meantime, because it tries again by itself. The events of
+    // that document report whether it has worked.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

@@ -42,7 +42,7 @@ export function createChromiumShell({
     road: server,
     readPageScript,
     onUnopened: (error) => {
-      // Without another window, the user would have no way to quit the application.
+      // If no other window is open, the application has to exit, because the user couldn't quit it.
       if (windows.count === 1) application.fail(error.message);
       else reportToStartScript(error.message, console.error);
     },

@@ -5,7 +5,7 @@ import type { PageEndpoint } from './loopback-server';
 
 interface DocumentSocket {
   stream: PageStream;
-  /** Texts that have arrived on the socket before the last text on the debugging pipe. */
+  /** Texts from the socket that have to wait until all earlier texts have arrived over the debugging pipe. */
   early: string[];
 }
 
@@ -19,7 +19,7 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /** The id of the document that has sent its last text over the pipe, and uses its socket from now on. */
+  /** The id of the document that has sent its last text over the debugging pipe, and now uses its socket. */
   private moving: string | null = null;
 
   constructor(

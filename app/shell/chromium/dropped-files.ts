@@ -1,15 +1,15 @@
 import type { ProtocolSession } from '../../../base/node/browser-session';
 
 /**
- * Tells a page the paths of files that the user has dropped on it. `objectId` is the id of the page's `DroppedFiles`
- * object.
+ * Tells a page the paths of files that the user has dropped on it. `droppedFilesObjectId` is the id of the page's
+ * `DroppedFiles` object.
  */
 export async function sendDroppedFilePaths(
   session: ProtocolSession,
-  objectId: string,
+  droppedFilesObjectId: string,
 ): Promise<void> {
   const { result: files } = await session.send('Runtime.callFunctionOn', {
-    objectId,
+    objectId: droppedFilesObjectId,
     functionDeclaration: 'function () { return this.files; }',
   });
   const { result: entries } = await session.send('Runtime.getProperties', {
@@ -22,7 +22,7 @@ export async function sendDroppedFilePaths(
   );
   const paths = found.flatMap(({ path }) => path || []);
   await session.send('Runtime.callFunctionOn', {
-    objectId,
+    objectId: droppedFilesObjectId,
     functionDeclaration: 'function (paths) { this.settle(paths); }',
     arguments: [{ value: paths }],
   });

@@ -13,25 +13,26 @@ const clamp = (value: number, least: number, most: number) =>
  * completely into view. Other windows may stay partly outside, because the user may have put them there.
  */
 export function fitToScreen(
-  window: Rectangle,
+  windowBounds: Rectangle,
   screen: Rectangle,
-  minimum: Size,
-  isNew = false,
+  minimumSize: Size,
+  isNewWindow = false,
 ): Rectangle {
-  const { x, y } = window;
-  const visibleWidth = Math.min(x + window.width, screen.x + screen.width) - Math.max(x, screen.x);
+  const { x, y } = windowBounds;
+  const visibleWidth =
+    Math.min(x + windowBounds.width, screen.x + screen.width) - Math.max(x, screen.x);
   const isReachable =
     visibleWidth >= MINIMUM_VISIBLE.width &&
     y >= screen.y &&
     y + MINIMUM_VISIBLE.height <= screen.y + screen.height;
-  const width = Math.max(minimum.width, Math.min(window.width, screen.width));
+  const width = Math.max(minimumSize.width, Math.min(windowBounds.width, screen.width));
   const isTooLarge =
-    width < window.width || Math.max(minimum.height, screen.height) < window.height;
-  if (isReachable && !isTooLarge && !isNew) return window;
+    width < windowBounds.width || Math.max(minimumSize.height, screen.height) < windowBounds.height;
+  if (isReachable && !isTooLarge && !isNewWindow) return windowBounds;
   // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above it that the
   // browser doesn't know about, and that would leave the screen if the window moved up.
   const availableHeight = isReachable ? screen.y + screen.height - y : screen.height;
-  const height = Math.max(minimum.height, Math.min(window.height, availableHeight));
+  const height = Math.max(minimumSize.height, Math.min(windowBounds.height, availableHeight));
   return {
     x: clamp(x, screen.x, Math.max(screen.x, screen.x + screen.width - width)),
     y: clamp(y, screen.y, Math.max(screen.y, screen.y + screen.height - height)),

@@ -10,7 +10,7 @@ import type { ReadPageScript } from './page-script';
 /** The main process's end of a stream that a script in the page has opened with `openStream`. */
 export interface PageStream {
   send(data: Uint8Array | string): void;
-  /** The number of bytes that have been sent, but not transmitted yet. */
+  /** The number of bytes that are still waiting to be sent over the network connection. */
   readonly pendingBytes: number;
   onMessage(listener: (data: Uint8Array | string) => void): void;
   /** Calls the listener when the stream has ended, because the page has closed it, was reloaded or is gone. */

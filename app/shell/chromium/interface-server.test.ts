@@ -29,14 +29,17 @@ it.each([
   ['/settings.js', false, 200, 'settings'],
   ['/missing.js', false, 404, 'There is no such file.'],
   ['/..%2f..%2fsecret.txt', false, 404, 'There is no such file.'],
-])('a request for "%s" (document: %s) returns %i "%s"', async (path, isDocument, status, body) => {
-  const answer = await server.answer(INTERFACE_ORIGIN + path, isDocument);
-  expect([answer.status, answer.body.toString()]).toEqual([status, body]);
-  const policy = answer.headers['Content-Security-Policy'];
-  expect(policy).toBe(
-    body === 'index' ? "default-src 'self'; connect-src 'self' http://127.0.0.1:1" : undefined,
-  );
-});
+])(
+  'a request to the interface server for "%s" (as a document: %s) returns status %i and "%s"',
+  async (path, isDocument, status, body) => {
+    const answer = await server.answer(INTERFACE_ORIGIN + path, isDocument);
+    expect([answer.status, answer.body.toString()]).toEqual([status, body]);
+    const policy = answer.headers['Content-Security-Policy'];
+    expect(policy).toBe(
+      body === 'index' ? "default-src 'self'; connect-src 'self' http://127.0.0.1:1" : undefined,
+    );
+  },
+);
 
 it('a page that is reloaded gets the current content of its files', async () => {
   const changing = join(folder, 'changing');
@@ -65,6 +68,6 @@ it.each([
   ],
   ["default-src 'none'", "default-src 'none'; connect-src X"],
   ['img-src data:', 'img-src data:'],
-])('adding a source to the policy "%s" results in "%s"', (policy, expected) => {
+])('addConnectSources changes the Content Security Policy "%s" to "%s"', (policy, expected) => {
   expect(addConnectSources(policy, 'X')).toBe(expected);
 });

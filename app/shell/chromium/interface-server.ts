@@ -38,12 +38,12 @@ export interface InterfaceResponse {
  * Adds sources to the `connect-src` directive of a Content Security Policy, so that the page can reach the shell's
  * loopback server.
  */
-export function addConnectSources(policy: string, sources: string): string {
-  const directives = policy.split(';').map((directive) => directive.trim());
+export function addConnectSources(contentSecurityPolicy: string, sources: string): string {
+  const directives = contentSecurityPolicy.split(';').map((directive) => directive.trim());
   const findDirective = (name: string) =>
     directives.find((directive) => directive.split(/\s/, 1)[0] === name)?.slice(name.length);
   const connections = findDirective('connect-src') ?? findDirective('default-src');
-  if (connections === undefined) return policy;
+  if (connections === undefined) return contentSecurityPolicy;
   const existingSources = connections.trim() === "'none'" ? '' : connections;
   return [
     ...directives.filter((directive) => directive !== '' && !/^connect-src(\s|$)/.test(directive)),
@@ -76,7 +76,8 @@ export class InterfaceServer {
 
     const file = await this.read(source.folder, path);
     if (file) return this.success(extname(path), file);
-    // Any other address of a document is a route of the single-page application. Other missing files get status 404.
+    // Documents at unknown paths get `index.html`, because the single-page application handles its routes itself. Other
+    // missing files get status 404.
     const index = isDocument ? await this.read(source.folder, '/index.html') : null;
     if (index) return this.success('.html', index);
     return { status: 404, headers: {}, body: Buffer.from('There is no such file.') };

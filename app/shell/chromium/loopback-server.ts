@@ -32,7 +32,7 @@ export class PageEndpoint {
   /** Returns the base address for the requests of the page's scripts. */
   address = async (): Promise<string> => `${await this.origin}/${this.key}`;
 
-  /** Stores bytes until the page fetches them, and returns the id under which it can do so once. */
+  /** Stores bytes for the page, and returns an id with which the page can download them once. */
   storeForDownload(bytes: Uint8Array): number {
     const id = this.nextId++;
     this.outgoing.set(id, bytes);
@@ -56,9 +56,7 @@ export class PageEndpoint {
     };
   }
 
-  /**
-   * Discards all stored bytes after the document that would have used them is gone. Its streams close by themselves.
-   */
+  /** Discards all stored bytes after the document that they were meant for is gone. */
   reset(): void {
     this.outgoing.clear();
     this.incoming.clear();
@@ -160,8 +158,8 @@ export class LoopbackServer {
       server.listen(0, '127.0.0.1', resolve);
     });
     server.unref();
-    // Loads the WebSocket module in advance. Every page opens a stream as soon as it loads, and loading the module at
-    // that moment would delay the page's files.
+    // Loads the WebSocket module now. Every page opens a WebSocket as soon as it loads, and would have to wait for the
+    // module then.
     this.loadWebSocketServer().catch(() => {});
     return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }

@@ -71,7 +71,7 @@ export interface NetworkError {
 }
 
 /** Parses the browser's description of a failed load, such as "net::ERR_NAME_NOT_RESOLVED". */
-export function parseNetworkError(text: string): NetworkError {
-  const description = /ERR_[A-Z0-9_]+/.exec(text)?.[0] ?? 'ERR_FAILED';
+export function parseNetworkError(errorText: string): NetworkError {
+  const description = /ERR_[A-Z0-9_]+/.exec(errorText)?.[0] ?? 'ERR_FAILED';
   return { code: ERROR_CODES[description] ?? -2, description };
 }

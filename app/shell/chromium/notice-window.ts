@@ -11,14 +11,14 @@ const HEIGHT = 220;
  * Shows an HTML page in a separate browser, and waits until the user has closed its window. The browser has a temporary
  * profile, so it doesn't need the application's own folders.
  */
-export async function showNotice(executable: string, page: string): Promise<void> {
+export async function showNotice(browserPath: string, html: string): Promise<void> {
   const profileFolder = await mkdtemp(join(tmpdir(), 'notice-'));
   try {
     const browser = BrowserProcess.launch({
-      executable,
+      executable: browserPath,
       profileFolder,
       arguments: [
-        `--app=data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
+        `--app=data:text/html;charset=utf-8,${encodeURIComponent(html)}`,
         `--window-size=${WIDTH},${HEIGHT}`,
       ],
     });

@@ -8,9 +8,9 @@ import { markFirstPageLoaded } from '../system/startup-progress';
 import { removeOldCaches } from './old-caches';
 
 it.each([
-  ['apart', 'cache'],
-  ['where the profiles are, too', 'config'],
-])('old caches are deleted and profiles kept if caches are stored %s', async (_place, caches) => {
+  ['in a folder of their own', 'cache'],
+  ['in the same folder as profiles', 'config'],
+])('removeOldCaches deletes only caches if the system stores them %s', async (_place, caches) => {
   const home = await mkdtemp(join(tmpdir(), 'caches-'));
   onTestFinished(() => removeFolder(home));
   vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));

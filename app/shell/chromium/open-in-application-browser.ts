@@ -8,7 +8,7 @@ import { removeStaleProfileLock } from './stale-profile-lock';
  * running after the application has ended.
  */
 export async function openInApplicationBrowser(
-  executable: string,
+  browserPath: string,
   profileFolder: string,
   url: string,
 ): Promise<void> {
@@ -21,7 +21,7 @@ export async function openInApplicationBrowser(
     ...SANDBOX_SWITCHES,
   ];
   await openWithProgram(
-    executable,
+    browserPath,
     [...switches, url],
     'your browser',
     getLocaleVariables(profileFolder),

@@ -125,8 +125,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Documents that don't come from an HTTP request have to wait for the shell's scripts here. For others, the request
-   * is held back until the scripts are installed.
+   * Delays loads that make no HTTP request, such as those of `data:` URLs, until the shell's scripts are installed.
+   * HTTP requests are held back by `interceptRequests` instead.
    */
   protected override waitBeforeLoad(url: string): Promise<unknown> | undefined {
     return /^https?:/i.test(url) ? undefined : this.scripted;
@@ -163,11 +163,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Takes control of the page in a new window, before it shows its start page. Returns a function that ends this.
+   * Takes control of the page in a new window, which still shows the start page, and returns a function that gives up
+   * control.
    *
-   * From now on, the page's requests are intercepted, and it can load other addresses. The browser installs the shell's
-   * scripts only after a first document has started to load. Until then, the request for the next document is held
-   * back.
+   * The browser installs the shell's scripts only after a first document has started to load. Until then, requests for
+   * other documents are held back, because those would lack the scripts.
    */
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);

@@ -9,7 +9,7 @@ import { saveAndRestoreTheme } from './remembered-theme';
 // Prevents the desktop of the computer that runs this test from reporting its own theme.
 vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
 
-it('starts with the theme that the user chose or the desktop reported in the last run', async () => {
+it('the application starts with the theme that the user chose, or that the desktop reported, in the last run', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
   onTestFinished(() => removeFolder(folder));
   const file = join(folder, 'theme');
@@ -20,7 +20,7 @@ it('starts with the theme that the user chose or the desktop reported in the las
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      // The next run gets a copy of the file, because it may write to it.
+      // Starts the next run with a copy of the file, because it may write to it.
       await copyFile(file, `${file}-next`);
       const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
@@ -30,7 +30,7 @@ it('starts with the theme that the user chose or the desktop reported in the las
   expect(first.source).toBe('light');
   first.updateSystemDark(true);
   first.source = 'system';
-  // This desktop doesn't report changes, so the next run can't assume that it is still dark.
+  // A desktop that doesn't report changes may have become light since the last run, so it isn't restored as dark.
   await nextIs('system', false);
   first.follow(false);
   first.updateSystemDark(true);

@@ -5,30 +5,33 @@ import type { SystemTheme } from '../system/theme';
 const DARK_DESKTOP = 'system-dark';
 
 /**
- * Saves the theme to a file whenever it changes, and returns a function that restores it from there. The window opens
- * with the theme of the last run, because neither its page nor the desktop has reported the current one by then.
+ * Saves the theme to a file whenever it changes, and returns a function that restores the saved theme. A new window
+ * opens with it, because the current theme isn't known yet at that time.
  */
-export function saveAndRestoreTheme(theme: SystemTheme, file: () => string): () => Promise<void> {
+export function saveAndRestoreTheme(
+  theme: SystemTheme,
+  getFilePath: () => string,
+): () => Promise<void> {
   let restoring: Promise<void> | undefined;
   let savedAppearance = '';
   let writing = Promise.resolve();
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges: isToldOfChanges } = theme;
-    // Only a desktop that reports changes is remembered as dark. If the browser starts in dark mode, it assumes that
-    // the desktop is dark until it is told otherwise.
+    // Remembers that the desktop is dark only if it reports changes. Otherwise, a browser that was started in dark mode
+    // would keep assuming a dark desktop, even after the user has switched to a light one.
     const isDarkDesktop = source === 'system' && isToldOfChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;
     savedAppearance = appearance;
     writing = writing
-      .then(() => writePrivateFileAtomically(file(), appearance))
+      .then(() => writePrivateFileAtomically(getFilePath(), appearance))
       .catch((error) => console.warn('[shell] The theme will not be remembered:', error));
   });
   const restore = async () => {
-    // Without a saved choice, the window is light, whatever the system's theme is.
-    const appearance = await readFile(file(), 'utf8').catch(() => 'light');
-    // The page has already set the theme.
+    // The window is light if no theme has been saved, even on a dark desktop.
+    const appearance = await readFile(getFilePath(), 'utf8').catch(() => 'light');
+    // Keeps the current theme if the page has already set one.
     if (savedAppearance !== '') return;
     if (appearance === DARK_DESKTOP) {
       savedAppearance = appearance;

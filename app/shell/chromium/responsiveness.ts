@@ -4,7 +4,7 @@ import type { Unsubscribe } from '../events';
 const CHECK_INTERVAL_MS = 15_000;
 export const RESPONSE_TIMEOUT_MS = 30_000;
 
-/** Calls `onUnresponsive` each time that a page stops responding, for example because a script runs in an endless loop. */
+/** Calls `onUnresponsive` whenever a page stops responding, for example because a script runs in an endless loop. */
 export function watchResponsiveness(
   session: Pick<ProtocolSession, 'send' | 'on'>,
   onUnresponsive: () => void,

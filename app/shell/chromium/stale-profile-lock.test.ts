@@ -35,15 +35,18 @@ it.runIf(process.platform !== 'win32').each([
   expect(await readdir(profile)).toHaveLength(lock.isRemoved ? 0 : 3);
 });
 
-it.runIf(process.platform !== 'win32')('keeps a lock that another container is using', async () => {
-  const profile = await mkdtemp(join(folder, 'profile-'));
-  await symlink('other-container-12', join(profile, 'SingletonLock'));
-  await mkdir(join(profile, 'Default'));
-  const history = new Database(join(profile, 'Default', 'History'));
-  history.exec('CREATE TABLE urls (id); BEGIN IMMEDIATE');
-  await removeStaleProfileLock(profile);
-  expect(await readdir(profile)).toContain('SingletonLock');
-  history.close();
-  await removeStaleProfileLock(profile);
-  expect(await readdir(profile)).not.toContain('SingletonLock');
-});
+it.runIf(process.platform !== 'win32')(
+  'removeStaleProfileLock keeps the lock of a browser that is running in another container',
+  async () => {
+    const profile = await mkdtemp(join(folder, 'profile-'));
+    await symlink('other-container-12', join(profile, 'SingletonLock'));
+    await mkdir(join(profile, 'Default'));
+    const history = new Database(join(profile, 'Default', 'History'));
+    history.exec('CREATE TABLE urls (id); BEGIN IMMEDIATE');
+    await removeStaleProfileLock(profile);
+    expect(await readdir(profile)).toContain('SingletonLock');
+    history.close();
+    await removeStaleProfileLock(profile);
+    expect(await readdir(profile)).not.toContain('SingletonLock');
+  },
+);

@@ -27,12 +27,12 @@ async function isProfileInUse(profileFolder: string): Promise<boolean> {
 }
 
 /**
- * Removes the browser's lock from a profile if it contains the name of another computer, and no browser is using the
- * profile. Otherwise, the browser would refuse this profile forever. After a crash, the other name often belongs to
- * this same computer before it was renamed, or to an earlier container with the same data.
+ * Removes the browser's lock from a profile that no browser is using, if the lock names another computer. Otherwise,
+ * the browser would refuse to open the profile. After a crash, such a lock remains if this computer has been renamed,
+ * or if the application now runs in a new container.
  *
- * Only the process that holds the lock of the user-data folder may call this, before it starts a browser with the
- * profile. A browser of an earlier run may still be running.
+ * Call this before a browser starts with the profile, and only in the process that holds the lock of the user data
+ * folder.
  */
 export async function removeStaleProfileLock(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');

@@ -55,10 +55,9 @@ export const WINDOW_SWITCHES = [
   '--disable-pinch',
   '--overscroll-history-navigation=0',
   createDisableFeaturesSwitch(
-    // Restricts requests to this computer. The page needs local services and the shell's loopback server.
+    // This feature would block requests to this computer, but the page needs local services and the shell's server.
     'LocalNetworkAccessChecks',
-    // Starts a spare process for the next website. This would slow down the page, and the window never shows another
-    // website.
+    // This feature would start a process in advance for the next website, but the window never shows another one.
     'SpareRendererForSitePerProcess',
   ),
 ];
@@ -195,12 +194,13 @@ export class WindowBrowser {
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
-        // Replaces the address of the page that never loads, which the browser would show as the title.
+        // Sets the window's title. Until the user interface has loaded, the browser would show the address of the
+        // silent page.
         if (window && silentServer) setTitle(window, request.title);
         if (window) return window;
       }
     } finally {
-      // If the browser was slow, it has been started several times, and may still open the same window again.
+      // A slow browser has been started several times, and may open this window again later.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
@@ -273,7 +273,8 @@ export class WindowBrowser {
    * has been drawn.
    */
   private desktopTheme(): Record<string, string> {
-    // The desktop's own theme may tell the browser whether the system is dark.
+    // With the system's theme, the desktop's own theme stays selected, because it may tell the browser whether the
+    // system is dark.
     if (this.theme === 'system') return {};
     return {
       GTK_THEME: this.theme === 'dark' ? 'Vostrel:dark' : 'Vostrel',
@@ -291,9 +292,11 @@ export class WindowBrowser {
   }
 
   /**
-   * Opens an address that the browser was going to open in a new window of its own. On macOS, the system may send
-   * addresses here that are meant for the user's browser, if both are the same program. Asking the system again would
-   * bring the address back here. Starting the program without our profile opens it in the user's own browser instead.
+   * Opens an address that the browser was going to open in a window of its own.
+   *
+   * On macOS, the system may send links to this browser that are meant for the user's browser, if both are the same
+   * program. If this asked the system to open the link, the link would come back. So it starts the program without our
+   * profile, which opens the link in the user's own browser.
    */
   private async openInUserBrowser(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);
@@ -323,7 +326,8 @@ export class WindowBrowser {
     }
     const { targetId, openerId, url } = targetInfo;
     const isStray = /^https?:/.test(url);
-    // Closes windows that a page or the browser itself has opened. Other targets are tools that the user has opened.
+    // Closes windows that were opened by a page or by the browser itself. Other targets, such as the developer tools,
+    // were opened by the user and stay open.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
       if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.openInUserBrowser(url);

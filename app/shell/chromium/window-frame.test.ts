@@ -57,7 +57,7 @@ it('a window keeps its size until its page has adapted to it', async () => {
   expect(bounds).toMatchObject({ width: 440, height: 247 });
 });
 
-it('a window that is too small gets exactly its minimum size, even if its page adapts late', async () => {
+it('a window that is too small gets exactly its minimum size, even if its page needs time to adapt', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 800, 600);
@@ -96,7 +96,7 @@ it('a window is smaller than its minimum size if the screen has no room for that
   expect(bounds).toMatchObject({ width: 960, height: 508 });
 });
 
-it('a window that is too high shrinks without moving up, so that its title bar stays visible', async () => {
+it('a window that is higher than the screen shrinks without moving up, so that its title bar stays visible', async () => {
   const place = { x: 0, y: 20 };
   const { bounds, frame, letBrowserAnswer } = openWindow(1200, 800, 1200, 640, place);
   await letBrowserAnswer();

@@ -40,7 +40,7 @@ export class WindowFrame {
   private reportedSize: Size | null = null;
   /** The page's size before its window was resized, until the page reports another one. */
   private previousSize: Size | null = null;
-  /** The sizes that the page reported before the browser returned the window's id. */
+  /** The sizes that the page reported before the window's id was known. They are applied once it is. */
   private earlySizes: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
   /** Whether the window must still be fitted to its screen, which may be smaller than the window. */
@@ -174,7 +174,7 @@ export class WindowFrame {
     const fitOnce = wanted && screen ? this.fitted(requested, next, screen) : requested;
     const isMoved = fitOnce.x !== next.x || fitOnce.y !== next.y;
     if (isMoved || !isSameSize(fitOnce, next)) {
-      // The size of the frame around the page is known only now.
+      // Corrects the position and size now, because only now the size of the window's frame is known.
       this.area = {
         ...next,
         x: fitOnce.x,

@@ -32,7 +32,7 @@ export function interceptRequests(
   const { connection } = session;
 
   const applyRules = () => {
-    // Nothing waits for the permissions: the browser needs them when the page uses them, not before it loads.
+    // Doesn't wait for the permissions, because a page needs them only after it has loaded.
     connection
       .send('Browser.grantPermissions', {
         origin: INTERFACE_ORIGIN,

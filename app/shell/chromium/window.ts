@@ -29,7 +29,7 @@ interface BrowserWindow {
   leave: Unsubscribe;
 }
 
-/** How long a window may be ready without being shown before it is minimized. */
+/** How long the application may take to show a window that has loaded. After that, the window is minimized. */
 const HIDING_MS = 1000;
 
 /** How long a dialog stays open if no window is visible. */
@@ -74,7 +74,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       markFirstPageLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
-      // The browser shows every window immediately. If the application doesn't show this one soon, it is minimized.
+      // Browsers show every new window immediately. So the window is minimized if the application doesn't show it soon.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
       }, HIDING_MS).unref();
@@ -116,7 +116,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   close(): void {
-    // Reads the position again, because the window may have been moved since the pointer was last in the page.
+    // Updates the saved position, because the user may have moved the window since the last update.
     void this.frame.follow();
     if (this.child) void this.bringDialogToFront(this.child);
     else if (!this.destroyed && !this.isPreventedByListener('close-requested')) this.destroy();
@@ -225,8 +225,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    // Resumes the window only after callers have sent it to their page. The browser then loads that page directly,
-    // without showing the start page.
+    // Resumes the window only after the callers of this function have requested their page. The browser then shows that
+    // page immediately instead of the start page.
     setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
@@ -254,14 +254,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The page may be left only for another document. Otherwise, the window stays open for now, and `close` asks the
-      // application whether it may close.
+      // Allows the page to be replaced by another document. If the user is closing the window, keeps it open for now:
+      // `close` first asks the application.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();
     } else if (this.parts.browser.isHeadless) {
-      // Without a visible window, no user can answer, and the dialog would block the page forever. A program that
-      // controls the page, such as a test, can still answer before.
+      // Without a visible window, the user can't answer, and the dialog would block the page forever. A test that
+      // controls the page can still answer before the dialog is dismissed.
       setTimeout(() => answer(false), UNSEEN_DIALOG_MS).unref();
     }
   }
@@ -272,7 +272,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (place?.session !== session) return;
     this.leavePlace(place);
     this.changeFocus(false);
-    // The connection is closed if the whole browser has ended. It stays open if only this window was closed.
+    // If the connection is closed, the whole browser has ended, not only this window.
     if (session.connection.isClosed) {
       const ending = await browser.ended();
       if (this.destroyed) return;

@@ -1,7 +1,7 @@
 /**
- * A fake of the desktop shell for unit tests. It opens no windows or dialogs, but records all calls in memory.
- * Its parts have additional members with which a test simulates the user, the pages and the operating system.
- * `emit` and `isHeldBack` emit any event.
+ * A fake desktop shell for unit tests. It opens no windows or dialogs, but records all calls. Its parts have additional
+ * members with which a test simulates the user, the pages and the operating system. To simulate any other event, call
+ * `emit`, or `isPreventedByListener` for events that listeners can prevent.
  */
 import type {
   MessageChannel,
@@ -54,8 +54,8 @@ export interface FakeShell extends DesktopShell {
   ): void;
 }
 
-export function createFakeShell(facts: Partial<FakeApplicationOptions> = {}): FakeShell {
-  const application = new FakeApplication(facts);
+export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): FakeShell {
+  const application = new FakeApplication(options);
   const sessions = new FakeSessions();
   const windows = new FakeWindows(sessions, () => application.emit('window-all-closed'));
   const channels = new ChannelTable();

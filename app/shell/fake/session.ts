@@ -14,7 +14,7 @@ export class FakeSession implements ShellSession {
   private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
 
-  /** The rules that the code under test has set, and their defaults. */
+  /** These rules are replaced by the ones that the tested code sets. */
   permits = (_permission: string, _origin: string) => false;
   allowsDownload = (_url: string, _suggestedName: string) => false;
   allowsRequest = (_url: string) => true;

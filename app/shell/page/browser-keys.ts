@@ -4,8 +4,8 @@ type Key = Pick<
 >;
 
 /**
- * Keys that keep their default action when they are pressed with Control or Command. Application windows have
- * these shortcuts too, while all others belong to the browser.
+ * The shortcuts with Control or Command that also work in application windows. All others are functions of the browser,
+ * and are disabled.
  */
 const KEPT_LETTERS = new Set([
   'A',
@@ -16,16 +16,16 @@ const KEPT_LETTERS = new Set([
   'Z',
   'shift+V',
   'shift+Z',
-  // These close the window or the application.
+  // Close the window or quit the application.
   'W',
   'shift+W',
   'Q',
-  // Resets the zoom level, in case the page was zoomed in an earlier version.
+  // Resets the zoom level, which earlier versions let the user change.
   '0',
 ]);
 const KEPT_LETTERS_ON_MAC = new Set(['H', 'M', ',', '`', 'alt+H']);
 
-/** Keys that open the browser's menu or toolbars when they are pressed with Alt. */
+/** The keys that open the browser's menu or toolbars if they are pressed with Alt. */
 const BROWSER_LETTERS = new Set(['D', 'E', 'F', 'shift+A', 'shift+B', 'shift+I', 'shift+T']);
 
 const INSPECTION = new Set(['F12', 'shift+C', 'shift+I', 'shift+J']);
@@ -50,11 +50,11 @@ export function isPrintShortcut(event: Key): boolean {
 }
 
 /** Returns whether a key triggers a function of the browser that an application window shouldn't have. */
-export function isBrowserShortcut(event: Key, isMac: boolean, isInspected: boolean): boolean {
+export function isBrowserShortcut(event: Key, isMac: boolean, hasDeveloperTools: boolean): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   const letter = getShortcutLetter(event);
   const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${letter}`;
-  if (isInspected && INSPECTION.has(name)) return false;
+  if (hasDeveloperTools && INSPECTION.has(name)) return false;
   // F11 toggles full-screen mode, Shift+F10 opens the context menu, and Alt+F4 closes the window.
   if (/^F\d+$/.test(key)) return !['F11', 'shift+F10', 'alt+F4'].includes(name);
   if (event.getModifierState('AltGraph')) return false;

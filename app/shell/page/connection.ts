@@ -39,14 +39,13 @@ export class PageConnection implements PageEndpoint {
   /** The WebSocket that carries the messages once it is open. Until then, they are sent with `link.send`. */
   private stream: WebSocket | null = null;
   /**
-   * Messages that arrived over the stream while the main process was still sending others over the debugging
-   * connection. They are handled after those, so that the order stays right. Null once all messages use the
-   * stream.
+   * Messages that arrived over the new stream while earlier ones were still arriving over the debugging connection.
+   * They wait here to keep the order. Null once all messages arrive over the stream.
    */
   private early: string[] | null = [];
 
   constructor(private readonly link: PageLink) {
-    // The content security policy of `data:` pages allows no connections.
+    // Pages with a `data:` URL aren't allowed to open network connections.
     if (location.protocol !== 'data:') this.openChannels();
   }
 

@@ -26,7 +26,7 @@ const edit = (command: string) => document.execCommand(command);
 
 const isTextField = (element: unknown): element is HTMLInputElement | HTMLTextAreaElement =>
   element instanceof HTMLTextAreaElement ||
-  // Inputs of other types have no text to select.
+  // Excludes inputs without selectable text, such as checkboxes.
   (element instanceof HTMLInputElement &&
     /^(text|search|url|tel|email|password|number)$/.test(element.type));
 
@@ -102,7 +102,7 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
   };
   const closeFromOutside = (event: Event) => {
     if (event.target !== host) close();
-    // Otherwise, the document would close its own open menus or dialogs, as after a click outside of them.
+    // Hides this event from the page. The page would treat it as a click outside, and close its own menus and dialogs.
     else event.stopImmediatePropagation();
   };
   const handleKey = (event: KeyboardEvent) => {

@@ -23,14 +23,14 @@ export function disableBrowserGestures(): void {
       return;
     }
     window.addEventListener('wheel', preventZoom, { passive: false });
-    // The listener takes effect with the next frame. This requests one, since an unchanged page draws none.
+    // Requests a new frame, because the browser uses the new listener only from the next frame on.
     requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {
     window.addEventListener(name, watchControlKey, { capture: true, passive: true });
   }
 
-  // After a click on an element whose text can't be selected, the browser would keep the selection elsewhere.
+  // Removes the selection after a click on an element whose text can't be selected. The browser would keep it.
   addLastListener('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();

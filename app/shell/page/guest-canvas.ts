@@ -29,7 +29,7 @@ export class GuestCanvas {
   async show(picture: ArrayBuffer): Promise<void> {
     const turn = ++this.received;
     const bitmap = await decode(picture);
-    // A later picture may have been decoded earlier, and is already on the screen.
+    // Skips this picture if a newer one was decoded faster and is already visible.
     if (turn < this.shown) {
       bitmap.close();
       return;

@@ -14,21 +14,21 @@ const findPaths = (files: File[]): Promise<string[]> =>
   new Promise((settle) => tellMainProcess({ files, settle } satisfies DroppedFiles));
 
 /**
- * Forwards files that the user drags over `surface`, or drops there, to the guest page that is shown on it.
+ * Forwards files that the user drags over `pictureElement`, or drops there, to the guest page that is shown on it.
  */
 export function forwardDrops(
-  surface: HTMLElement,
+  pictureElement: HTMLElement,
   send: (frame: MessageFromGuestElement) => void,
 ): void {
   const forward = (
     name: 'dragenter' | 'dragover' | 'dragleave' | 'drop',
     type: DragMessage['type'],
   ) =>
-    surface.addEventListener(name, async (event) => {
+    pictureElement.addEventListener(name, async (event) => {
       const { dataTransfer, clientX, clientY } = event;
       if (!dataTransfer?.types.includes('Files')) return;
       event.preventDefault();
-      const { left, top } = surface.getBoundingClientRect();
+      const { left, top } = pictureElement.getBoundingClientRect();
       const files = name === 'drop' ? await findPaths([...dataTransfer.files]) : [];
       send({ kind: 'drag', drag: { type, x: clientX - left, y: clientY - top, files } });
     });

@@ -6,11 +6,11 @@ const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
  * but its window is invisible, so nobody could answer and all further input would be blocked. No event
  * reports such an attempt early enough, so a content security policy prevents it.
  */
-export function blockExternalProgramsInFrames(onRefused: () => void): void {
+export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
-    if (originalPolicy === POLICY) onRefused();
+    if (originalPolicy === POLICY) onBlocked();
   });
-  // An empty frame already has a document, and uses the policy of the page that contains it.
+  // Empty frames already have a document at this point. They inherit the policy of the page that contains them.
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];

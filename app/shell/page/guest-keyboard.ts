@@ -4,8 +4,8 @@ import { getModifierBits } from './guest-pointer';
 const isMac = navigator.platform.startsWith('Mac');
 
 /**
- * Returns whether a `keypress` event may follow this `keydown`. Only `keypress` has the entered text, since a
- * key that the user has remapped may have no name in `keydown`.
+ * Returns whether the browser may follow this `keydown` event by a `keypress` event. If so, the entered text is taken
+ * from `keypress`, because `keydown` may lack it for keys that the user has remapped.
  */
 function mayEnterText(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey } = event;

@@ -1,26 +1,22 @@
 import type { ElementLayout } from '../guest-messages';
 
 /**
- * Reports the element's size, the screen's resolution and whether the element is visible, whenever one of
- * them changes. `probe` is a child element that inherits the element's visibility. Returns a function that
- * stops the reports.
+ * Reports the element's size and visibility and the screen's resolution whenever one of them changes, until the
+ * returned function is called. `visibilityProbe` is a child element that inherits the element's visibility.
  */
 export function watchLayout(
   element: HTMLElement,
-  probe: HTMLElement,
+  visibilityProbe: HTMLElement,
   onChange: (layout: ElementLayout) => void,
 ): () => void {
   let isOnScreen = false;
   let size: Pick<ElementLayout, 'width' | 'height'> | null = null;
   let lastReport = '';
-  /**
-   * A media query for the current resolution. It only reports that the resolution is no longer the same, and
-   * then has to be replaced.
-   */
+  /** Matches the current resolution. When it no longer matches, it is replaced by a query for the new one. */
   let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;
-    // An element without a size is hidden. Its page keeps the size that it had before.
+    // A hidden element has no size. Its guest page keeps its previous size.
     if (clientWidth > 0 && clientHeight > 0) size = { width: clientWidth, height: clientHeight };
     if (!size) return;
     const isShown =
@@ -43,7 +39,7 @@ export function watchLayout(
   intersectionObserver.observe(element);
   // There is no event for changes of `visibility`, but one for the end of its transition, however short that
   // is.
-  probe.addEventListener('transitionend', update);
+  visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {
     update();
@@ -56,7 +52,7 @@ export function watchLayout(
   return () => {
     resizeObserver.disconnect();
     intersectionObserver.disconnect();
-    probe.removeEventListener('transitionend', update);
+    visibilityProbe.removeEventListener('transitionend', update);
     document.removeEventListener('visibilitychange', update);
     resolution?.removeEventListener('change', watchResolution);
     window.removeEventListener('resize', watchResolution);

@@ -74,13 +74,10 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private waiting: MessageFromGuestElement[] = [];
   private attachedId: number | null = null;
   private isRefused = false;
-  /**
-   * Whether a dialog of the page still has to get the keyboard focus, because the element was inert when the
-   * dialog opened.
-   */
+  /** Whether the open dialog still needs the keyboard focus, because the element was inert when the dialog opened. */
   private isDialogFocusPending = false;
   private stopWatching = () => {};
-  /** Cancels the listeners that wait to select the page's last selected text in `field`. */
+  /** Cancels the listeners with which `mark` waits to select text in `field`. */
   private pendingSelection = new AbortController();
 
   constructor() {
@@ -102,7 +99,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
 
     view.addEventListener('mousedown', ({ offsetX, offsetY }) => {
       this.list.dismiss();
-      // The window of an input method opens next to the field.
+      // Moves the invisible text field to the click, because input methods open their window next to the field.
       this.field.style.translate = `${offsetX}px ${offsetY}px`;
       this.field.focus({ preventScroll: true });
     });
@@ -132,7 +129,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       for (const frame of this.waiting.splice(0)) this.send(frame);
     });
     stream.addEventListener('close', () => {
-      // The browser for the guest page did not start.
+      // The stream was closed before a guest page was attached, so the browser for guest pages did not start.
       if (stream === this.stream && this.attachedId === null && !this.isRefused) {
         this.tell('guest-process-gone', { reason: 'launch-failed' });
       }
@@ -174,7 +171,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    */
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // As in all browsers, F6 moves the focus out of the page.
+    // F6 moves the keyboard focus out of the guest page, as in all browsers.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuest(event)))
       return false;
     if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
@@ -222,7 +219,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         this.canvas.element.title = frame.title;
         break;
       case 'copied':
-        // Only the page with the focus may change the user's clipboard.
+        // Ignores what a guest page copies while it doesn't have the focus.
         if (this.root.activeElement) copyToClipboard(frame.content).catch(console.error);
         break;
       case 'marked':
@@ -247,9 +244,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Selects the text in the invisible field, so that the middle mouse button can paste it in other programs.
-   * The browser only passes a selection on to them while it handles input of the user, so this waits for the
-   * next mouse movement.
+   * Selects the text in the invisible field, so that the middle mouse button can paste it in other programs. The
+   * browser passes a selection on to other programs only during user input, so this waits for the next mouse movement.
    */
   private mark(text: string): void {
     const { root, field } = this;

@@ -16,10 +16,7 @@ function findOpenField(event: Event): HTMLInputElement | null {
   );
 }
 
-/**
- * Closes the field's picker without causing an event in the page. Changing the type of the input has that
- * effect.
- */
+/** Closes the field's picker by changing the type of the input for a moment. This causes no event in the page. */
 function closePicker(box: HTMLInputElement): void {
   const { type } = box;
   box.type = 'text';
@@ -31,7 +28,7 @@ function closePicker(box: HTMLInputElement): void {
  * separate window, which is missing in the picture of the page, so the guest element opens its own picker
  * instead. Returns a function that enters the chosen value.
  */
-export function watchPickerFields(show: (box: PickerField) => void): (value: string) => void {
+export function watchPickerFields(openPicker: (box: PickerField) => void): (value: string) => void {
   let open: HTMLInputElement | null = null;
 
   const replacePicker = (box: HTMLInputElement) => {
@@ -39,7 +36,7 @@ export function watchPickerFields(show: (box: PickerField) => void): (value: str
     closePicker(box);
     const { left, top, width, height } = box.getBoundingClientRect();
     const { type, value, min, max, step } = box;
-    show({ left, top, width, height, type, value, min, max, step });
+    openPicker({ left, top, width, height, type, value, min, max, step });
   };
   for (const name of OPENING_EVENTS) {
     window.addEventListener(

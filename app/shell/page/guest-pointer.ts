@@ -11,13 +11,13 @@ export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
   (event.metaKey ? MODIFIERS.meta : 0) |
   (event.shiftKey ? MODIFIERS.shift : 0);
 
-/** Forwards the mouse events on `surface` to the guest page that is shown on it. */
+/** Forwards the mouse events on `pictureElement` to the guest page that is shown on it. */
 export function forwardMouse(
-  surface: HTMLElement,
+  pictureElement: HTMLElement,
   send: (frame: MessageFromGuestElement) => void,
 ): void {
   const forward = (event: MouseEvent, pointer: Partial<PointerMessage>) => {
-    const { left, top } = surface.getBoundingClientRect();
+    const { left, top } = pictureElement.getBoundingClientRect();
     send({
       kind: 'pointer',
       pointer: {
@@ -42,20 +42,22 @@ export function forwardMouse(
   };
 
   // The element keeps receiving mouse events while the user drags outside of it.
-  surface.addEventListener('pointerdown', ({ pointerId }) => surface.setPointerCapture(pointerId));
-  surface.addEventListener('mousedown', (event) => forwardButton(event, 'mousePressed'));
-  surface.addEventListener('mouseup', (event) => forwardButton(event, 'mouseReleased'));
-  surface.addEventListener('mousemove', (event) => {
+  pictureElement.addEventListener('pointerdown', ({ pointerId }) =>
+    pictureElement.setPointerCapture(pointerId),
+  );
+  pictureElement.addEventListener('mousedown', (event) => forwardButton(event, 'mousePressed'));
+  pictureElement.addEventListener('mouseup', (event) => forwardButton(event, 'mouseReleased'));
+  pictureElement.addEventListener('mousemove', (event) => {
     const { buttons } = event;
     const button = buttons & 1 ? 'left' : buttons & 4 ? 'middle' : buttons & 2 ? 'right' : 'none';
     forward(event, { button });
   });
-  surface.addEventListener('contextmenu', (event) => event.preventDefault());
-  surface.addEventListener(
+  pictureElement.addEventListener('contextmenu', (event) => event.preventDefault());
+  pictureElement.addEventListener(
     'wheel',
     (event) => {
       event.preventDefault();
-      const unit = [1, LINE_HEIGHT, surface.clientHeight][event.deltaMode] ?? 1;
+      const unit = [1, LINE_HEIGHT, pictureElement.clientHeight][event.deltaMode] ?? 1;
       forward(event, {
         type: 'mouseWheel',
         deltaX: event.deltaX * unit,

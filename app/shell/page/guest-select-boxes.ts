@@ -35,7 +35,7 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
  * function that applies the user's choice.
  */
 export function watchSelectBoxes(
-  show: (box: SelectBox | null) => void,
+  showList: (box: SelectBox | null) => void,
 ): (index: number | null) => void {
   let open: HTMLSelectElement | null = null;
 
@@ -47,12 +47,12 @@ export function watchSelectBoxes(
     event.preventDefault();
     select.focus();
     open = open === select ? null : select;
-    show(open && describeSelectBox(open));
+    showList(open && describeSelectBox(open));
   };
   const close = () => {
     if (!open) return;
     open = null;
-    show(null);
+    showList(null);
   };
 
   addLastListener('mousedown', (event) => {

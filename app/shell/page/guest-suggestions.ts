@@ -44,14 +44,14 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
  * a function that enters the chosen suggestion.
  */
 export function watchSuggestions(
-  show: (box: SelectBox | null) => void,
+  showList: (box: SelectBox | null) => void,
 ): (index: number | null) => void {
   let open: HTMLInputElement | null = null;
 
   const close = () => {
     if (!open) return;
     open = null;
-    show(null);
+    showList(null);
   };
   const updateSuggestions = (event: Event) => {
     const field = getTextField(event);
@@ -66,7 +66,7 @@ export function watchSuggestions(
       return;
     }
     open = field;
-    show(box);
+    showList(box);
   };
   addLastListener('click', updateSuggestions);
   addLastListener('input', updateSuggestions);

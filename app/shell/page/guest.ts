@@ -40,7 +40,7 @@ const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'se
 const enter = watchPickerFields((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));
-// Embedded frames have titles and icons too, which must not be reported.
+// Embedded frames don't report their title and icons.
 if (window === window.top) {
   watchTitleAndFavicons({
     onTitle: (title) => connection.notify({ kind: 'title', title }),
@@ -65,8 +65,8 @@ blockExternalProgramsInFrames(refuseProgram);
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
 // The browser's own context menu would open in an invisible window, and block the page there.
 addLastListener('contextmenu', (event) => event.preventDefault());
-// After a click with the middle button, the browser would paste the text that was last selected in the guest
-// page. The text that the user has selected elsewhere is pasted by the guest element.
+// Prevents the browser from pasting the text that was last selected in a guest page. The guest element pastes the text
+// that the user has selected in any program.
 addLastListener('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });
@@ -74,7 +74,7 @@ addLastListener('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrintShortcut(event)) connection.notify({ kind: 'printing' });
   if (!isReloadShortcut(event)) return;
-  // An embedded frame could only reload itself.
+  // A script in an embedded frame could only reload that frame, so the main process reloads the page.
   if (window === window.top) setTimeout(() => location.reload());
   else connection.notify({ kind: 'reload' });
 });

@@ -46,9 +46,8 @@ const isEditable = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 
 /**
- * Prevents the page from opening windows and from leaving the application, and reports each attempt to the
- * main process. The main process could also close new windows itself, but the user would see them for a
- * moment.
+ * Prevents the page from opening windows or leaving the application, and reports each attempt to the main process. If
+ * the main process closed the new windows instead, they would be visible for a moment.
  */
 export function guardNavigation(connection: PageConnection): void {
   const reportNewWindow = (url: string, disposition: Disposition) =>
@@ -72,7 +71,7 @@ export function guardNavigation(connection: PageConnection): void {
     return null;
   };
 
-  // The main process can block HTTP requests itself, but would notice other navigations too late.
+  // Only prevents navigations without an HTTP request, because the main process blocks the others itself.
   window.navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
     const isHandledHere =

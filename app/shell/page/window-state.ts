@@ -12,7 +12,7 @@ declare global {
 export function reportWindowState(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
-      // The page isn't in its window yet, and no event will report when it is.
+      // Tries again soon: the page has no size until it is in its window, and there is no event for that.
       setTimeout(reportSizes, 50);
       return;
     }
@@ -29,7 +29,7 @@ export function reportWindowState(connection: PageConnection): void {
     connection.notify({ name: 'sizes', sizes });
   };
 
-  // A new document may only get the focus a little later, which the `focus` event then reports.
+  // If a new document gets the focus later, the `focus` event reports it.
   let wasFocused = document.hasFocus();
   if (wasFocused) connection.notify({ name: 'focus', isFocused: true });
   const reportFocus = () => {
@@ -57,12 +57,12 @@ export function reportWindowState(connection: PageConnection): void {
 /**
  * Replaces the page's icon with the window's own, because the desktop shows the page's icon for the window.
  */
-export function setWindowIcon(address: string): void {
+export function setWindowIcon(iconUrl: string): void {
   document.addEventListener('DOMContentLoaded', () => {
     for (const link of document.querySelectorAll('link[rel~="icon"]')) link.remove();
     const link = document.createElement('link');
     link.rel = 'icon';
-    link.href = address;
+    link.href = iconUrl;
     document.head.append(link);
   });
 }

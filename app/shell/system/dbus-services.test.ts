@@ -56,12 +56,12 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
       desktop.prepareForSleep(true);
       desktop.prepareForSleep(false);
     };
-    // The power monitor may not have subscribed yet, so the signals are repeated until it reports one.
+    // Repeats the signals until one is reported, because the power monitor may not be listening yet.
     await vi.waitFor(() => {
       sleepAndWake();
       expect(resume).toHaveBeenCalled();
     });
-    // All of these signals arrive. If each were reported twice, there would be more reports than wake-ups.
+    // From now on, all signals arrive. This checks that none of them is reported twice.
     const before = sleepCount;
     while (sleepCount < 2 * before) sleepAndWake();
     await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));

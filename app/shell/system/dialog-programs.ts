@@ -125,7 +125,7 @@ export const kdialog: DialogProgram = {
  */
 const scriptArguments = (...lines: string[]) => [
   '-e',
-  // Without this, the dialog may open behind the window.
+  // `activate` brings the dialog to the front. Otherwise, it may open behind the window.
   ['on run argv', 'try', 'tell me to activate', 'end try', ...lines, 'end run'].join('\n'),
 ];
 
@@ -150,7 +150,7 @@ export const osascript: DialogProgram = {
     ),
     title,
   ],
-  // The path of an application ends with a slash, because it is a folder. The separator follows that slash.
+  // The path of an application ends with a slash, because it is a folder. The separator "//" follows after that slash.
   chosenFiles: (output) => output.split(/\/\/(?=\/[^/])/),
   saveFile: ({ title, suggestedName }) => [
     ...scriptArguments(

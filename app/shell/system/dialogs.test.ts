@@ -36,7 +36,7 @@ const question: MessageBoxOptions = {
   cancelButton: 2,
 };
 
-it('returns the chosen paths, even with line breaks, and null if the user cancels', async () => {
+it('file dialogs return the chosen paths, even with line breaks, and null if the user cancels', async () => {
   await install('zenity', String.raw`printf '/a folder/with\nline\n\n'`);
   expect(await dialogs.chooseFolder({ title: 'T' })).toBe('/a folder/with\nline\n');
   await install('zenity', 'echo /shop/.git');
@@ -67,7 +67,7 @@ it.each([
   },
 );
 
-it('fails with an explanation if there is no dialog program or no display', async () => {
+it('dialogs fail with an explanation if there is no dialog program or no display', async () => {
   await expect(dialogs.showMessage(question)).rejects.toThrow('Install zenity');
   await install('zenity', 'echo "Gtk-WARNING: cannot open display: :0" >&2; exit 1');
   await expect(dialogs.chooseFolder({ title: 'T' })).rejects.toThrow('There is no display');

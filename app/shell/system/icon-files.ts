@@ -34,7 +34,7 @@ export async function readIconFile(
   }
   const singlePictureFile = Buffer.concat([file.subarray(0, HEADER_BYTES), largest, picture]);
   singlePictureFile.writeUInt16LE(1, 4);
-  // The decoder relies on the length and offset in the entry. In a truncated file, the stored length is too large.
+  // Writes the actual length of the picture, because the stored one is too large if the file is truncated.
   singlePictureFile.writeUInt32LE(picture.length, HEADER_BYTES + 8);
   singlePictureFile.writeUInt32LE(HEADER_BYTES + ENTRY_BYTES, HEADER_BYTES + 12);
   const { default: decodeIco } = await import('decode-ico');

@@ -13,13 +13,13 @@ import { updates } from './updates';
 
 export function createSystemServices(
   onSecondLaunch: (launch: SecondLaunch) => void,
-  browse: (url: string) => Promise<void>,
+  openInBrowser: (url: string) => Promise<void>,
 ) {
   const lock = createInstanceLock(onSecondLaunch);
   const secrets = createSecrets();
   return {
     dialogs: createDialogs(),
-    opener: createOpener(browse),
+    opener: createOpener(openInBrowser),
     secrets,
     images: createImages(),
     theme: createTheme(),

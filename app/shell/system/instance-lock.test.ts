@@ -44,7 +44,10 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Starts the test program. `says` returns its next output, and `told` contains its messages to the start script. */
+/**
+ * Starts the test program. `says` returns the next line that it prints, and `told` contains the messages that it has
+ * sent to the start script.
+ */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {
     cwd: folder,
@@ -57,13 +60,13 @@ function start(userDataFolder: string, ...more: string[]) {
   return { child, told, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
 }
 
-it('gives the lock to one of many simultaneous starts, and sends it the command lines of the others', async () => {
+it('only one of several processes that start at the same time gets the lock, and it receives the command lines of the others', async () => {
   const userDataFolder = join(folder, 'contested');
   const links = Array.from({ length: 8 }, (_, index) => `vostrel-dev://invite/${index}`);
   for (let round = 0; round < 3; round++) {
     const starts = links.map((link) => start(userDataFolder, link));
     const answers = await Promise.all(starts.map(({ says }) => says()));
-    // The process with the lock may report command lines of the others before it reports that it has the lock.
+    // Finds the process that got the lock. It may print command lines of the others first.
     const won = answers.findIndex((answer) => answer !== false);
     expect(answers.filter((answer) => answer === false)).toHaveLength(7);
     const { child, says } = starts[won] as (typeof starts)[number];
@@ -76,7 +79,7 @@ it('gives the lock to one of many simultaneous starts, and sends it the command 
   }
 });
 
-it('accepts command lines of any length, but none once the process is about to end', async () => {
+it('a process with the lock accepts command lines of any length, but none once it is about to end', async () => {
   const userDataFolder = join(folder, 'ending');
   const first = start(userDataFolder);
   expect(await first.says()).toBe(true);
@@ -90,7 +93,7 @@ it('accepts command lines of any length, but none once the process is about to e
   expect(await first.says()).toBeNull();
 });
 
-it('explains how to get the new version only if it was built after the running one started', async () => {
+it('a second process explains how to update only if the application was built again after the first one had started', async () => {
   const userDataFolder = join(folder, 'updated');
   expect(await start(userDataFolder).says()).toBe(true);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -108,7 +111,7 @@ it('explains how to get the new version only if it was built after the running o
   }
 });
 
-it('sends the command line to the running process even if a symbolic link leads to the folder', async () => {
+it('a second process finds the first one even if it uses a symbolic link to the user data folder', async () => {
   const link = join(folder, 'link');
   await symlink(folder, link);
   const first = start(folder);

@@ -19,7 +19,10 @@ export interface InstanceLock {
 }
 
 const ANSWER_TIMEOUT_MS = 10_000;
-/** The answers of the process that holds the lock to another process's command line. */
+/**
+ * What the process that holds the lock answers to a second process: it has taken over the command line, or it is about
+ * to end.
+ */
 const TAKEN = 'taken';
 const ENDING = 'ending';
 

@@ -4,7 +4,9 @@ import { withSocketLock } from './socket-lock';
 const SERVICE = `${APPLICATION_ID}.secrets`;
 const ACCOUNT = 'key';
 const isLinux = process.platform === 'linux';
-/** Prevents the library from using a key store that loses its content at a restart if the real one is missing. */
+/**
+ * Allows only the permanent key store on Linux. Otherwise, the library might use one that is emptied at each restart.
+ */
 const OPTIONS = isLinux ? ({ linux: { store: 'secret-service' } } as const) : undefined;
 
 export interface KeyringRequest {
@@ -30,8 +32,8 @@ export async function getKeyFromKeyring({
     }
   };
 
-  // Creating an entry blocks the main thread until the key store's service is running. This search starts the
-  // service from another thread, and never shows a password prompt.
+  // Searches for the key before `open` is called, because that would block the main thread until the key store's
+  // service is running. This search starts the service without blocking or asking for a password.
   const found = await keyring.findCredentialsAsync(SERVICE).catch((error: Error) => error);
   if (Array.isArray(found)) {
     const own = found.find(({ account }) => account === ACCOUNT);

@@ -15,9 +15,9 @@ const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
  * Quotes an argument of the command in a desktop entry: first for the command line, then for the file format.
  * Leaves simple arguments unquoted, because some programs that read desktop entries don't support quotes.
  */
-export function quoteForDesktopEntry(word: string): string {
-  if (/^[\w@+=:,./-]+$/.test(word)) return word;
-  const quoted = `"${word.replace(/["`$\\]/g, '\\$&')}"`;
+export function quoteForDesktopEntry(argument: string): string {
+  if (/^[\w@+=:,./-]+$/.test(argument)) return argument;
+  const quoted = `"${argument.replace(/["`$\\]/g, '\\$&')}"`;
   return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('%', '%%');
 }
 

@@ -1,19 +1,22 @@
 import { spawn } from 'node:child_process';
 
-/** The time after which a program that is still running counts as successful. Some run until the user closes them. */
+/**
+ * The time after which opening counts as successful, even if the program is still running. Some programs run until the
+ * user closes them.
+ */
 const ASSUME_SUCCESS_AFTER_MS = 4000;
-/** The time within which an error still counts as a failure to open. On a busy computer, failing can take long. */
+/** How long to watch for errors after that. On a busy computer, a program may take long to fail. */
 const LATEST_FAILURE_MS = 30_000;
 
 /**
- * Starts a program that opens something for the user, and keeps it running after this process has ended.
- * Rejects if the program can't be started or fails within four seconds. If it fails later, but within 30
- * seconds, `onLateFailure` is called. `target` is what the error message says could not be opened.
+ * Opens something for the user with another program, which keeps running after this process has ended. Rejects if the
+ * program can't be started or fails within four seconds. If it fails later, but within 30 seconds, `onLateFailure` is
+ * called. `openedThing` is the name for error messages, such as "your browser".
  */
 export function openWithProgram(
   program: string,
   parameters: string[],
-  target = 'it',
+  openedThing = 'it',
   env: Record<string, string> = {},
   onLateFailure: () => void = () => {},
 ): Promise<void> {
@@ -39,7 +42,9 @@ export function openWithProgram(
       if (code === 0) resolve();
       else
         reject(
-          new Error(`The system could not open ${target} (${program} ended with code ${code}).`),
+          new Error(
+            `The system could not open ${openedThing} (${program} ended with code ${code}).`,
+          ),
         );
     });
     child.unref();

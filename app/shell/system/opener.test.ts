@@ -57,9 +57,9 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     );
   });
 
-  it('uses the other browser for web addresses if the system has none, and fails for anything else', async () => {
+  it("opens web addresses in the application's own browser if the system has none, and fails for other addresses", async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
-    // Stops the timeout after which a program that is still running counts as successful.
+    // Stops the timers, so that a program doesn't count as successful just because it is still running.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const url = 'https://example.com/?a=1&b=%20';
@@ -73,7 +73,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
 
-  it('uses the other browser even if the system takes a long time to report that it has none', async () => {
+  it("uses the application's own browser even if the system takes a long time to report that it has none", async () => {
     const slow = join(folder, 'slow');
     const isTaken = join(folder, 'is-taken');
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);
@@ -94,6 +94,6 @@ it.each([
   ['/usr/bin/node', '/usr/bin/node'],
   ['a "b" $c', String.raw`"a \\"b\\" \\$c"`],
   ['100%', '"100%%"'],
-])('quotes the argument %s in a desktop entry as %s', (word, quoted) => {
+])('quoteForDesktopEntry converts the argument %s to %s', (word, quoted) => {
   expect(quoteForDesktopEntry(word)).toBe(quoted);
 });

@@ -37,17 +37,17 @@ async function selectInFileManager(path: string): Promise<void> {
   }
 }
 
-/** Creates the opener. It uses `browse` to open web addresses if the system fails to open them. */
-export function createOpener(browse: (url: string) => Promise<void>): ShellOpener {
+/** Creates the opener. It uses `openInBrowser` to open web addresses if the system fails to open them. */
+export function createOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
       // A valid URL begins with its scheme, so the program can't mistake it for an option.
       const { href } = new URL(url);
       try {
-        await open(href, () => isWebAddress(href) && void browse(href).catch(() => {}));
+        await open(href, () => isWebAddress(href) && void openInBrowser(href).catch(() => {}));
       } catch (error) {
         if (!isWebAddress(href)) throw error;
-        await browse(href).catch(() => {
+        await openInBrowser(href).catch(() => {
           throw new Error(`${messageOf(error)} Open this address in one yourself: ${href}`);
         });
       }

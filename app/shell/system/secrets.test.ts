@@ -18,7 +18,7 @@ let programs: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   await Promise.all(['run', 'data', 'one', 'two'].map((name) => mkdir(join(folder, name), 0o700)));
-  // The program must be inside the project so that it finds `node_modules`. One of the packages can't be bundled.
+  // The program can't be bundled completely, so it has to be in the project folder, where it finds `node_modules`.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'secrets-'));
   await build({
@@ -80,7 +80,7 @@ async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<s
 
 const LOCKED = 'The key store of this computer is locked or does not answer. Try again later.';
 
-it('keeps the key in a private file if the system has no key store', async () => {
+it('the key for secrets is in a private file if the system has no key store', async () => {
   const [sealed = ''] = await lines(call('one', 'seal', 'grüße'));
   expect(await lines(call('one', 'unseal', sealed))).toEqual(['grüße']);
   expect((await stat(join(folder, '.vostrel', 'secret-key'))).mode & 0o777).toBe(0o600);
@@ -90,7 +90,7 @@ it('keeps the key in a private file if the system has no key store', async () =>
   expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
 });
 
-it('creates a new key if the key file is damaged, and renames the damaged file', async () => {
+it('a damaged key file is renamed and replaced by a new one', async () => {
   const keys = join(folder, '.vostrel');
   await writeFile(join(keys, 'secret-key'), 'cut sh');
   const [sealed = ''] = await lines(call('one', 'seal', 'new'));
@@ -99,7 +99,7 @@ it('creates a new key if the key file is damaged, and renames the damaged file',
   expect(await readFile(join(keys, aside), 'utf8')).toBe('cut sh');
 });
 
-it('decrypts texts that an earlier version encrypted with a key from the user-data folder', async () => {
+it('texts that an earlier version encrypted with a key from the user data folder can still be decrypted', async () => {
   const key = randomBytes(32);
   await writeFile(join(folder, 'two', 'secret-key'), key.toString('base64'));
   const header = Buffer.from([2]);
@@ -112,7 +112,7 @@ it('decrypts texts that an earlier version encrypted with a key from the user-da
 });
 
 it.skipIf(!hasKeyring)(
-  'keeps the key in the key store of the system, and creates no other while that is locked',
+  "the key for secrets is in the system's key store, and no other key is created while that is locked",
   async () => {
     const [fromFile = ''] = await lines(call('one', 'seal', 'older'));
     await rm(join(folder, 'two'), { recursive: true });

@@ -14,9 +14,8 @@ import { lockNameForPath, withSocketLock } from './socket-lock';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
-   * Begins to load the key after `begin` has settled. Call it once this process has the lock on the user-data
-   * folder. Settles when the key has been loaded, but at the latest after three seconds, so that a key store
-   * that waits for its password doesn't delay the start.
+   * Loads the key once `begin` has settled. Call this after the process has locked the user data folder. Settles after
+   * three seconds at the latest, so that a key store that is waiting for its password doesn't delay the start.
    */
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
@@ -64,7 +63,7 @@ const createKeyFile = (path: string): Promise<Buffer> =>
 
 export function createSecrets(): SystemSecrets {
   const keys = new Map<Store, Buffer>();
-  /** Where the key for new texts is stored; null until the key store has responded or turned out to be missing. */
+  /** Where the key for new texts is stored. Null while the key store hasn't responded yet. */
   let store: Store | null = null;
   let folder: string | null = null;
   let reading: Promise<void> | null = null;
@@ -111,7 +110,7 @@ export function createSecrets(): SystemSecrets {
   function getKey(wanted: Store | null): { store: Store; key: Buffer } {
     const key = wanted && keys.get(wanted);
     if (wanted && key) return { store: wanted, key };
-    // Key files are read at the first attempt. A file that was missing then won't appear later.
+    // Key files are only read once, so a file that was missing then stays missing.
     if (store !== null && wanted !== STORE.keyring) throw new Error('The key for this is gone.');
     // The user may have unlocked the key store in the meantime. If so, the next call succeeds.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
@@ -127,7 +126,7 @@ export function createSecrets(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        // Creating a key file requires no password, so it is safe to wait for that even on a busy computer.
+        // Waits longer if a key file is being created, because that never requires a password.
         delay(LONGEST_WAIT_MS, undefined, { ref: false }).then(async () => {
           if (isCreatingKeyFile) await reading;
         }),

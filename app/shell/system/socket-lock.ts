@@ -6,16 +6,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { claimPrivateFolderIn } from '../../../base/node/private-file';
 
 /**
- * The result of an attempt to get a lock that is shared by processes. The process that listens on the lock's
- * socket holds the lock. The operating system closes the socket when that process ends, even after a crash, so
- * a lock never outlives its holder.
+ * The result of an attempt to get a lock that only one process can hold. The holder is the process that listens on the
+ * lock's socket. The operating system closes the socket when that process ends, even after a crash.
  *
- * The socket is bound directly to its final path, not renamed afterwards. Programs that clean up temporary
- * files delete socket files whose path isn't the one that the socket was bound to.
+ * The socket is created at its final path. If it were renamed, programs that clean up temporary files would delete it.
  *
- * The file of a closed socket remains on the disk, and must be deleted before the path can be bound again. Two
- * processes that do this at the same time could delete each other's new socket, so a second lock, the gate,
- * lets only one process do it at a time.
+ * After a socket is closed, its file remains and must be deleted before the path can be used again. A second lock, the
+ * gate, lets only one process do this at a time. Otherwise, two processes could delete each other's new socket.
  */
 export interface SocketLockResult {
   /** The path at which other processes can connect to the holder. */
@@ -29,14 +26,14 @@ const isWindows = process.platform === 'win32';
 /** Returns the folder for the sockets. It doesn't depend on environment variables, so all sessions share it. */
 const privateFolder = () => claimPrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
-export function isSocketListening(address: string): Promise<boolean> {
+export function isSocketListening(socketPath: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(address);
+    const socket = connect(socketPath);
     socket.once('connect', () => {
       socket.destroy();
       resolve(true);
     });
-    // Other errors, such as a full queue or a missing permission, mean that a process is listening.
+    // All other errors, such as a full queue or a missing permission, show that a process is listening.
     socket.once('error', ({ code }: NodeJS.ErrnoException) =>
       resolve(code !== 'ECONNREFUSED' && code !== 'ENOENT'),
     );
@@ -98,13 +95,12 @@ export async function withSocketLock<Result>(
 }
 
 /**
- * Gets the gate, and returns its server, or null if another process has it. The process has the gate until it
- * closes the server or ends.
+ * Tries to get the gate, the lock under which a process may replace the socket file. Returns the gate's server, or null
+ * if another process has the gate. The process has the gate until it closes the server or ends.
  *
- * Each process that gets the gate adds a file to the folder, numbered one higher than the last. The file is a
- * hard link to a socket that is already listening. If several processes try to create the same number, only
- * one succeeds, and the others never find a socket that isn't listening yet. The last file remains, so each
- * lock has a folder of its own: searching one folder with the files of all locks would slow down the start.
+ * Each process that gets the gate adds a file to the folder, numbered one higher than the last. The file is a hard link
+ * to a socket that is already listening. If several processes try to create the same number, only one succeeds. The
+ * last file is never deleted, so each lock has a folder of its own, which can be searched quickly.
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -135,7 +131,8 @@ async function enterGate(folder: string): Promise<Server | null> {
         hasGate = true;
         return gate;
       }
-      // Meanwhile, other processes have had the gate, and have deleted the file with this number.
+      // Other processes have had the gate in the meantime, and have deleted the file with this number. So this file is
+      // outdated.
       rmSync(fileOf(entry), { force: true });
     }
   } finally {

@@ -25,8 +25,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   private systemIsDark = false;
   hasSystemChanged = false;
   /**
-   * Whether the desktop reports changes between light and dark to this process. Otherwise, only the browser
-   * notices them.
+   * Whether the desktop tells this process when it switches between light and dark. If not, only the browser notices.
    */
   receivesSystemChanges = false;
 
@@ -52,18 +51,18 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
 
-  /** Updates whether the desktop is dark, from its current state or the one remembered from the last run. */
+  /** Updates whether the desktop is dark. The value may come from the desktop, or have been saved in the last run. */
   updateSystemDark(isDark: boolean): void {
     if (isDark === this.systemIsDark) return;
     this.systemIsDark = isDark;
     if (this.chosen === 'system') this.emit('changed');
   }
 
-  /** Sets whether the desktop is dark, and records that it reports changes from now on. */
+  /** Updates whether the desktop is dark, and records that the desktop reports such changes. */
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
-    // The value was restored from the last run and is now confirmed. The event saves it again for the next run.
+    // The desktop has confirmed the value from the last run. Emits the event so that the value is saved again.
     else if (isDark) this.emit('changed');
   }
 

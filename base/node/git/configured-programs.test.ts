@@ -47,7 +47,7 @@ beforeEach(async () => {
   await makeRepository(project);
 });
 
-it('finds all programs that git would run to read files or to fetch, without running any of them', async () => {
+it('findConfiguredPrograms lists all programs that git would run to read files or to fetch, without running them', async () => {
   const source = join(home, 'source');
   await makeRepository(source);
   await runGit(['remote', 'add', 'origin', source], project);
@@ -60,7 +60,7 @@ it('finds all programs that git would run to read files or to fetch, without run
     'core.gitProxy': 'exit 1',
     'core.alternateRefsCommand': 'exit 0',
     'remote.origin.uploadpack': 'git-upload-pack "$@"',
-    // Git runs none of these to read files or to fetch.
+    // Git doesn't run the following programs when it reads files or fetches.
     'core.fsmonitor': 'exit 1',
     'core.pager': 'cat',
     'core.editor': 'exit 1',
@@ -90,13 +90,19 @@ it('finds all programs that git would run to read files or to fetch, without run
   expect([...(await readdir(started)), 'protocol.ext.allow'].sort()).toEqual(named.sort());
 });
 
-/** Places where a folder's own git settings can be, each with a function that writes settings there. */
+/** Places in which git reads settings for a project. Each has a function that writes settings there. */
 const PLACES: [string, (settings: string) => Promise<unknown>][] = [
-  ['a file that they include', (text) => include('include.path', text)],
-  ['one for another branch', (text) => include('includeIf.onbranch:other.path', text)],
-  ['those of one worktree', (text) => writeFile(join(project, '.git/config.worktree'), text)],
+  ['an included file', (text) => include('include.path', text)],
   [
-    'a repository elsewhere',
+    'a file that is only included on another branch',
+    (text) => include('includeIf.onbranch:other.path', text),
+  ],
+  [
+    'the settings file of a single worktree',
+    (text) => writeFile(join(project, '.git/config.worktree'), text),
+  ],
+  [
+    'a repository in another folder',
     async (text) => {
       await git(home, 'init', '-q', '--separate-git-dir', join(home, 'elsewhere'), project);
       await writeFile(join(home, 'elsewhere/config'), text, { flag: 'a' });
@@ -104,7 +110,7 @@ const PLACES: [string, (settings: string) => Promise<unknown>][] = [
   ],
   ['a folder whose name has two lines', (text) => moveRepository('a\nb', 'a\nb', text)],
   [
-    'a folder behind a link',
+    'a repository behind a symbolic link',
     async (text) => {
       await mkdir(join(project, 'a/b'), { recursive: true });
       await symlink('a/b', join(project, 'link'));
@@ -112,7 +118,7 @@ const PLACES: [string, (settings: string) => Promise<unknown>][] = [
     },
   ],
   [
-    'a shared folder whose name ends with a blank',
+    'a common git folder whose name ends with a space',
     async (text) => {
       await rename(join(project, '.git'), join(project, 'git '));
       await mkdir(join(project, '.git'));
@@ -150,7 +156,7 @@ async function include(key: string, text: string): Promise<void> {
   await runGit(['config', key, '../../more'], project);
 }
 
-it.each(PLACES)('finds programs in settings that come from %s', async (_place, write) => {
+it.each(PLACES)('findConfiguredPrograms also reads settings from %s', async (_place, write) => {
   await write('[filter "own"]\n\tclean = cat\n');
   expect(await findConfiguredPrograms(project)).toMatchObject([
     { key: 'filter.own.clean', value: 'cat' },
@@ -158,21 +164,26 @@ it.each(PLACES)('finds programs in settings that come from %s', async (_place, w
 });
 
 it.each([
-  // Many users have configured these themselves.
+  // Common programs, which users may have configured themselves.
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],
-  // A pull could change these files, and add any program.
+  // The next pull could create or change these files, and add any program.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
-])('reports that the setting %s = %s could run a program', async (key, value) => {
-  await runGit(['config', key, value], project);
-  expect(await findConfiguredPrograms(project)).toMatchObject([{ key: key.toLowerCase(), value }]);
-});
+])(
+  'findConfiguredPrograms reports the setting %s = %s, because it could run a program',
+  async (key, value) => {
+    await runGit(['config', key, value], project);
+    expect(await findConfiguredPrograms(project)).toMatchObject([
+      { key: key.toLowerCase(), value },
+    ]);
+  },
+);
 
 it.runIf(process.platform === 'linux')(
-  "throws an error if the path of an included file isn't valid text",
+  "findConfiguredPrograms throws an error if a settings file includes a path that isn't valid text",
   async () => {
     const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
     await writeFile(join(project, '.git/config'), include, { flag: 'a' });
@@ -180,7 +191,7 @@ it.runIf(process.platform === 'linux')(
   },
 );
 
-it('returns an empty list if the settings run only `git lfs`, or no program at all', async () => {
+it('findConfiguredPrograms returns an empty list if the settings run only `git lfs`, or no program at all', async () => {
   for (const [key, value] of [
     ['filter.lfs.clean', 'git-lfs clean -- %f'],
     ['filter.lfs.smudge', 'git-lfs smudge --skip -- %f'],

@@ -9,9 +9,9 @@ import { parseGitSettings, parseWorktrees } from './parse-git-output';
 import { runGit } from './run-git';
 
 /**
- * Matches the settings with which git, or its extension for large files, runs a program to read a repository's files or
- * to fetch. Other settings don't matter here: their programs run only during other work, or never, because the
- * application turns off file system monitors and external diffs.
+ * Matches the settings with which git or Git LFS runs a program to read a repository's files or to fetch. All other
+ * programs run only for other commands, or never, because the application disables file system monitors and external
+ * diffs.
  */
 const STARTS_PROGRAM = new RegExp(
   `^(?:${[
@@ -31,8 +31,8 @@ const STARTS_PROGRAM = new RegExp(
 const COMMAND_URL = /^(?:url\.)?ext::/;
 
 /**
- * Matches the commands that `git lfs install` configures, in all its versions. The user is asked once about every other
- * command, even a common one, because its text alone doesn't show what it does.
+ * Matches the commands that all versions of `git lfs install` configure. These are safe. The user is asked about all
+ * other commands, because their text alone doesn't show what they do.
  */
 const LFS_COMMAND =
   /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
@@ -115,8 +115,8 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // Lists only the types of the files first, because reading the names of half a million files takes long. In older
-  // versions of git this fails, and the names are read in any case.
+  // Lists only the types of all files first, because reading half a million names takes long. Old versions of git can't
+  // do that, so the names are read.
   const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));

@@ -11,9 +11,9 @@ import { runGit } from './patient-git-fixture';
 
 it.each([
   ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],
-  ['a picked commit', ['cherry-pick', 'main']],
-  ['a commit that is taken back', ['revert', '--no-commit', 'removal~1']],
-])('leaves an environment file staged if it comes from %s', async (_name, bring) => {
+  ['a cherry-picked commit', ['cherry-pick', 'main']],
+  ['a reverted commit', ['revert', '--no-commit', 'removal~1']],
+])('an environment file stays in the next commit if it comes from %s', async (_name, bring) => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const git = (...args: string[]) =>
@@ -42,7 +42,7 @@ it.each([
   expect(staged).toBe('.env.production');
 });
 
-it("excludes the environment files that a command names, and reports only those that the project doesn't track", async () => {
+it('environment files that a command names are ignored by git, and reported unless git already tracks them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);

@@ -18,14 +18,12 @@ export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
   (await listWithGit([...list, '-z'], root, run)).filter(isPrivateEnvFile);
 
-/**
- * The commits that an unfinished merge, cherry-pick, rebase or revert applies. Other people already have their files.
- */
+/** The commits that an unfinished merge, cherry-pick, rebase or revert brings into the checkout. */
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Returns the staged files that exist only in this checkout. The others come from a merge or a similar operation:
- * leaving them out of the commit would delete them for everyone.
+ * Returns only the staged files that don't come from an unfinished merge or similar operation. Other people already
+ * have those, and leaving them out of this commit would delete them for everyone.
  */
 async function withoutAppliedFiles(
   root: string,
@@ -59,9 +57,9 @@ const foldersOf = (path: string) =>
  */
 export async function listNewEnvFiles(
   folder: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<ReadonlySet<string>> {
-  const { others, staged } = await findSecrets(topLevelOf(folder), run);
+  const { others, staged } = await findSecrets(topLevelOf(folder), gitOptions);
   const untracked = others.filter(isPrivateEnvFile);
   const holdsOnlySecrets = (above: string) =>
     others.every((path) => !path.startsWith(above) || isPrivateEnvFile(path));
@@ -69,7 +67,7 @@ export async function listNewEnvFiles(
   return new Set([...staged, ...untracked, ...folders]);
 }
 
-/** The files that were left out of commits and not reported yet, by checkout. */
+/** The files that were left out of commits and that `takeExcludedFilesMessage` hasn't reported yet, by checkout. */
 const unreported = new Map<string, string[]>();
 
 function addUnreported(root: string, secrets: readonly string[]): void {
@@ -90,7 +88,7 @@ export async function excludeEnvFilesNamedIn(folder: string, text: string): Prom
   const added = await excludeFromGit(folder, rules);
   if (added.length === 0) return;
   const root = topLevelOf(folder);
-  // Git still commits changes to files that it already tracks.
+  // Doesn't report files that git already tracks, because git still commits them.
   const kept = await listWithGit(
     ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
     root,
@@ -103,24 +101,24 @@ export async function excludeEnvFilesNamedIn(folder: string, text: string): Prom
 }
 
 /**
- * Keeps new environment files out of the next commit and out of the list of changes, even if they are staged. Returns a
- * function that stages them again, which the caller must call after the commit.
+ * Keeps new environment files out of the next commit and the list of changes. If some were staged, they are unstaged.
+ * Returns a function that stages them again, which has to be called after the commit.
  */
 export async function excludeNewEnvFiles(
   folder: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
   const root = topLevelOf(folder);
-  const { others, staged } = await findSecrets(root, run);
+  const { others, staged } = await findSecrets(root, gitOptions);
   const secrets = [...others.filter(isPrivateEnvFile), ...staged];
   if (secrets.length === 0) return async () => {};
-  await excludeFromGit(root, secrets.map(ignoreRuleFor), run);
+  await excludeFromGit(root, secrets.map(ignoreRuleFor), gitOptions);
   addUnreported(root, secrets);
   if (staged.length === 0) return async () => {};
-  const stageAgain = await recordStagedFiles(root, staged, run);
+  const stageAgain = await recordStagedFiles(root, staged, gitOptions);
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
-  await runGit(unstage, root, { ...run, input: staged.join('\0') });
+  await runGit(unstage, root, { ...gitOptions, input: staged.join('\0') });
   return stageAgain;
 }
 
@@ -130,12 +128,12 @@ export async function excludeNewEnvFiles(
  */
 export async function withoutSecrets<Result>(
   folder: string,
-  work: () => Promise<Result>,
-  run: GitRunOptions = {},
+  commit: () => Promise<Result>,
+  gitOptions: GitRunOptions = {},
 ): Promise<Result> {
-  const stageAgain = await excludeNewEnvFiles(folder, run);
+  const stageAgain = await excludeNewEnvFiles(folder, gitOptions);
   try {
-    return await work();
+    return await commit();
   } finally {
     await stageAgain().catch((error) => console.warn('[git] secrets not staged again:', error));
   }

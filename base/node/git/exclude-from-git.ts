@@ -9,16 +9,16 @@ import { type GitRunOptions, runGit } from './run-git';
  */
 export async function excludeFromGit(
   folder: string,
-  rules: readonly string[],
-  run: GitRunOptions = {},
+  ignoreRules: readonly string[],
+  gitOptions: GitRunOptions = {},
 ): Promise<string[]> {
   const path = resolve(
     folder,
-    await runGit(['rev-parse', '--git-path', 'info/exclude'], folder, run),
+    await runGit(['rev-parse', '--git-path', 'info/exclude'], folder, gitOptions),
   );
   const before = (await readFileIfPresent(path)) ?? '';
   const present = new Set(before.split('\n'));
-  const missing = rules.filter((rule) => !present.has(rule));
+  const missing = ignoreRules.filter((rule) => !present.has(rule));
   if (missing.length === 0) return [];
   await mkdir(dirname(path), { recursive: true });
   const start = before === '' || before.endsWith('\n') ? '' : '\n';

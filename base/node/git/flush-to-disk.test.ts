@@ -15,7 +15,7 @@ it.each([
   { own: ['core.fsync', 'none'], expected: [METHOD] },
   { own: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
 ])(
-  'makes git wait for the disk, unless the user has configured something else (configured: $own)',
+  'getMissingFsyncSettings leaves out what the user has configured (configured: $own)',
   async ({ own, expected }) => {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
     onTestFinished(() => removeFolder(folder));

@@ -9,9 +9,9 @@ import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from '.
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
-/** The tolerance for file times, which come from a clock that is slightly behind. */
+/** The tolerance for comparing file times with the current time. File systems use a clock that is slightly slow. */
 const TOLERANCE_MS = 20;
-/** The time limit for `sync`, which also waits for files of other programs. They may be writing for minutes. */
+/** The time limit for `sync`, which also waits for the files of all other programs, possibly for minutes. */
 const FLUSH_TIMEOUT_MS = 5000;
 
 const settingsCache = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();
@@ -20,7 +20,7 @@ async function readSettings(folder: string, gitPath: string, env: NodeJS.Process
   const list = ['config', '--name-only', '--get-regexp', '^core\\.fsync'];
   const run = { cwd: folder, env, timeoutMs: TIMEOUT_MS };
   const { code, stdout } = await runProgram(gitPath, list, run);
-  // Git has failed, so it isn't known what the user has configured.
+  // Returns no settings if git fails, because they could override what the user has configured.
   if (code !== 0 && code !== 1) return [];
   const own = stdout.toString().toLowerCase().split('\n');
   return getFsyncSettings(folder).filter(({ key }) => !own.includes(key.toLowerCase()));
@@ -46,10 +46,10 @@ export function getMissingFsyncSettings(
 }
 
 /**
- * Waits until branches that have moved since a given time are on the disk. Git itself waits only for the new commits.
- * After a power cut, the branch could be at its former commit again, and the new commits would belong to no branch.
+ * Waits until all branches that git has moved since the given time are on the disk. Git waits only for the new commits.
+ * After a power cut, a branch could point to its previous commit again, and the new ones would be lost.
  */
-export async function flushBranches(gitFolder: string, since: number): Promise<void> {
+export async function flushBranches(gitFolder: string, changedSinceMs: number): Promise<void> {
   const common = await commonGitFolderOf(gitFolder);
   const refs = join(common, 'refs');
   const below = await readdir(refs, { recursive: true, withFileTypes: true });
@@ -61,24 +61,24 @@ export async function flushBranches(gitFolder: string, since: number): Promise<v
   const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
   const flush = async (path: string) => {
     const { mtimeMs } = (await readFileStatus(path)) ?? { mtimeMs: 0 };
-    if (mtimeMs >= since - TOLERANCE_MS) await flushFolder(path);
+    if (mtimeMs >= changedSinceMs - TOLERANCE_MS) await flushFolder(path);
   };
   await Promise.all([...new Set([...files, gitFolder, common, refs, ...folders])].map(flush));
 }
 
 /**
- * Waits for the branches that a git command in a folder has moved. Never throws, because the command itself has
+ * Waits until the branches that a git command has moved are on the disk. Never throws, because the command itself has
  * succeeded.
  */
 export async function flushAfterGit(
   folder: string,
-  since: number,
-  args: readonly string[] = [],
+  startedAtMs: number,
+  gitArguments: readonly string[] = [],
 ): Promise<void> {
-  const [, named] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(args.join('\0')) ?? [];
+  const [, named] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0')) ?? [];
   try {
     const gitFolder = named ? resolve(folder, named) : gitFolderOf(folder);
-    if (gitFolder) await flushBranches(gitFolder, since);
+    if (gitFolder) await flushBranches(gitFolder, startedAtMs);
   } catch (error) {
     console.warn(`What git has changed in ${folder} may not be on the disk yet:`, error);
   }

@@ -19,7 +19,7 @@ it.each([
   ['clean', 'no-such-lfs clean -- %f'],
   ['clean', 'no-such-lfs'],
   ['process', 'no-such-lfs filter-process'],
-])('names the missing program if the filter setting "%s" is "%s"', async (step, command) => {
+])('an error names the missing program if the git setting "%s" is "%s"', async (step, command) => {
   await git('config', `filter.lfs.${step}`, command);
   await git('config', 'filter.lfs.required', 'true');
   await expect(git('add', '.')).rejects.toThrow(/^Git needs “no-such-lfs” for some files/);
@@ -28,27 +28,30 @@ it.each([
 it.each([
   ['gpg.program', 'no-such-gpg'],
   ['gpg.format', 'ssh'],
-])("explains that a commit can't be signed if the setting %s is %s", async (key, value) => {
-  await git('add', '.');
-  for (const setting of [
-    ['commit.gpgSign', 'true'],
-    ['user.name', 'A'],
-    ['user.email', 'a@b'],
-  ]) {
-    await git('config', ...setting);
-  }
-  await git('config', key, value);
-  await expect(git('commit', '-m', 'a')).rejects.toThrow(/^Git could not sign the commit/);
-});
+])(
+  "an error explains that a commit can't be signed if the git setting %s is %s",
+  async (key, value) => {
+    await git('add', '.');
+    for (const setting of [
+      ['commit.gpgSign', 'true'],
+      ['user.name', 'A'],
+      ['user.email', 'a@b'],
+    ]) {
+      await git('config', ...setting);
+    }
+    await git('config', key, value);
+    await expect(git('commit', '-m', 'a')).rejects.toThrow(/^Git could not sign the commit/);
+  },
+);
 
-it('names the file that git refuses because of its line endings', async () => {
+it('an error names the file that git refuses because of its line endings', async () => {
   await git('config', 'core.autocrlf', 'true');
   await git('config', 'core.safecrlf', 'true');
   await writeFile(join(folder, 'a b.txt'), 'one\n');
   await expect(git('add', 'a b.txt')).rejects.toThrow(/^Git refuses a b.txt for its line ends/);
 });
 
-it('explains how to repair a damaged index', async () => {
+it('an error explains how to repair a damaged git index', async () => {
   await git('add', '.');
   await truncate(join(folder, '.git/index'), 10);
   const refusal = await git('status').catch(({ message }: Error) => message);
@@ -59,14 +62,14 @@ it('explains how to repair a damaged index', async () => {
   expect(await readFile(join(folder, 'logo.psd'), 'utf8')).toBe('a picture');
 });
 
-it('explains that git refuses a folder because it belongs to another user', async () => {
+it('an error explains that git refuses a folder because it belongs to another user', async () => {
   const env = { ...process.env, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' };
   await expect(runGit(['status'], folder, { env })).rejects.toThrow(
     `Git refuses to work in ${folder}, as it belongs to another user`,
   );
 });
 
-it("explains that a SHA-256 repository can't push to a SHA-1 repository", async () => {
+it("an error explains that a SHA-256 repository can't push to a SHA-1 repository", async () => {
   await git('init', '--quiet', '--bare', 'there.git');
   await git('init', '--quiet', '--object-format=sha256', 'new');
   const commit = [
@@ -89,7 +92,7 @@ it.each([
   "Preparing worktree\nfatal: cannot lock ref 'refs/heads/a': Unable to create '/a.lock': Read-only file system",
   'error: could not lock config file .git/config: Permission denied',
   'error: insufficient permission for adding an object to repository database .git/objects',
-])("names the folder to which git can't write after the error: %s", async (words) => {
+])("explainGitError names the folder to which git can't write for the error: %s", async (words) => {
   const place = join(folder, '.git');
   expect(await explainGitError(words, folder)).toContain(`Git can't change the folder ${place}. `);
   const ofRemote = words.replace(/^/gm, 'remote: ');

@@ -22,8 +22,8 @@ const KNOWN_ERRORS: [
   explain: (found: string, checkout: string) => string | Promise<string>,
 ][] = [
   [
-    // The beginning of this error comes from a shell, or from git if the filter has no parameters. The pattern examines
-    // only the first such line, because a hook may print thousands.
+    // The first line comes from a shell, or directly from git. Only the first such line is examined, because a hook may
+    // print thousands.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
       `${BEGINNINGS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,

@@ -25,9 +25,9 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * The earliest calculated start time of the computer. If the clock jumps forward, for example in a virtual machine
- * whose host was asleep, a new calculation gives a later time. Git processes would then seem to have started after they
- * created their locks, and the locks would be removed.
+ * When the computer was started. This is the earliest time that was ever calculated, because later calculations are
+ * wrong after the clock has jumped forward, as in a virtual machine that was paused. Git processes would then seem
+ * newer than their own lock files, which would be deleted.
  */
 let bootedAt = calculateBootTime();
 
@@ -54,11 +54,11 @@ function readWorkingDirectory(pid: string): string | undefined {
 }
 
 /**
- * Returns the git folder of the repository that a process changes, or undefined if it is uncertain. `words` is the
- * process's command line, with a NUL byte after each word.
+ * Returns the git folder of the repository that a running git process changes, or undefined if it is uncertain. `words`
+ * is the process's command line, with a NUL byte after each word.
  */
 function gitFolderOfRunning(pid: string, words: string, folder = ''): string | undefined {
-  // All git commands for backups begin like this. The first backup may take minutes.
+  // Git commands for backups begin with `--git-dir`. The first backup may take minutes, so recognizing them matters.
   const [, named] = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(words) ?? [];
   const isUncertain = !named && /\0(?:--git-dir|--work-tree|clone|init)\b/.test(words);
   if (!folder || isUncertain) return undefined;

@@ -69,8 +69,8 @@ const OUTPUT_SETTINGS: readonly GitSetting[] = [
 ];
 
 /**
- * Keeps git from stashing the user's uncommitted changes during a merge. Restoring them could cause conflicts, or leave
- * them in the stash.
+ * Makes git refuse a merge that would change files with uncommitted changes, instead of stashing these changes.
+ * Restoring them after the merge could cause conflicts.
  */
 const NO_AUTO_STASH: GitSetting = { key: 'merge.autoStash', value: 'false' };
 
@@ -131,13 +131,13 @@ export const gitSettingsForAgents = (): GitSetting[] => [
   ...(areHooksOff() ? [NO_HOOKS] : []),
 ];
 
-/** Returns the settings for git commands of Vostrel Git, which uses no others. */
+/** Returns the settings for git on the server side of Vostrel Git. No other settings apply there. */
 export const gitSettingsForHost = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
   ...getFsyncSettings(dirname(hooksFolder)),
-  // A project that was created from a template may lack its older commits, and nobody could add them.
+  // Accepts projects without their complete history. Those that were created from a template may have no more.
   { key: 'receive.shallowUpdate', value: 'true' },
-  // Only the host itself writes these refs, which preserve the commits of pull requests.
+  // Prevents users from changing these refs, which preserve the commits of pull requests.
   { key: 'receive.hideRefs', value: 'refs/pull' },
 ];
 

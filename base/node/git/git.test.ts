@@ -62,7 +62,7 @@ async function commit(name: string, text: string): Promise<void> {
   await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', name);
 }
 
-it('runGit reports that git is not installed if the executable of the bundled git was removed', async () => {
+it('runGit reports that git is not installed if its executable was deleted', async () => {
   const gitPath = await installGit(folder, join(folder, 'removed'));
   await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(GIT_IS_MISSING);
 });
@@ -124,7 +124,10 @@ describe('the environment of git', () => {
 });
 
 describe('the start script for git', () => {
-  /** Installs the start script that the build creates for git, around an old git without `worktree add --orphan`. */
+  /**
+   * Installs the start script for git that the build creates. It runs a simulated old git, which doesn't know `worktree
+   * add --orphan`.
+   */
   async function install(): Promise<string> {
     const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
     const old = join(folder, 'old-git');
@@ -199,7 +202,7 @@ describe('git commands', () => {
     expect((await runGitCommand(alias, folder)).stdout).toMatch(/UTF-8/);
   });
 
-  it("print no colors, even if the user's settings always enable them", async () => {
+  it('print no colors, even if the user has configured git to always use them', async () => {
     await git('init');
     await git('config', 'color.ui', 'always');
     await writeFile(join(folder, 'a.txt'), 'here');
@@ -238,7 +241,7 @@ describe('git commands', () => {
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
     await expect(hang({})).rejects.toThrow('more than may be read');
-    // A killed command hasn't answered “no”, so `isAgreed` must not return false.
+    // A git command that was killed hasn't answered the question, so this must not return false.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
     await expect(isConfirmedByGit(hang({}))).rejects.toThrow('ended from outside');
     await writeFile(hanging, '#!/bin/sh\nexit 1');

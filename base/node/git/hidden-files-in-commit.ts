@@ -7,13 +7,13 @@ export type CommitExtent = 'all' | 'staged';
 /** Lists the files that are hidden from a collaborator, but that others could read after a commit of the checkout. */
 export async function listHiddenFilesInCommit(
   root: string,
-  extent: CommitExtent,
+  committedFiles: CommitExtent,
   isHidden: HidingRule,
 ): Promise<string[]> {
   const secrets = await listNewEnvFiles(root);
   const isShown = (path: string) => isHidden(path) && !secrets.has(path);
   const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
-  if (extent === 'staged') {
+  if (committedFiles === 'staged') {
     const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');
     return staged.filter(isShown);
   }

@@ -10,12 +10,17 @@ import { type GitRunOptions, runGit } from './run-git';
  * when it creates a repository, so it is wrong after the repository was copied from another computer. A file that is
  * renamed only by case would then be missing from the next commit.
  */
-export async function correctCaseSetting(checkout: string, run: GitRunOptions = {}): Promise<void> {
+export async function correctCaseSetting(
+  checkout: string,
+  gitOptions: GitRunOptions = {},
+): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
   if (!gitFolder || existsSync(join(topLevelOf(checkout), '.GIT'))) return;
   const settings = await readFileIfPresent(join(await commonGitFolderOf(gitFolder), 'config'));
   if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
   // This may fail if another chat does the same at this moment.
-  await runGit(correct, checkout, run).catch((error) => console.warn('[git]', messageOf(error)));
+  await runGit(correct, checkout, gitOptions).catch((error) =>
+    console.warn('[git]', messageOf(error)),
+  );
 }

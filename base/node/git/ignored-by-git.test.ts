@@ -6,7 +6,7 @@ import { removeFolder } from '../remove-folder-fixture';
 import { isIgnoredByGit } from './ignored-by-git';
 import { runGit } from './patient-git-fixture';
 
-it("applies the ignore rules of the submodule that contains a file, and treats files as ignored if git can't run", async () => {
+it("isIgnoredByGit applies the rules of the file's submodule, and returns true if git can't run", async () => {
   const home = await mkdtemp(join(tmpdir(), 'ignored-'));
   onTestFinished(() => removeFolder(home));
   const [shop, library] = [join(home, 'shop'), join(home, 'library')];

@@ -5,19 +5,21 @@ import { promisify } from 'node:util';
 import { bootstrapGitEnvironment } from './git-environment';
 
 /**
- * Installs the start script that the build creates for git. It runs the git at `around`, or else the system's git.
+ * Installs the start script that the build creates for git. It runs the git at `realGitPath`, or else the system's git.
  * Returns the script's path.
  */
-export async function installGit(folder: string, around?: string): Promise<string> {
+export async function installGit(folder: string, realGitPath?: string): Promise<string> {
   const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
   const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
   const path = join(folder, 'our-git');
-  await writeFile(path, script.replace('@git@', `'${around ?? stdout.trim()}'`), { mode: 0o755 });
+  await writeFile(path, script.replace('@git@', `'${realGitPath ?? stdout.trim()}'`), {
+    mode: 0o755,
+  });
   return path;
 }
 
 /** Makes this process use the installed start script, for tests of features that the system's git may lack. */
-export async function useInstalledGit(folder: string, around?: string): Promise<void> {
-  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder, around) };
+export async function useInstalledGit(folder: string, realGitPath?: string): Promise<void> {
+  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder, realGitPath) };
   bootstrapGitEnvironment(folder, folder, env);
 }

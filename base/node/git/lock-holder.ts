@@ -30,14 +30,14 @@ export async function findGitProcessesIn(
 }
 
 /** Returns the git processes that may have created a lock file, because they were already running at that time. */
-export function findPossibleLockHolders(lock: string): Promise<GitProcess[]> {
-  const made = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  return findGitProcessesIn(dirname(lock), ({ startedAt }) => startedAt <= made);
+export function findPossibleLockHolders(lockPath: string): Promise<GitProcess[]> {
+  const made = statSync(lockPath, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  return findGitProcessesIn(dirname(lockPath), ({ startedAt }) => startedAt <= made);
 }
 
 /**
- * Returns a description of the git process that may have created a lock file, or null if there is none. `checkout` is
- * the checkout that is locked.
+ * Returns the command and process ID of the git process that may have created a lock file, or null if there is none.
+ * Prefers processes that were started in `checkout`.
  */
 async function findHolder(lock: string, checkout: string): Promise<string | null> {
   const gits = await findPossibleLockHolders(lock).catch(() => []);
@@ -48,9 +48,9 @@ async function findHolder(lock: string, checkout: string): Promise<string | null
   return `“${command}” (process ${holder.pid})`;
 }
 
-/** Returns the name of the program that holds a lock, as the beginning of a sentence. */
-export const describeLockHolder = async (lock: string, checkout: string): Promise<string> =>
-  (await findHolder(lock, checkout)) ?? 'Another program';
+/** Names the program that has created a lock file, as the beginning of a sentence. */
+export const describeLockHolder = async (lockPath: string, checkout: string): Promise<string> =>
+  (await findHolder(lockPath, checkout)) ?? 'Another program';
 
 /**
  * Replaces git's error about a lock file with a message that names the process and says what to do. Returns other

@@ -11,11 +11,13 @@ export type IdentityPart = 'name' | 'email';
  */
 export async function findMissingIdentityParts(
   folder: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<IdentityPart[]> {
-  const { env = process.env } = run;
+  const { env = process.env } = gitOptions;
   const read = ['config', '--null', '--get-regexp', '^user\\.(name|email)$'];
-  const settings = parseGitSettings(await runGit(read, folder, run).catch(returnOnGitError('')));
+  const settings = parseGitSettings(
+    await runGit(read, folder, gitOptions).catch(returnOnGitError('')),
+  );
   const name = env.GIT_AUTHOR_NAME ?? findSettingValue(settings, 'user.name');
   const email = env.GIT_AUTHOR_EMAIL ?? findSettingValue(settings, 'user.email');
   const known = { name, email };

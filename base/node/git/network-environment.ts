@@ -23,7 +23,10 @@ export function installNetworkEnvironment(provider: NetworkEnvironment): () => v
   };
 }
 
-/** Returns the environment for a command whose caller doesn't pass one. Only a few commands connect to a remote. */
+/**
+ * Returns the environment for a git command if the caller has specified none. It contains credentials only for commands
+ * that connect to a remote.
+ */
 export const environmentForGitCommand: NetworkEnvironment = async (args, cwd, gitPath) =>
   currentProvider && REMOTE_COMMANDS.includes(args[0] ?? '') && !args.includes('--get-url')
     ? currentProvider(args, cwd, gitPath)

@@ -11,49 +11,59 @@ import { assertNoUncommittedWorkLost } from './uncommitted-work';
 const FETCH_TIMEOUT_MS = 30_000;
 
 /** Returns whether a submodule has a commit, and fetches the commit if necessary. */
-export async function ensureSubmoduleCommit(submodule: string, commit: string): Promise<boolean> {
+export async function ensureSubmoduleCommit(
+  submoduleFolder: string,
+  commit: string,
+): Promise<boolean> {
   const hasCommit = () =>
-    isConfirmedByGit(runGit(['cat-file', '-e', `${commit}^{commit}`], submodule));
+    isConfirmedByGit(runGit(['cat-file', '-e', `${commit}^{commit}`], submoduleFolder));
   if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
   // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
   // are on no branch.
   for (const wanted of [[], [commit]]) {
-    const run = runGit([...fetch, ...wanted], submodule, { timeoutMs: FETCH_TIMEOUT_MS });
+    const run = runGit([...fetch, ...wanted], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
     const failure = await run.then(() => '', messageOf);
     if (await hasCommit()) return true;
     if (failure) {
-      console.warn(`${submodule} could not be fetched:`, failure);
+      console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;
     }
   }
   return false;
 }
 
-/** Checks out the commit of a submodule that the project names. */
-export async function checkOutSubmodule(root: string, name: string, commit: string): Promise<void> {
-  const folder = join(root, name);
+/** Checks out a commit in a submodule, and fetches it first if it is missing. */
+export async function checkOutSubmodule(
+  root: string,
+  submodulePath: string,
+  commit: string,
+): Promise<void> {
+  const folder = join(root, submodulePath);
   const place = quoteForShell(folder);
   if (!(await ensureSubmoduleCommit(folder, commit))) {
     throw new Error(
-      `The submodule ${name} can't be put back, as the commit that your project names isn't here. Run git -C ${place} fetch, then try again.`,
+      `The submodule ${submodulePath} can't be put back, as the commit that your project names isn't here. Run git -C ${place} fetch, then try again.`,
     );
   }
   await runGit(['checkout', '--quiet', '--detach', commit], folder).catch((error) => {
     throw new Error(
-      `The submodule ${name} can't be put back: ${messageOf(error)} To do it yourself, run git -C ${place} checkout ${commit}`,
+      `The submodule ${submodulePath} can't be put back: ${messageOf(error)} To do it yourself, run git -C ${place} checkout ${commit}`,
     );
   });
 }
 
-/** Returns whether the history of a checkout has ever named this commit of a submodule. */
+/**
+ * Returns whether the project has ever used this commit of the submodule, according to the history of its current
+ * branch.
+ */
 export async function hasEverUsedSubmoduleCommit(
   root: string,
-  submodule: string,
+  submodulePath: string,
   commit: string,
 ): Promise<boolean> {
   const find = ['log', '--max-count=1', '--format=%H', `--find-object=${commit}`, 'HEAD', '--'];
-  return Boolean(await runGit([...find, submodule], root).catch(returnOnGitError('')));
+  return Boolean(await runGit([...find, submodulePath], root).catch(returnOnGitError('')));
 }
 
 /** Returns when a checkout was moved to its current commit, in seconds since 1970, or null if git's log doesn't say. */
@@ -73,7 +83,8 @@ async function isOutdated(root: string, name: string, wanted: string): Promise<b
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(gitFolderOf(root) ?? '', 'MERGE_HEAD'));
-  // If the index and `HEAD` differ outside of a merge, the user has staged another commit of the submodule.
+  // If the index and `HEAD` name different commits and no merge is unfinished, the user has chosen the submodule's
+  // commit.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== wanted) return false;
   const arrival = await readArrival(folder, current);
   if (!arrival) return false;

@@ -70,7 +70,7 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolder(home));
 
-it("resets a chat's branch to its last undamaged commit, and keeps the chat's files", async () => {
+it("after a power cut, a chat's branch is reset to its last undamaged commit, and its files are kept", async () => {
   const whole = await commit('a.txt');
   const before = listObjects();
   await commit('b.txt');
@@ -83,7 +83,7 @@ it("resets a chat's branch to its last undamaged commit, and keeps the chat's fi
   expect(takeRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
   expect(await takeRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
   expect(await takeRepairNoteForAgent(chat)).toBe('');
-  // Git writes the lost objects again, instead of assuming that it has them.
+  // The next commit writes the lost objects again. Git must not assume that it still has them.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
@@ -100,7 +100,7 @@ it.each([
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('repairs a repository that uses SHA-256', async () => {
+it('a repository that uses SHA-256 is repaired after a power cut', async () => {
   project = join(home, 'sha256');
   await runGit(['init', '-q', '--object-format=sha256', project], home);
   await utimes(join(project, '.git/description'), 1, 1);
@@ -120,7 +120,7 @@ it('repairs a repository that uses SHA-256', async () => {
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
 });
 
-it('repairs the index of a sparse checkout without restoring the excluded files', async () => {
+it("repairing the index of a sparse checkout doesn't restore the excluded files", async () => {
   mkdirSync(join(chat, 'docs'));
   await commit('docs/a.txt');
   await commit('b.txt');
@@ -131,14 +131,14 @@ it('repairs the index of a sparse checkout without restoring the excluded files'
   expect(existsSync(join(chat, 'docs/a.txt'))).toBe(false);
 });
 
-it('rebuilds an index that is unreadable or refers to lost objects', async () => {
+it('an index that is unreadable or refers to lost objects is created again after a power cut', async () => {
   await commit('a.txt');
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
   await repairAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
   expect(await takeRepairNoteForAgent(chat)).toContain('staged');
 
-  // Tests the same in the user's own project folder.
+  // The repair also works in the project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
   const before = listObjects();
   await runGit(['add', '.'], project);
@@ -148,7 +148,7 @@ it('rebuilds an index that is unreadable or refers to lost objects', async () =>
   expect(readFileSync(join(project, 'mine.txt'), 'utf8')).toBe('mine');
 });
 
-it('restores the files that a power cut has damaged, and keeps other changes', async () => {
+it('files that a power cut has damaged are restored, and other changes are kept', async () => {
   const damage = { 'empty.txt': '', 'short.txt': 'sho', 'zeros.txt': '\0'.repeat(9) };
   for (const name of [...Object.keys(damage), 'mine.txt', 'other.txt']) await commit(name);
   const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
@@ -159,8 +159,8 @@ it('restores the files that a power cut has damaged, and keeps other changes', a
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // After a power cut, both times of a damaged file match the index. Other programs can restore only the modification
-    // time.
+    // After a power cut, both times of a damaged file are the same as in the index. If another program has changed the
+    // file, it can restore only the modification time.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {
@@ -183,7 +183,7 @@ it('restores the files that a power cut has damaged, and keeps other changes', a
   expect(takeRepairNoteForUser(chat)).toContain('(3)');
 });
 
-it('removes damaged remote-tracking branches, so that they can be fetched again', async () => {
+it('damaged remote-tracking branches are removed after a power cut, so that they can be fetched again', async () => {
   const host = join(home, 'host');
   await runGit(['clone', '-q', '--bare', project, host], home);
   const other = join(home, 'other');
@@ -206,7 +206,7 @@ it('removes damaged remote-tracking branches, so that they can be fetched again'
   expect(await git('fsck', '--no-dangling')).toBe('');
 });
 
-it('checks a checkout for damage only once after each start of the computer', async () => {
+it('a checkout is checked for damage by a power cut only once after each start of the computer', async () => {
   const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
   await commit('a.txt');
   await mendInNewProcess(chat);
@@ -218,7 +218,7 @@ it('checks a checkout for damage only once after each start of the computer', as
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it("changes nothing in an undamaged checkout, and never resets the user's own branch", async () => {
+it("the repair after a power cut changes nothing in an undamaged checkout, and never resets the user's own branch", async () => {
   writeFileSync(join(chat, 'staged.txt'), '');
   await git('add', '.');
   await repairAfterPowerCut(chat);

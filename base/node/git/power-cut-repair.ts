@@ -16,7 +16,7 @@ import { removeStaleLocks, removeStaleLocksIn } from './stale-locks';
 const NOTE_FILE = 'vostrel-mended';
 /** The messages about repairs that the user hasn't seen yet, by git folder. */
 const notesForUser = new Map<string, string>();
-/** The name of the file that records after which start of the computer a checkout was last found undamaged. */
+/** The name of the file that records the start time of the computer at the last successful check of a checkout. */
 const CHECK_RECORD_FILE = 'vostrel-whole';
 /**
  * The tolerance for the computer's start time. Clocks are corrected by small amounts all the time, and no computer
@@ -44,8 +44,8 @@ export async function findEmptyFiles(...folders: string[]): Promise<string[]> {
 }
 
 /**
- * Removes empty git objects, and returns whether there were any. Git would assume that it has them, and never write
- * them again.
+ * Deletes empty git objects, and returns whether there were any. If they stayed, git would never write these objects
+ * again.
  */
 async function removeEmptyObjects(common: string): Promise<boolean> {
   const found = await findEmptyFiles(join(common, 'objects'));
@@ -54,7 +54,7 @@ async function removeEmptyObjects(common: string): Promise<boolean> {
   return empty.length > 0;
 }
 
-/** Reads the commits to which a branch has pointed from its reflog, the newest first. */
+/** Returns the commits to which a branch has pointed, from its reflog. The newest comes first. */
 async function readReflogCommits(log: string): Promise<string[]> {
   const steps = (await readFile(log, 'latin1').catch(() => '')).matchAll(
     /^[0-9a-f]{40,64} ([0-9a-f]{40,64}) /gm,
@@ -63,8 +63,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the commit of the project folder, and a function that checks whether a commit is complete. The function looks
- * for the objects of the commit and of all earlier ones that the project folder's commit doesn't include.
+ * Returns the project folder's current commit, and a function that checks whether all objects of another commit exist.
+ * The function also checks the commit's ancestors, except for those that the project folder's commit has too.
  */
 async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
@@ -101,14 +101,14 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
   const common = await commonGitFolderOf(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head) ?? [];
-  // A branch that has no commit yet hasn't lost any.
+  // Gives up if the branch never had a commit, because there is none to restore.
   const traces = ref ? [ref, join('logs', ref)].map((name) => join(common, name)) : [];
   if (ref && !traces.some(readFileStatusSync) && !(await readRefFile(common, ref))) return null;
   const completeCommit = await findLastCompleteCommit(git, gitFolder, common, ref);
   if (!completeCommit) return null;
   if (ref) {
     const file = join(common, ref);
-    // Git can't update the file of a branch if it can't read it.
+    // Deletes the branch's file if it is damaged, because git couldn't replace it.
     if (!COMMIT.test((await readFileIfPresent(file))?.trim() ?? ''))
       await rm(file, { force: true });
   }
@@ -143,12 +143,12 @@ async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects
 }
 
 /**
- * The repairs of what all checkouts of a repository share, by common git folder. Each is done once, for the first
- * checkout.
+ * The repairs of the parts that all checkouts of a repository share, by common git folder. They run only once, before
+ * the first checkout is repaired.
  */
 const repositoryRepairs = new Map<string, Promise<boolean>>();
 
-/** Repairs what all checkouts of a repository share, and returns whether objects were lost. */
+/** Repairs the parts that all checkouts of a repository share, and returns whether objects were lost. */
 function repairRepository(git: Git, common: string): Promise<boolean> {
   const repair =
     repositoryRepairs.get(common) ??
@@ -160,7 +160,7 @@ function repairRepository(git: Git, common: string): Promise<boolean> {
   return repair;
 }
 
-/** The time after which the operating system has certainly written a file to the disk, even if it is busy. */
+/** The time after which a written file is certainly on the disk, even if the computer is busy. */
 const MAX_WRITE_DELAY_MS = 60_000;
 
 /** Matches an entry of git's index in the output of `git ls-files --debug`. */
@@ -178,7 +178,7 @@ async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
   return false;
 }
 
-/** What is known about the time before a possible power cut. */
+/** The times that decide which files a power cut may have damaged. */
 interface StartTimes {
   /** When the computer was last started. */
   startedAt: number;
@@ -187,9 +187,9 @@ interface StartTimes {
 }
 
 /**
- * Runs `check` while git compares the content of recently written files instead of trusting their times and size. A file
- * that was being written when the power failed can have the right times and size, but contain only zeros. Git compares
- * the content of files that are newer than its index, so the index gets an earlier time for a while.
+ * Makes git compare the content of recently written files while `check` runs, instead of only their times and size.
+ * After a power cut, a file may have the right times and size, but contain only zeros. Git compares the content of
+ * files that are newer than its index, so the index gets an earlier time while `check` runs.
  */
 async function withDistrustedIndex<Result>(
   index: string,
@@ -209,9 +209,9 @@ async function withDistrustedIndex<Result>(
 }
 
 /**
- * Finds files that a power cut has damaged. Such a file is empty, too short or contains zeros, but still has the times
- * that are recorded in git's index. Any program that changes a file also changes its times. `sameSize` lists the files
- * that have yet to be searched for zeros.
+ * Finds files that a power cut has damaged: they are empty, too short or contain zeros, but have the same times as in
+ * git's index. If another program had changed them, their times would be different. The files in `sameSize` still have
+ * to be searched for zeros.
  */
 function* findDamagedFiles(
   folder: string,
@@ -226,7 +226,7 @@ function* findDamagedFiles(
     const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
     const size = Number(seen[4]);
     if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
-    // A program that writes a file at the same moment as git may not change the file's times.
+    // A file that was written at the same time as the index may have been changed without getting another time.
     const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
     if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
     else if (isUntouched) sameSize.push([name, size]);
@@ -252,7 +252,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
   await removeStaleLocks(folder);
   const written = await runGitCommand(again, folder, { stdin });
-  // Another power cut may follow soon.
+  // Waits until the restored files are on the disk, in case the power fails again.
   await flushNewFolder(folder);
   return written.code === 0 ? names.length : null;
 }
@@ -282,8 +282,8 @@ async function repairCheckout(
   if (note || !isIndexWhole) {
     await removeStaleLocksIn(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
-    // Without this, files that a sparse checkout leaves out would count as deleted. In other checkouts, the command
-    // fails without doing harm.
+    // Marks the files again that a sparse checkout leaves out. They would count as deleted otherwise. In other
+    // checkouts, this command fails, which does no harm.
     await git('sparse-checkout', 'reapply');
     await git('update-index', '-q', '--refresh');
     note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
@@ -291,8 +291,8 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // The project folder isn't checked this thoroughly, because reading all files of a large project takes long. Vostrel
-  // waits for the disk when it writes files there.
+  // Only compares the content of files in a chat's worktree. In a large project folder that would take too long, and
+  // Vostrel makes sure that the files that it writes there are on the disk.
   const restoredCount = await (isChatWorktree(folder)
     ? withDistrustedIndex(file, Number(mtimeMs), before, restore)
     : restore());
@@ -329,8 +329,8 @@ async function checkAfterStart(folder: string, gitFolder: string): Promise<void>
 }
 
 /**
- * The checks of this process, by git folder. One check of each is enough, because a power cut would end this process
- * too.
+ * The running and finished checks, by git folder. Each checkout is checked only once, because this process wouldn't
+ * survive another power cut.
  */
 const checks = new Map<string, Promise<void>>();
 
@@ -344,7 +344,7 @@ export async function repairAfterPowerCut(folder: string): Promise<void> {
   const repair =
     checks.get(gitFolder) ??
     checkAfterStart(folder, gitFolder).catch((error) =>
-      // The next git command reports what is wrong there.
+      // Ignores the error, because the next git command will fail with a better message.
       console.warn(`Whether ${folder} is whole could not be looked at:`, error),
     );
   checks.set(gitFolder, repair);

@@ -12,7 +12,9 @@ interface Hold {
   isOver: boolean;
 }
 
-/** The locks that the current asynchronous operation has taken. It may still be running after a lock was released. */
+/**
+ * The locks that the current asynchronous operation has acquired, including those that were released in the meantime.
+ */
 const holds = new AsyncLocalStorage<readonly Hold[]>();
 
 /**
@@ -27,7 +29,7 @@ export async function withProjectGitLock<Result>(
 ): Promise<Result> {
   const key = canonicalPathKey(projectPath);
   const own = holds.getStore() ?? [];
-  // The operation would wait for itself.
+  // Throws an error, because an operation that waits for its own lock would wait forever.
   if (own.some((hold) => hold.key === key && !hold.isOver)) {
     throw new Error(`This step already holds the git lock of ${projectPath}.`);
   }

@@ -11,9 +11,9 @@ import { trimGitOutput } from './parse-git-output';
 import { type CommandResult, runGitCommand } from './run-command';
 
 /**
- * Returns why nobody can work in a checkout any more, or null if it is usable. A worktree loses its repository when the
- * project folder is deleted, even if a new folder takes its place. A worktree is also lost if its folder was deleted,
- * and a program that was still running there has created the folder again.
+ * Returns why a checkout can no longer be used, or null if it can. The worktree of a chat can't be used if the project
+ * folder was deleted, even if there is a new folder with the same name. The same applies if the worktree was deleted,
+ * and a program that was still running there has created its folder again.
  */
 export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
@@ -29,7 +29,7 @@ export function findCheckoutProblem(folder: string, isWorktree = false): string 
   if (!found.isFile()) return null;
   const link = readFileSync(entry, 'utf8');
   const gitFolder = parseLinkedGitFolder(folder, link);
-  // These files are empty if the power failed while the worktree was being created.
+  // After a power cut, these files are empty if the worktree had just been created.
   const isEmpty = !link || (gitFolder && readFileStatusSync(join(gitFolder, 'HEAD'))?.size === 0n);
   return isEmpty || (gitFolder && !existsSync(gitFolder)) ? loss : null;
 }

@@ -16,7 +16,7 @@ const COMMIT = `
   withoutSecrets(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
 const HOOK = '#!/bin/sh\ntouch .git/waits; while [ ! -e .git/ends ]; do sleep 0.1; done\n';
 
-it('stages files again after a commit whose program was killed, except those that the user has removed or unstaged since', async () => {
+it('files that a killed process had unstaged are staged again, unless the user has removed or unstaged them since', async () => {
   const home = await mkdtemp(join(tmpdir(), 'staged-again-'));
   onTestFinished(() => removeFolder(home));
   const [folder, chat, program] = [
@@ -80,7 +80,7 @@ it('stages files again after a commit whose program was killed, except those tha
   });
 
   await commitAndKill('other.html');
-  // Git records times in whole seconds.
+  // Moves the reset into the next second, because git records only whole seconds.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restageLeftoverFiles(chat);

@@ -44,9 +44,9 @@ async function stageMissing(
 }
 
 /**
- * Writes a note about staged files that are about to be removed from the index for a while, or about all of them if no
- * paths are given. Returns a function that stages the missing ones again. If this process is killed before that,
- * `restageLeftoverFiles` does it.
+ * Saves which files are staged before some of them are unstaged for a while. Without `paths`, saves all of them.
+ * Returns a function that stages the missing files again. If this process is killed before that, `restageLeftoverFiles`
+ * does it.
  */
 export async function recordStagedFiles(
   root: string,
@@ -106,7 +106,7 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
     const place = ['--git-dir', gitFolder];
     const log = [...place, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
     const since = [...log, head ? `${head}..HEAD` : 'HEAD', '--'];
-    // The user may have committed these files, and then removed them again.
+    // Skips files that were committed since then, because the user may have deleted them after the commit.
     const committed = new Set(await listWithGit(since, gitFolder).catch(returnOnGitError([])));
     const left = entries.filter((entry) => !committed.has(pathOf(entry)));
     await stageMissing(gitFolder, left, {}, ...place);
@@ -115,8 +115,8 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
 }
 
 /**
- * Stages files again that a killed process had removed from the index for a while. This includes files in the project
- * folder if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
+ * Stages files again if the process that had unstaged them for a while was killed. Also does this in the project folder
+ * if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
  */
 export async function restageLeftoverFiles(folder: string): Promise<void> {
   try {
@@ -131,7 +131,7 @@ export async function restageLeftoverFiles(folder: string): Promise<void> {
       }
     }
   } catch (error) {
-    // The next call tries again.
+    // Ignores the error, because the next call tries again.
     console.warn(`[git] what was staged in ${folder} is not staged again yet:`, error);
   }
 }

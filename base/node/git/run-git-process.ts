@@ -22,7 +22,7 @@ export async function runGitProcess(
     withGitSettings(environmentWithHooks, diskSettings),
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
-  // All commands that can move a branch can also run hooks.
+  // Every command that can move a branch can also run hooks, except for `git init`.
   const mayHaveMovedBranch = mayRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch) await flushAfterGit(cwd, startedAt, args);
   return result;

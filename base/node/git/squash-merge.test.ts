@@ -39,7 +39,7 @@ describe.each([
   ['this git', () => 'git'],
   ['a git that merges only in worktrees', () => oldGit],
 ])('a squash merge with %s', (version, gitPath) => {
-  it('creates one commit on top of the base or lists the conflicting files, and moves no branch', async () => {
+  it('squashMerge creates one commit on top of the base or returns the conflicting files, and moves no branch', async () => {
     await git('checkout', '--quiet', '--orphan', `base-${version.length}`);
     await commit('shared.txt', 'first\n');
     await git('checkout', '--quiet', '-b', `work-${version.length}`);
@@ -65,7 +65,7 @@ describe.each([
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(1);
   });
 
-  it("follows the rules for merging in the project's .gitattributes", async () => {
+  it("squashMerge follows the merge rules in the project's .gitattributes", async () => {
     await git('checkout', '--quiet', '--orphan', `list-${version.length}`);
     await commit('.gitattributes', 'news.txt merge=union\n');
     await commit('news.txt', 'first\n');
@@ -78,7 +78,7 @@ describe.each([
     expect(await git('show', `${tree}:news.txt`)).toBe('first\ntheirs\nmine');
   });
 
-  it('merges only the changes that follow the work that was merged before', async () => {
+  it('squashMerge merges only the changes after the last squash merge', async () => {
     await git('checkout', '--quiet', '--orphan', `trunk-${version.length}`);
     await commit('known.txt', 'first\n');
     await git('checkout', '--quiet', '-b', `more-${version.length}`);

@@ -31,8 +31,8 @@ export interface MergedCommits {
   /** The commit whose changes are merged into the base. */
   head: string;
   /**
-   * The last commit of the head's branch that was already merged into the base by a squash merge. Only the changes
-   * after it are merged. The base may have changed or reverted the earlier ones since.
+   * The last commit of the head's branch that an earlier squash merge has already included. Only the changes after it
+   * are merged, because the base may have changed or reverted the earlier ones.
    */
   known?: string | null;
 }
@@ -61,7 +61,7 @@ async function mergeInWorktree(
   const outside = (...args: string[]) =>
     runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], folder, options);
   const inside = (...args: string[]) => runCommand(gitPath, args, files, options);
-  // `--ff` overrides the user's own setting, because git refuses to squash if it always or never creates merge commits.
+  // `--ff` overrides the user's setting `merge.ff`, because git can't combine some of its values with `--squash`.
   const flags = ['--squash', '--ff', '--allow-unrelated-histories'];
   try {
     getOutputOrThrow(await outside('worktree', 'add', '--quiet', '--detach', files, base));
@@ -96,8 +96,8 @@ const runGitIn = (
   });
 
 /**
- * Returns whether the commit `known` is newer than the last common commit of the two branches. It isn't if the branches
- * were merged again after the squash merge.
+ * Returns whether `known`, the last commit that was squash-merged, is newer than the last common commit of both
+ * branches. It is older if the branches were merged normally after that.
  */
 export async function isKnownNewerThanMergeBase(
   repository: MergeRepository,
@@ -118,8 +118,8 @@ export async function isKnownNewerThanMergeBase(
 }
 
 /**
- * Returns a commit that has the files of the base and also follows the commit `known`. This makes git merge only the
- * changes after `known`.
+ * Returns a commit with the files of the base, and with `known` as a second parent. If it is used as the base, git
+ * merges only the changes after `known`.
  */
 async function createBaseAfterKnown(
   repository: MergeRepository,
@@ -135,8 +135,8 @@ async function createBaseAfterKnown(
 const MERGE_ATTRIBUTES = /\b(?:merge|binary)\b/;
 
 /**
- * Runs a merge with the rules in the project's `.gitattributes`. A project can define how git merges certain files,
- * such as a list to which everybody adds lines. Git itself reads these rules only in a worktree.
+ * Runs a merge with the project's `.gitattributes`, which can specify how to merge certain files. Git itself reads that
+ * file only in a worktree.
  */
 async function withAttributesOf<Result>(
   repository: MergeRepository,

@@ -32,7 +32,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('removes the index lock of a killed git process, but not the lock of a running one', async () => {
+it('removeStaleLocks deletes the index lock of a killed git process, but not the lock of a running one', async () => {
   const others = ['other', 'named'].map((name) => join(folder, name));
   const [other = '', named = ''] = others;
   for (const each of others) await runGit(['init', '-q', each], folder);
@@ -56,7 +56,7 @@ it('removes the index lock of a killed git process, but not the lock of a runnin
 });
 
 it.each(['option', 'environment'])(
-  'keeps the index lock of a running commit whose work tree is in another repository (set by %s)',
+  'removeStaleLocks keeps the index lock of a running commit that was started in another repository (with %s)',
   async (way) => {
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);
@@ -68,7 +68,7 @@ it.each(['option', 'environment'])(
   },
 );
 
-it('removes a leftover index lock while `git log` is still open in a terminal', async () => {
+it('removeStaleLocks deletes a leftover index lock even if `git log` is still open in a terminal', async () => {
   await git('add', '.');
   await git('commit', '-qm', 'a');
   const isOpen = join(folder, 'is-open');
@@ -82,7 +82,7 @@ it('removes a leftover index lock while `git log` is still open in a terminal', 
   await git('add', '.');
 });
 
-it("removes the locks of a worktree's index and of branches, but not the locks of other programs", async () => {
+it("removeStaleLocks deletes git's leftover locks of a worktree and of branches, but not the locks of other programs", async () => {
   await git('add', '.');
   await git('commit', '-qm', 'a');
   const worktree = join(folder, 'worktree');
@@ -100,7 +100,7 @@ it("removes the locks of a worktree's index and of branches, but not the locks o
   expect(existsSync(join(worktree, 'index.lock'))).toBe(true);
 });
 
-it('finds the running git processes in the output of `ps` on macOS', () => {
+it('parseGitProcesses finds the running git processes in the output of `ps` on macOS', () => {
   const recorded = [
     '  812 S+   Thu Dec 24 17:01:44 2026     git              git commit -a',
     '  813 Z    Thu Dec 24 17:01:45 2026     git              (git)',

@@ -6,15 +6,12 @@ import { commonGitFolderOf, gitFolderOf } from './git-folder';
 import { findPossibleLockHolders } from './lock-holder';
 
 /**
- * Matches the names of lock files that git creates in its folder, except those of branches. Other programs have locks
- * of their own there.
+ * Matches the names of lock files that git creates directly in its folder. Other programs may have lock files there
+ * too, which are kept.
  */
 const LOCK = /^(?:index|config|config\.worktree|packed-refs|shallow|[A-Z_]*HEAD)\.lock$/;
 
-/**
- * How long a new lock is left alone. Most locks are gone after that, and programs other than git don't need one for
- * longer.
- */
+/** How long to wait for a new lock file to disappear. Most locks are released by then. */
 const GRACE_PERIOD_MS = 1000;
 const POLL_INTERVAL_MS = 50;
 
@@ -27,22 +24,22 @@ function isRecent(lock: string): boolean {
 }
 
 /**
- * Removes a lock file that a killed git process has left behind, and returns whether there is no lock any more. Such a
- * file would block all further changes. It is removed only if no running git process can have created it. Its age
- * doesn't matter, because a commit holds its lock while the user writes the message.
+ * Deletes a lock file that a killed git process has left behind, because it would block all further changes. Returns
+ * whether there is no lock file any more. The file is kept if a running git process may have created it, whatever its
+ * age: a commit keeps its lock while the user writes the message.
  */
-export async function removeStaleLock(lock: string): Promise<boolean> {
+export async function removeStaleLock(lockPath: string): Promise<boolean> {
   // The wait is limited, because a busy git may create one lock after another.
-  for (const until = Date.now() + GRACE_PERIOD_MS; isRecent(lock) && Date.now() < until; ) {
+  for (const until = Date.now() + GRACE_PERIOD_MS; isRecent(lockPath) && Date.now() < until; ) {
     await sleep(POLL_INTERVAL_MS);
   }
-  const createdAt = readLockTime(lock);
+  const createdAt = readLockTime(lockPath);
   if (createdAt === undefined) return true;
-  const holders = await findPossibleLockHolders(lock).catch(() => null);
-  const isStale = !isRecent(lock) && holders?.length === 0;
+  const holders = await findPossibleLockHolders(lockPath).catch(() => null);
+  const isStale = !isRecent(lockPath) && holders?.length === 0;
   // The lock may have been released in the meantime, and another one created.
-  if (isStale && readLockTime(lock) === createdAt) rmSync(lock, { force: true });
-  return readLockTime(lock) === undefined;
+  if (isStale && readLockTime(lockPath) === createdAt) rmSync(lockPath, { force: true });
+  return readLockTime(lockPath) === undefined;
 }
 
 const locksIn = async (folder: string): Promise<string[]> =>
@@ -65,7 +62,7 @@ export async function removeStaleLocks(folder: string): Promise<void> {
     const gitFolder = gitFolderOf(folder);
     if (gitFolder) await removeStaleLocksIn(gitFolder);
   } catch (error) {
-    // The next git command reports what is wrong there.
+    // Ignores the error, because the next git command will fail with a better message.
     console.warn(`Locks that git may have left in ${folder} could not be looked at:`, error);
   }
 }

@@ -6,8 +6,8 @@ import { listWithGit, runGit } from './run-git';
 
 const SUBMODULE = ':160000 ';
 
-export const parentFoldersOf = (name: string): string[] =>
-  name.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
+export const parentFoldersOf = (path: string): string[] =>
+  path.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
 
 const listChanged = (root: string, range: readonly string[], filter: string): Promise<string[]> => {
   const flags = ['--name-only', '--no-renames', `--diff-filter=${filter}`, '-z'];
@@ -24,15 +24,12 @@ export async function listRemovedSubmodules(
   return fields.filter((_, place) => fields[place - 1]?.startsWith(SUBMODULE));
 }
 
-/**
- * Returns whether a submodule can be deleted without losing work. Its committed work is safe, because git stores it
- * elsewhere.
- */
-export async function canDeleteSubmodule(root: string, name: string): Promise<boolean> {
-  const folder = join(root, name);
+/** Returns whether a submodule can be deleted without losing uncommitted changes. Its commits are stored elsewhere. */
+export async function canDeleteSubmodule(root: string, submodulePath: string): Promise<boolean> {
+  const folder = join(root, submodulePath);
   const link = await lstat(join(folder, '.git')).catch(() => null);
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
-  const expectedCommit = await runGit(['rev-parse', `HEAD:${name}`], root);
+  const expectedCommit = await runGit(['rev-parse', `HEAD:${submodulePath}`], root);
   if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
   // `git status` doesn't show changes to files that git was told to overlook.
   const files = await listWithGit(['ls-files', '-v', '-z'], folder);
@@ -41,13 +38,13 @@ export async function canDeleteSubmodule(root: string, name: string): Promise<bo
 }
 
 /**
- * Finds a submodule whose work git would delete on the way from one commit to another. Git does so if the new commit
- * has a file in the place of the submodule or of a folder above it.
+ * Finds a submodule with files that git would delete when it changes a checkout from one commit to another. This
+ * happens if the new commit has a file at the path of the submodule or of one of its parent folders.
  */
-export async function findSubmoduleAtRisk(root: string, from: string, to: string) {
-  const removedSubmodules = await listRemovedSubmodules(root, from, to);
+export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCommit: string) {
+  const removedSubmodules = await listRemovedSubmodules(root, fromCommit, toCommit);
   if (removedSubmodules.length === 0) return undefined;
-  const newFiles = new Set(await listChanged(root, [from, to], 'AT'));
+  const newFiles = new Set(await listChanged(root, [fromCommit, toCommit], 'AT'));
   for (const name of removedSubmodules) {
     if (![name, ...parentFoldersOf(name)].some((place) => newFiles.has(place))) continue;
     if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
@@ -56,7 +53,10 @@ export async function findSubmoduleAtRisk(root: string, from: string, to: string
   return undefined;
 }
 
-/** Finds a new staged file that git would remove from the index, because a file takes the place of its folder. */
+/**
+ * Finds a new staged file that git would unstage, because the new commit has a file at the path of one of its parent
+ * folders.
+ */
 async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
   const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
@@ -64,7 +64,8 @@ async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
 }
 
 /**
- * Finds an ignored file that a merge would replace. If both branches have new commits, no option of git prevents that.
+ * Finds an ignored file that a merge would overwrite. Git has no option to prevent that if both branches have new
+ * commits.
  */
 async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
   const input = [...added].join('\0');
@@ -92,7 +93,7 @@ export async function assertNoUncommittedWorkLost(
   const read = (...args: string[]) => runGit(args, root).catch(returnOnGitError(''));
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
-  // Branches with unrelated histories have no common commit.
+  // Branches with unrelated histories have no common commit. Their files are compared with an empty folder instead.
   const from =
     (isSwitch ? head : await read('merge-base', head, commit)) ||
     (await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' }));

@@ -32,11 +32,15 @@ const COMMIT = ['commit', '-q', '--allow-empty', '-m', 'Work'];
 const commit = (folder: string) => runGit(COMMIT, folder);
 
 it.each([
-  ['in the project', '.git/hooks', ['config']],
-  ['for all projects', './.git/own "hooks"', ['config', '--global']],
-  ['for those of a folder', '.git/hooks', ['config', '--file', 'work']],
+  ["in the project's settings", '.git/hooks', ['config']],
+  ["in the user's settings", './.git/own "hooks"', ['config', '--global']],
+  [
+    "in a file that the user's settings include for some folders",
+    '.git/hooks',
+    ['config', '--file', 'work'],
+  ],
 ])(
-  'hooks run in a worktree as in the project folder if core.hooksPath is set %s',
+  'hooks run in a worktree just like in the project folder if `core.hooksPath` is set %s',
   async (_, named, config) => {
     await runGit(['config', '--global', `includeIf.gitdir:${home}/.path`, `${project}/work`], home);
     await runGit([...config, 'core.hooksPath', named], project);

@@ -12,17 +12,17 @@ const TIMEOUT_MS = 10_000;
 const MAY_RUN_HOOKS =
   /^(?:am|branch|checkout|cherry-pick|commit|fetch|hook|merge|pull|push|rebase|reset|revert|switch|tag|update-ref|worktree|--git-path)$/;
 
-export const mayRunHooks = (args: readonly string[]): boolean =>
-  args.some((word) => MAY_RUN_HOOKS.test(word));
+export const mayRunHooks = (gitArguments: readonly string[]): boolean =>
+  gitArguments.some((word) => MAY_RUN_HOOKS.test(word));
 
 /** Escapes the special characters of git's patterns. */
 const escapePattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
 const quoteValue = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
 
 /**
- * Returns the settings with which git finds the hooks of a linked worktree if `core.hooksPath` is a path such as
- * `.git/hooks`. In a linked worktree `.git` is a file, so git would find nothing there. The settings contain the full
- * path and apply only to the worktrees of this repository, because a command may use other repositories too.
+ * Returns the settings with which git finds the hooks of a linked worktree if `core.hooksPath` is a relative path such
+ * as `.git/hooks`. There, `.git` is a file, so git would find no hooks. The settings contain the absolute path, and
+ * apply only to this repository's worktrees, because a command may use other repositories too.
  */
 export async function getHookSettings(
   folder: string,
@@ -44,8 +44,8 @@ export async function getHookSettings(
   const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
   const isThere = (await readFileIfPresent(file).catch(() => null)) === text;
   if (!isThere && !(await succeeds(writePrivateFileAtomically(file, text)))) {
-    // The settings file could not be written, for example because the disk is full. This setting also applies to other
-    // repositories, but that is better than running no hooks here.
+    // If the settings file can't be written, for example because the disk is full, this setting makes the hooks run
+    // anyway. It also applies to other repositories that the command uses.
     return [{ key: 'core.hooksPath', value: hooks }];
   }
   return [

@@ -8,7 +8,7 @@ const SHOWN = 'vite preview --host $HOST --port $PORT';
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
-  // Older versions of Angular, and Quasar, whose own index.html is a template. Then Ionic and VuePress.
+  // Older versions of Angular, and Quasar, have an index.html in the top folder that is only a template.
   [start('ng serve'), ['index.html'], ['dist/shop/index.html'], { pages: 'dist/shop' }],
   [start('ionic serve'), [], ['www/index.html'], { pages: 'www' }],
   [{}, [], ['docs/.vuepress/dist/index.html'], { pages: 'docs/.vuepress/dist' }],
@@ -37,14 +37,14 @@ it.each([
   ],
   [start('next dev -p $PORT'), [], ['.next/BUILD_ID'], { script: 'next start -H "$HOST"' }],
   [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
-  // Without the adapter, this file may be any compiled program.
+  // This file is a server only in projects with SvelteKit's adapter for Node.js.
   [{}, [], ['build/index.js'], null],
-  // Committed pages are older than built ones, or belong to something else.
+  // Pages that the build has created are preferred to committed ones, which may be outdated.
   [{}, ['dist/index.html'], ['_site/index.html'], { pages: '_site' }],
   [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
   [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
   [{}, ['public/index.html'], [], null],
-  // The folders of MkDocs and VitePress.
+  // The output folders of MkDocs and VitePress.
   [{}, [], ['site/guide/index.html', 'site/index.html'], { pages: 'site' }],
   [{}, [], ['docs/.vitepress/dist/index.html'], { pages: 'docs/.vitepress/dist' }],
   [{}, ['index.html'], ['coverage/index.html'], { pages: '' }],
@@ -61,7 +61,7 @@ it.each([
   },
 );
 
-it('finds the built version of the page in the top folder by its title, in any folder', async () => {
+it("findApp recognizes the built version of the project's page by its title, in any folder", async () => {
   const page = (title: string) => `<title>${title}</title>`;
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
@@ -81,14 +81,17 @@ it.each([
   ['react-router-serve x', ['build/client/index.html', 'build/server/index.js']],
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
   ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
-])('uses the start script "%s" if the build has created the files %j', async (script, written) => {
-  const files = createProjectWithManifest(start(script), 'dist/index.html');
-  expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
-    script,
-  });
-});
+])(
+  'findApp returns the start script "%s" if the build has created the files %j',
+  async (script, written) => {
+    const files = createProjectWithManifest(start(script), 'dist/index.html');
+    expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
+      script,
+    });
+  },
+);
 
-it('reports before the build that new SvelteKit and Hydrogen projects have no server', async () => {
+it('checkPublishability returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
   const made = (devDependencies: object) =>
@@ -98,7 +101,7 @@ it('reports before the build that new SvelteKit and Hydrogen projects have no se
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
 
-it('reports before the build that new Qwik projects have no server', async () => {
+it('checkPublishability returns null for new Qwik projects, which have no server', async () => {
   const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
   expect(await checkPublishability(createProjectWithManifest(starter))).toBe(null);
   expect(

@@ -13,15 +13,15 @@ import type { ProjectFiles } from './project-files';
 export type App = { script: string } | { pages: string };
 
 /**
- * The servers that builds create. If other tools also create a file with this name, `madeBy` is the package that
- * makes it a server. An asterisk stands for any name.
+ * Files that builds create for a server. If other tools create a file with the same name, `madeBy` names the package
+ * that must be installed. An asterisk stands for any name.
  */
 const SERVERS = [
   { file: '.output/server/index.mjs' },
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
   { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
-  // The following files only handle requests, so another program has to listen for them.
+  // These files can't listen for requests themselves, so `script` starts a program that does.
   {
     file: 'dist/server/_expo/routes.json',
     madeBy: 'expo',
@@ -44,8 +44,8 @@ const PAGE_FOLDERS = [
   '.output/public',
 ];
 /**
- * The folders that are searched for pages that the build has created. Committed pages don't count in some of them,
- * such as `public`, because they usually belong to other pages or to a server.
+ * The folders in which builds create pages. In some of them, such as `public`, committed pages are ignored, because
+ * they usually don't belong to a build.
  */
 const BUILT_PAGE_FOLDERS = [
   ...PAGE_FOLDERS,
@@ -57,8 +57,8 @@ const BUILT_PAGE_FOLDERS = [
   'src/.vuepress/dist',
 ];
 /**
- * The folders that are searched only if the project has no page with a title. If it has one, the built page with the
- * same title is the app, rather than the project's documentation, for example.
+ * Folders that are searched only if the index.html in the top folder has no title. If it has one, the built page with
+ * the same title is the app. This avoids publishing the project's documentation, for example.
  */
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
@@ -73,7 +73,7 @@ async function expandPattern(files: ProjectFiles, place: string): Promise<string
 /** Returns the first server or folder with pages that exists in the project, or null if there is none. */
 export async function findFirstApp(
   files: ProjectFiles,
-  places: readonly string[] = PAGE_FOLDERS,
+  folders: readonly string[] = PAGE_FOLDERS,
 ): Promise<App | null> {
   const packages = getDependencyNames(await readPackageManifest(files));
   for (const { file, madeBy, script } of SERVERS) {
@@ -82,12 +82,13 @@ export async function findFirstApp(
       if (await files.has(server)) return { script: script ?? `node ${server}` };
     }
   }
-  for (const place of places) {
-    // The page in the top folder isn't the app itself if Eleventy builds the app from it, or if it needs a server.
+  for (const place of folders) {
+    // The index.html in the top folder isn't complete if Eleventy builds the pages from it, or if it needs a server.
     const isPart = async () => packages.includes('@11ty/eleventy') || (await findServer(files));
     if (place === '' && (await isPart())) continue;
     for (const pages of await expandPattern(files, place)) {
-      // If the build has also created a server, the pages may be only a part of the app, as with React Router.
+      // Skips pages for which the build has also created a server, as with React Router. They may be incomplete without
+      // it.
       const server = pages.replace(/\/client$/, '/server');
       if (server !== pages && (await files.names(server)).length > 0) continue;
       if (await files.has(join(pages, 'index.html'))) return { pages };
@@ -99,8 +100,8 @@ export async function findFirstApp(
 const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /**
- * Finds a page that the build has created in a folder with an unusual name. If a title is given, the page must have
- * the same one. Otherwise, only folders at the top level are searched, because pages further down may belong to a
+ * Finds a page that the build has created in a folder with an unusual name. If `title` is given, the page must have
+ * that title. Otherwise, only folders at the top level are searched, because pages in deeper folders may belong to a
  * server.
  */
 async function findBuiltPage(
@@ -122,31 +123,31 @@ async function findBuiltPage(
 }
 
 /**
- * Finds the app in a project that has been built. `built` contains only those of the project's files that the build
- * has written.
+ * Finds the app in a project that has been built. `builtFiles` contains only those of the project's files that the
+ * build has written.
  */
-export async function findApp(files: ProjectFiles, built: ProjectFiles): Promise<App | null> {
+export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
   const { start } = await readProjectCommands(files);
   const own = start === null ? null : { script: start };
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (own && !isPreviewScript(own.script, scripts)) return own;
   const title = titleOf((await files.read('index.html')) ?? '');
-  const builtApp = await findFirstApp(built, BUILT_PAGE_FOLDERS);
-  // Next.js also writes this file if it exports pages, which `next start` doesn't serve.
-  const hasNextBuild = !builtApp && (await built.has('.next/BUILD_ID'));
+  const builtApp = await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS);
+  // Next.js also creates this file when it exports static pages, which `next start` can't serve.
+  const hasNextBuild = !builtApp && (await builtFiles.has('.next/BUILD_ID'));
   if (hasNextBuild && own && isNextDevelopmentServer(own.script, scripts)) {
     return { script: 'next start -H "$HOST"' };
   }
   const builtPages =
     builtApp ??
     (title
-      ? await findBuiltPage(files, built, title)
-      : await findFirstApp(built, FALLBACK_FOLDERS));
+      ? await findBuiltPage(files, builtFiles, title)
+      : await findFirstApp(builtFiles, FALLBACK_FOLDERS));
   return (
     builtPages ??
     own ??
     (await findFirstApp(files, COMMITTED_PAGE_FOLDERS)) ??
-    findBuiltPage(files, built)
+    findBuiltPage(files, builtFiles)
   );
 }
 

@@ -10,15 +10,15 @@ export interface ProjectServer {
   language: 'node' | 'python' | 'ruby' | 'go' | 'php' | 'function';
 }
 
-/** The patterns that identify the source code of a server in one language. */
+/** The patterns that identify a server in the source code of one language. */
 interface ServerSigns {
   language: ProjectServer['language'];
   program: RegExp;
   usesNetwork: RegExp;
   listens: RegExp;
   /**
-   * Identifies servers that have routes of their own or keep connections open. Many pages have a server that only
-   * delivers their files, and can do without it.
+   * Matches servers that do more than deliver files, for example because they have routes of their own. Pages can't do
+   * without such a server.
    */
   answers: RegExp;
 }
@@ -42,7 +42,7 @@ const SIGNS: ServerSigns[] = [
       /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
-      // The server renders the pages itself.
+      // Matches servers that render the pages.
       /\.ssrLoadModule\(/,
     ),
   },
@@ -84,7 +84,7 @@ const FUNCTION: ServerSigns = {
   program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // The script of a page may export a handler, too. So the function also has to create a response.
+  // The function must also create a response, because the scripts of pages may export handlers, too.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
   answers: ANY_TEXT,
@@ -96,8 +96,8 @@ const IGNORED_FOLDERS =
 const MAX_DEPTH = 4;
 
 /**
- * Returns the patterns that identify a file as a server, even if it only delivers pages. Returns undefined for other
- * files.
+ * Returns the patterns that match the source code of a server, or undefined if the file isn't one. Servers that only
+ * deliver pages count too.
  */
 function findServerSigns(
   path: string,
@@ -154,8 +154,8 @@ export async function findStandaloneServer(files: ProjectFiles): Promise<Project
 }
 
 /**
- * Finds the server that is nearest to the top folder of a project. Returns a serverless function or a PHP script only
- * if there is no other server. Ignores files for which `isBuilt` returns true.
+ * Finds the server that is closest to the top folder of a project. Prefers other servers to serverless functions and
+ * PHP scripts. Ignores files for which `isBuilt` returns true.
  */
 export async function findAnyServer(
   files: ProjectFiles,

@@ -44,10 +44,12 @@ async function leaveOutDocumentation(parts: MonorepoPackage[]): Promise<Monorepo
   return (await Promise.all(others.map(showsPages))).includes(true) ? others : parts;
 }
 
-/** The changes to a monorepo's top folder that make one of its packages the published app. */
+/**
+ * What to add to the package.json in a monorepo's top folder, so that one of its packages becomes the published app.
+ */
 interface RootAdvice {
   scripts: Record<string, string>;
-  /** The folder of another package whose pages the app's server has to deliver, too. */
+  /** The folder of another package that contains the pages. The server has to deliver them too. */
   pages?: string;
 }
 
@@ -70,11 +72,11 @@ async function findOtherPages(
  */
 export async function suggestRootScripts(
   files: ProjectFiles,
-  root: PackageManifest,
+  rootManifest: PackageManifest,
 ): Promise<RootAdvice | null> {
   const parts = await leaveOutDocumentation(await readMonorepoPackages(files));
-  const manager = await choosePackageManager(files, root);
-  const { build } = scriptsOf(root);
+  const manager = await choosePackageManager(files, rootManifest);
+  const { build } = scriptsOf(rootManifest);
   const nameOf = ({ manifest, folder }: MonorepoPackage) => String(manifest.name ?? folder);
   const buildWith = (part: MonorepoPackage) =>
     hasText(build) ? build : BUILD_COMMANDS[manager](nameOf(part));
@@ -92,7 +94,7 @@ export async function suggestRootScripts(
     const app = await findFirstApp(part.files);
     if (!app) continue;
     if ('script' in app) {
-      // The programs that the script calls may be installed only in the package's folder.
+      // Runs the start script in the package's folder, because its programs may be installed only there.
       const start = `cd ${part.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}`;
       return { scripts: { start } };
     }

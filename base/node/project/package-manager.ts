@@ -68,7 +68,7 @@ async function versionForLockfile(files: ProjectFiles, manager: PackageManager):
     const generation = Number(/^lockfileVersion: '?(\d+)/m.exec(lock)?.[1] ?? 9);
     if (generation < 9) return generation < 6 ? '7' : '8';
     const workspace = await files.read('pnpm-workspace.yaml');
-    // pnpm 9 requires a list of packages in this file. So a file without one is meant for pnpm 10.
+    // pnpm 9 requires a list of packages in pnpm-workspace.yaml, so a file without one was created by pnpm 10.
     return workspace !== null && !/^packages:/m.test(workspace) ? '10' : '9';
   }
   if (manager === 'yarn') {

@@ -17,7 +17,7 @@ it.each([
   ['yarn preview', true],
   ['npm run build && node_modules/.bin/serve -s build -l 3000', true],
   ['next dev -p $PORT', true],
-  // These scripts use the port that the host has chosen, or do more than serve the project.
+  // These scripts use the PORT variable, as published apps have to, or do more than serve the project.
   ['vite preview --port $PORT', false],
   ['npm run here', false],
   ['npm run serve', false],
@@ -26,9 +26,6 @@ it.each([
   ['prisma migrate deploy && next start', false],
   ['node build', false],
   ['pnpm --filter web dev', false],
-])(
-  'detects whether the script "%s" only serves the project during development or after its build: %s',
-  (script, isShown) => {
-    expect(isPreviewScript(script, scripts)).toBe(isShown);
-  },
-);
+])('whether the script "%s" is only meant for previews: %s', (script, isShown) => {
+  expect(isPreviewScript(script, scripts)).toBe(isShown);
+});

@@ -45,21 +45,21 @@ const CALL =
   /^(?:(?:\w+=\S*|cross-env|npx|-\S+)\s+)*((?:npm|pnpm|yarn|bun)\s+(?:(?:run|exec|-\S+)\s+)*)?(?:(?:\.\/)?node_modules\/\.bin\/|@\w+\/)?(\S+)/;
 
 /**
- * Returns whether a script only serves the project during development, or only serves the files that its build has
- * created.
+ * Returns whether a script is only meant for previews: it starts a development server, or serves the files that the
+ * build has created.
  */
 export function isPreviewScript(
   script: string,
-  scripts: Readonly<Record<string, unknown>>,
+  projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
-  // A script that names the port is meant for publishing, unless it starts a development server.
+  // A script that uses PORT is meant for publishing, unless it starts a development server.
   if (/\$\{?PORT\b/.test(script) && !/\bnext dev\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
-    const { [name]: called, ...others } = scripts;
+    const { [name]: called, ...others } = projectScripts;
     if (/[&|;]/.test(step)) return false;
     if (!manager || !hasText(called)) return PAGE_TOOLS.includes(name);
-    // A build script is harmless here, because the project has already been built.
+    // Ignores calls of the build script, because the project has already been built.
     return name === 'build' || isPreviewScript(called, others);
   });
 }
@@ -67,6 +67,7 @@ export function isPreviewScript(
 /** Returns whether a script only starts the development server of Next.js. */
 export const isNextDevelopmentServer = (
   script: string,
-  scripts: Readonly<Record<string, unknown>>,
+  projectScripts: Readonly<Record<string, unknown>>,
 ): boolean =>
-  isPreviewScript(script, scripts) && /\bnext dev\b/.test(withCalledScripts(script, scripts));
+  isPreviewScript(script, projectScripts) &&
+  /\bnext dev\b/.test(withCalledScripts(script, projectScripts));

@@ -66,7 +66,7 @@ it.each([
   expect(found).toMatchObject(commands);
 });
 
-it('builds a Next.js app without a build script with "next build"', async () => {
+it('the build command of a Next.js app without a build script is "next build"', async () => {
   const manifest = JSON.stringify({ scripts: { start: 'next dev' }, dependencies: { next: '16' } });
   const { build } = await readProjectCommands(createProjectFiles({ 'package.json': manifest }));
   expect(build).toBe('next build');

@@ -31,8 +31,8 @@ interface ProjectCommands {
 const MANAGER_FOLDER = '.git/package-manager';
 
 /**
- * The install commands. They accept a lock file that doesn't match package.json, because this shouldn't keep an app
- * offline.
+ * The commands that install a project's packages. They also work if the lock file doesn't match package.json, so that
+ * the app can be published anyway.
  */
 const INSTALL_COMMANDS: Record<PackageManager, string> = {
   npm: 'npm install --no-audit --no-fund',
@@ -72,7 +72,7 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     packages.length > 0;
   const scripts = recordOrEmpty(manifest.scripts);
   const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  // Expo's template has no build script, and its "start" script is for development on phones.
+  // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;
   if (hasText(scripts.build)) build = `${manager} run build`;
@@ -98,7 +98,7 @@ export const getProgramEnvironment = (folder: string): NodeJS.ProcessEnv => ({
     .map((place) => join(place, 'node_modules', '.bin'))
     .concat(process.env.PATH ?? [])
     .join(delimiter),
-  // Otherwise, Yarn may not create `node_modules`, where scripts look for programs.
+  // Makes Yarn install the packages into `node_modules`, where scripts look for programs.
   YARN_NODE_LINKER: 'node-modules',
   YARN_ENABLE_IMMUTABLE_INSTALLS: 'false',
 });

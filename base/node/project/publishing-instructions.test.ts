@@ -174,11 +174,14 @@ it.each([
       'answer “/” with the index.html that the build leaves in web.',
     ],
   ],
-])('explains how to start a server in a subfolder: %j', async (files, file, advice) => {
-  const language = file.endsWith('.py') ? 'python' : 'node';
-  const told = await explainServerSetup(createProjectFiles(files as Record<string, string>), {
-    file,
-    language,
-  });
-  for (const part of advice) expect(told).toContain(part);
-});
+])(
+  'the publishing instructions explain how to start a server in a subfolder: %j',
+  async (files, file, advice) => {
+    const language = file.endsWith('.py') ? 'python' : 'node';
+    const told = await explainServerSetup(createProjectFiles(files as Record<string, string>), {
+      file,
+      language,
+    });
+    for (const part of advice) expect(told).toContain(part);
+  },
+);

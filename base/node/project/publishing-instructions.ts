@@ -17,10 +17,7 @@ import { getServerStart } from './server-start';
 
 const NO_APP =
   'This project needs a "start" script in package.json that listens on PORT, or an index.html at its top or in "dist".';
-/**
- * The version of "@sveltejs/adapter-node" for each major version of SvelteKit. The latest adapter doesn't support
- * older versions of SvelteKit.
- */
+/** The version of "@sveltejs/adapter-node" that supports each major version of SvelteKit. */
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
 /**
@@ -61,9 +58,7 @@ function explainScripts(manifest: PackageManifest | null, scripts: Scripts, pack
   return `write ${formatScripts(scripts)} into the scripts of package.json${more}`;
 }
 
-/**
- * Finds pages that have their own folder in the project, such as "client", and returns the command that builds them.
- */
+/** Finds a folder in the project with pages of its own, such as "client", and returns the command that builds them. */
 async function findInnerPages(
   files: ProjectFiles,
 ): Promise<{ folder: string; build: string } | null> {
@@ -78,8 +73,8 @@ async function findInnerPages(
 }
 
 /**
- * Returns instructions for making a server of the project the published app. `hasBuiltPages` means that the project
- * has pages once it is built.
+ * Returns instructions for publishing a project with a server that no script starts yet. `hasBuiltPages` means that the
+ * build creates pages, which the server has to deliver.
  */
 export async function explainServerSetup(
   files: ProjectFiles,

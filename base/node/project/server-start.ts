@@ -5,10 +5,14 @@ import type { ProjectFiles } from './project-files';
 interface ServerStart {
   /** The command that starts the server. It runs in the server's folder. */
   start: string;
-  /** The command that prepares the server. It runs before, in the project's top folder. */
+  /**
+   * The command that prepares the server, for example by installing packages. It runs before `start`, in the project's
+   * top folder.
+   */
   build?: string;
   /**
-   * Whether the server uses the port that it is given. Otherwise, its author has to make it read the variable PORT.
+   * Whether the start command passes the port to the server. If not, the author has to make the server read the
+   * variable PORT.
    */
   isGivenPort?: boolean;
   /** The npm packages that the start command needs, with their versions. */
@@ -22,7 +26,10 @@ const DOES_MORE_THAN_SERVE = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[
 const RUNS_IN_THREAD =
   /^def (\w+)\(.*\n(?:[ \t].*\n|\n)*?[ \t].*\b(?:run|serve)\([\s\S]*\btarget *= *\1\b|\btarget *= *(?:lambda: *)?\w+\.(?:run|serve_forever)\b/m;
 
-/** Returns the arguments for Python, and in `build` the names of the packages that the server needs. */
+/**
+ * Returns the arguments with which Python starts the server. `build` contains the names of the Python packages that it
+ * needs.
+ */
 function getPythonArguments(name: string, text: string): Omit<ServerStart, 'packages'> {
   const module = name.slice(0, -'.py'.length);
   if (name === 'manage.py') return { start: 'manage.py runserver $PORT', isGivenPort: true };
@@ -48,8 +55,8 @@ function getPythonArguments(name: string, text: string): Omit<ServerStart, 'pack
 }
 
 /**
- * Returns the name of the Python file to start. If the server runs in a thread next to another program, that program
- * may be in a different file, which imports the server.
+ * Returns the name of the Python file to start. If the server runs in a thread of another program, such as a bot, this
+ * may be the file that imports the server.
  */
 async function findMainProgram(
   files: ProjectFiles,

@@ -7,10 +7,12 @@ import type { Socket } from 'node:net';
 export const CONNECTION_TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
 
 /**
- * The owner of the other end of a connection on this computer. `self` is the current user or root, who has access to
- * everything anyway and whose programs forward connections on some systems. `nobody` means that the other program has
- * closed the connection, or hasn't accepted it yet. `away` means that the tables don't contain the other end, for
- * example because it is in a container. `unknown` means that the system has no such tables.
+ * Who owns the program at the other end of a connection on this computer.
+ *
+ * - `self`: the current user, or root, who can access everything anyway.
+ * - `nobody`: the program has closed the connection, or hasn't accepted it yet.
+ * - `away`: the tables don't contain the other end, for example because it is in a container.
+ * - `unknown`: the system has no such tables.
  */
 export type PeerOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
 
@@ -59,7 +61,7 @@ function formatEntry(address: string, port: number): string {
  */
 export function createPeerOwnerFinder(
   { remoteAddress, remotePort, localAddress, localPort }: ConnectionEnds,
-  uid: number | undefined,
+  userId: number | undefined,
 ): (table: string) => PeerOwner {
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const [remoteEntry, localEntry] = [
@@ -74,8 +76,8 @@ export function createPeerOwnerFinder(
     if (position < 0) return 'away';
     const [row = ''] = table.slice(position + 1).split('\n', 1);
     const [, , , , , , owner, , inode] = row.split(/\s+/);
-    // If no program holds the socket, the table lists root as its owner.
+    // Without a program that holds the socket, the table would wrongly name root as the owner.
     if (inode === '0') return 'nobody';
-    return owner === '0' || Number(owner) === uid ? 'self' : 'other-user';
+    return owner === '0' || Number(owner) === userId ? 'self' : 'other-user';
   };
 }

@@ -77,8 +77,8 @@ const statOf = (pid: number): string[] => {
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
 export function createLinuxSystem(): OperatingSystem {
-  // The processes that hold each socket, as found by the previous search. A search through all open files of the
-  // computer takes long, and `previewListeners` is called frequently while a server starts.
+  // The processes that held each socket during the last search. Searching the open files of all processes takes long,
+  // and `previewListeners` is called frequently while a server starts.
   let knownHolders = new Map<string, Holder[]>();
   const isKnown = ({ inode }: Socket) => {
     const holders = knownHolders.get(inode) ?? [];

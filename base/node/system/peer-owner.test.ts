@@ -10,7 +10,7 @@ const US_MAPPED = '0000000000000000FFFF00000100007F:5208';
 const row = (local: string, remote: string, owner: number, inode = 4711) =>
   `   7: ${local} ${remote} 01 00000000:00000000 00:00000000 00000000  ${owner}        0 ${inode} 1 0`;
 
-it('finds the owner of the other end of a connection, for IPv4 and IPv6 addresses', async () => {
+it('findPeerOwner returns which user owns the other end of a connection, for IPv4 and IPv6 addresses', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tables-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [tcp, tcp6] = [join(folder, 'tcp'), join(folder, 'tcp6')];

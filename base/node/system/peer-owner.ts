@@ -7,13 +7,14 @@ import {
 } from './connection-table';
 
 export async function findPeerOwner(
-  ends: ConnectionEnds,
+  connection: ConnectionEnds,
   tables = CONNECTION_TABLES,
-  uid = process.getuid?.(),
+  userId = process.getuid?.(),
 ): Promise<PeerOwner> {
-  const findOwner = createPeerOwnerFinder(ends, uid);
+  const findOwner = createPeerOwnerFinder(connection, userId);
   let end: PeerOwner = 'unknown';
-  // Reads each table twice: the system returns a long table in pieces, and a row can be missed between them.
+  // Reads each table twice. The system returns a long table in several parts, and a row may be missing if the table
+  // changes in between.
   for (const path of [...tables, ...tables]) {
     const table = await readFile(path, 'latin1').catch(() => null);
     if (table !== null) end = findOwner(table);

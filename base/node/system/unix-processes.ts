@@ -29,8 +29,8 @@ export function createUnixFunctions(parentOf: (pid: number) => Promise<number>):
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // If the child has ended but its process ID exists, the ID belongs to a new process. The system reuses an ID
-      // only after the whole process group has ended.
+      // If the child has ended but a process with its ID exists, that is a new process. The system reuses an ID only
+      // after the whole process group has ended, so there is nothing left to end.
       if (hasExited(child) && isAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

@@ -39,7 +39,7 @@ const changed = () =>
 export class GitCredentialCache {
   private cached: GitCredential | null = null;
   private readonly flights = new SharedFlights<GitCredential>();
-  /** Incremented by `clear`. A credential that was requested before that is discarded when it arrives. */
+  /** Incremented by `clear`. If it has changed when a new credential arrives, that credential is discarded. */
   private fence = 0;
   private isClosed = false;
 

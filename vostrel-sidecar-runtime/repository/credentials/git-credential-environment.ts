@@ -5,7 +5,7 @@ import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 
-/** Returns the git settings with which another spelling of the repository's URL works like the canonical one. */
+/** Returns the git settings that make another form of the repository's URL work like the canonical one. */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
   const { host, pathname, href } = canonical;
   if (canonical.protocol === 'https:') {
@@ -26,8 +26,8 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
 }
 
 /**
- * Returns environment variables that let git use only this helper for credentials, and only for this repository. They
- * disable the user's own credential helpers, password prompts and HTTP headers.
+ * Returns environment variables that let git sign in to only this repository, and only with the application's
+ * credential helper. They disable the user's own credential helpers, password prompts and HTTP headers.
  */
 export function gitCredentialHelperEnvironment(
   {

@@ -79,7 +79,7 @@ it('the credential helper gives git a credential only for its repository, and a 
   expect(other.code).not.toBe(0);
   expect(other.stdout.toString()).not.toContain('secret');
 
-  // Git reports that the host has rejected the credential.
+  // Simulates that the git host has rejected the credential.
   await askGit(helper, 'reject');
   await askGit(helper, 'fill');
   expect(supply).toHaveBeenCalledTimes(2);
@@ -115,8 +115,8 @@ it('the credential socket closes a connection with a request that is too long, a
   expect(await send(socketPath, bare)).toMatchObject({ password: 'secret' });
 });
 
-describe('a credential', () => {
-  it('is discarded if git has rejected it while it was being requested', async () => {
+describe('a git credential', () => {
+  it('that was requested before git rejected the previous one is discarded', async () => {
     let deliver = (_credential: GitCredential) => {};
     const supply = vi.fn(() => new Promise<GitCredential>((resolve) => (deliver = resolve)));
     const { socketPath } = await start(supply);
@@ -145,7 +145,7 @@ describe('a credential', () => {
     expect(supply).toHaveBeenCalledTimes(1);
   });
 
-  it('is renewed before it expires, and results in an error if git cannot use it', async () => {
+  it('is renewed before it expires, and rejected if git could not use it', async () => {
     const supply = vi.fn(async () => credentialFor(20));
     const { socketPath } = await start(supply);
     await send(socketPath, QUESTION);

@@ -29,7 +29,9 @@ export interface RepositoryGitCredentialHelper {
 const HELPER_PROGRAM = 'credential-helper.js';
 const FOLDER_PREFIX = 'vostrel-repository-git-';
 const SOCKET = 'credential.sock';
-/** Operating systems limit the path of a socket to about 107 bytes. */
+/**
+ * The longest allowed path of a socket, in bytes. Operating systems don't accept paths of more than about 107 bytes.
+ */
 const LONGEST_SOCKET_PATH = 99;
 
 const PATH_ON_GITHUB = /^\/[\w.-]+\/[\w.-]+\.git$/;

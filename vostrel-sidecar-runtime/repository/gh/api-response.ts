@@ -9,7 +9,8 @@ const WITHOUT_BODY = [204, 205, 304];
 export function parseGitHubCliResponse(text: string, exitCode: number | null): Response {
   const [line = '', digits = ''] = STATUS_LINE.exec(text) ?? [];
   const end = EMPTY_LINE.exec(text);
-  // Without headers, the empty line begins with the line break of the status line.
+  // Throws an error unless the response has a status line and an empty line after the headers. If there are no headers,
+  // the empty line follows the status line directly.
   if (!line || !end || end.index < line.trimEnd().length) {
     throw new Error('Missing GitHub response status');
   }

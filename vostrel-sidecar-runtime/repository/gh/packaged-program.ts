@@ -16,7 +16,7 @@ export const createUnavailableProgramFailure = (
   reason = 'The packaged GitHub executor or sandbox is unavailable.',
 ) => new RepositoryFailure('EXECUTION_UNAVAILABLE', reason, { outcome: 'not_started' });
 
-/** The message for a missing `gh`. Each start of Vostrel copies the installed `gh` into the application. */
+/** Tells the user how to fix a missing `gh`. At each start, Vostrel copies the installed `gh` into the application. */
 const NOT_INSTALLED = "Install GitHub's gh, then start Vostrel again.";
 
 /**

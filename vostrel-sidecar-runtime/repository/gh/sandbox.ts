@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-interface GitHubCliPlaces {
+interface GitHubCliPaths {
   program: string;
   home: string;
   workspace: string;
@@ -13,7 +13,7 @@ interface GitHubCliPlaces {
 const SYSTEM = ['/System', '/usr/lib', '/usr/share', '/private/etc', '/dev'];
 const KEYCHAIN = ['com.apple.securityd', 'com.apple.SecurityServer', 'com.apple.securityd.xpc'];
 
-function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHubCliPlaces) {
+function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHubCliPaths) {
   const literal = (path: string) => `(literal ${JSON.stringify(path)})`;
   const below = (...paths: string[]) =>
     paths.map((path) => `(subpath ${JSON.stringify(path)})`).join(' ');
@@ -39,16 +39,16 @@ function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHu
  * in a sandbox with access only to the files that it needs.
  */
 export async function createSandboxedCommand(
-  places: GitHubCliPlaces,
+  paths: GitHubCliPaths,
   argv: readonly string[],
 ): Promise<[program: string, ...words: string[]] | null> {
   switch (process.platform) {
     case 'linux':
-      return [places.program, ...argv];
+      return [paths.program, ...argv];
     case 'darwin': {
-      const profile = join(places.home, 'executor.sb');
-      await writeFile(profile, profileFor(places), { mode: 0o600 });
-      return ['/usr/bin/sandbox-exec', '-f', profile, places.program, ...argv];
+      const profile = join(paths.home, 'executor.sb');
+      await writeFile(profile, profileFor(paths), { mode: 0o600 });
+      return ['/usr/bin/sandbox-exec', '-f', profile, paths.program, ...argv];
     }
     default:
       return null;

@@ -23,8 +23,8 @@ function* partsOf(text: string): Generator<string> {
 }
 
 /**
- * Returns the output as JSON with short lines. So agents can read a few lines at a time, and none is too long to be
- * shown completely.
+ * Returns the output as JSON with short lines, because agents read files line by line and don't see the end of long
+ * lines.
  */
 function* contentOf({ stdout, stderr }: Output): PausableWork<Buffer> {
   const lines: string[] = [];

@@ -55,7 +55,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('run starts gh with the given token, but without the user’s other environment variables', async () => {
+it('running gh passes it the given token, but none of the user’s own environment variables', async () => {
   vi.stubEnv('GH_PAGER', 'less');
   vi.stubEnv('SECRET', 'mine');
   const { stdout, exit_code } = await run(['env']);
@@ -67,7 +67,7 @@ it('run starts gh with the given token, but without the user’s other environme
   await expect(access(env.HOME)).rejects.toThrow();
 });
 
-it('run saves long output to a file that git ignores, and removes the token from it', async () => {
+it('long output of gh is saved to a file that git ignores, without the token', async () => {
   const { stdout, persisted_output_path: path = '', ...result } = await run(['print', '70000']);
   expect(result).toMatchObject({ exit_code: 0, invocation_status: 'completed' });
   expect(stdout).toHaveLength(24_000);
@@ -76,7 +76,7 @@ it('run saves long output to a file that git ignores, and removes the token from
   expect(await runGit(['status', '--porcelain'], workspace)).toBe('');
 });
 
-it('fetch throws an error for a response that is too long, and does not save it', async () => {
+it('a request to GitHub through gh fails if the response is too long, which is not saved either', async () => {
   const signal = new AbortController().signal;
   const request = { method: 'GET', headers: { Authorization: `Bearer ${TOKEN}` }, signal };
   const response = transport.fetch('https://api.github.com/repos/ada/shop/pulls', request);
@@ -84,13 +84,13 @@ it('fetch throws an error for a response that is too long, and does not save it'
   await expect(access(join(folder, '.vostrel_tmp'))).rejects.toThrow();
 });
 
-it('run ends a program that prints too much, and returns the beginning of its output', async () => {
+it('gh is stopped if it prints too much, and the beginning of its output is returned', async () => {
   const result = await run(['print', String(12 * 1024 * 1024)]);
   expect(result).toMatchObject({ exit_code: null, invocation_status: 'unknown' });
   expect(result.stdout).toMatch(/^x+$/);
 });
 
-it('run ends the program when the signal is aborted', async () => {
+it('gh is stopped when the signal is aborted', async () => {
   const stop = new AbortController();
   const file = join(folder, 'pid');
   const running = run(['wait', file], { signal: stop.signal });
@@ -104,7 +104,7 @@ it('run ends the program when the signal is aborted', async () => {
   expect(isAlive(pid)).toBe(false);
 });
 
-it('run refuses a program that was changed, and says how to install a missing one', async () => {
+it('gh is not started if its file was changed, and the error for a missing gh says how to install it', async () => {
   await run(['env']);
   await appendFile(executablePath, '\n');
   const refusal = { code: 'EXECUTION_UNAVAILABLE', detail: { outcome: 'not_started' } };
@@ -142,12 +142,15 @@ it.each([
   ['https://api.github.com/users/ada', 'GET'],
   ['https://api.github.com/repos/ada/shop/{owner}', 'GET'],
   ['https://api.github.com/repos/ada/shop', 'DELETE'],
-])('fetch refuses to send a request to %s with the method %s', async (url, method) => {
-  const headers = { Authorization: `Bearer ${TOKEN}` };
-  const signal = AbortSignal.timeout(60_000);
-  const refusal = { code: 'EXECUTION_UNAVAILABLE' };
-  await expect(transport.fetch(url, { method, headers, signal })).rejects.toMatchObject(refusal);
-});
+])(
+  'requests to GitHub through gh are refused for the URL %s with the method %s',
+  async (url, method) => {
+    const headers = { Authorization: `Bearer ${TOKEN}` };
+    const signal = AbortSignal.timeout(60_000);
+    const refusal = { code: 'EXECUTION_UNAVAILABLE' };
+    await expect(transport.fetch(url, { method, headers, signal })).rejects.toMatchObject(refusal);
+  },
+);
 
 describe('parseGitHubCliResponse', () => {
   it.each<[string, number | null, number, string]>([

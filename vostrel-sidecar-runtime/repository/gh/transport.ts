@@ -57,7 +57,7 @@ const APP_TOKEN = /^gh[us]_[A-Za-z0-9_.-]+$/;
 const NOT_SAVED =
   'Output was truncated and could not be saved. The reported invocation outcome still applies; do not repeat a write to retrieve output.';
 
-/** The environment variables that `gh` needs to access the network from this computer. */
+/** The environment variables with the user's network settings, such as proxies, which `gh` needs too. */
 const ROUTE = [
   'HTTPS_PROXY',
   'https_proxy',
@@ -258,7 +258,7 @@ export function createGitHubCliTransport({
         workspace: resourceRoot,
         signal,
       };
-      // Calls `perform`, because `run` would shorten a long response and save the rest to a file.
+      // Uses `perform` instead of `run`, which would shorten a long response and save the rest to a file.
       const response = await perform(invocation);
       const isWhole = sizeOf(response) <= LARGEST_RESPONSE_BYTES;
       if (response.invocation_status !== 'completed' || !isWhole) {

@@ -31,7 +31,7 @@ afterAll(async () => {
   await github.stop();
 });
 
-/** Creates a new client for each test, as for each operation of the desktop. */
+/** Uses a new client for each test, because the desktop also creates one for each operation. */
 beforeEach(() => {
   github.afterRequest = () => undefined;
   const repository = github.repositories.get(REPOSITORY);
@@ -65,7 +65,7 @@ async function propose(head: string) {
   return { ...data, input, commit };
 }
 
-/** Lets the next matching request take effect, but replaces its response by an error. */
+/** Lets GitHub carry out the next matching request, but returns an error instead of the response. */
 function loseAnswer(lost: RegExp): void {
   github.afterRequest = (request) => {
     if (!lost.test(request)) return undefined;
@@ -131,7 +131,7 @@ it('mergePullRequest refuses a pull request whose head has changed, and reports 
     code: 'HEAD_CHANGED',
     detail: { observed_head: moved },
   });
-  // Changes the branch after the pull request was read, but before it is merged.
+  // Simulates a new commit that arrives just before the merge, after the pull request was checked.
   github.onRequest = async (request) => {
     if (!request.startsWith('PUT')) return undefined;
     github.onRequest = () => undefined;

@@ -177,8 +177,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   }
 
   /**
-   * Throws an error if the repository has been renamed or transferred. GitHub also accepts requests that use a
-   * repository's former name.
+   * Throws an error if the repository has been renamed or transferred. GitHub still accepts requests with the former
+   * name, so a change could affect the wrong repository.
    */
   private async checkIdentity(): Promise<void> {
     const { repositoryPath, session, webUrl } = this.http;
@@ -200,8 +200,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   }
 
   /**
-   * Runs an operation. If it fails after a write request was sent, the error says that the outcome is unknown, unless
-   * GitHub has refused the request.
+   * Runs an operation that changes something. If it fails without a refusal by GitHub, the error says that the change
+   * may have been made.
    */
   private async reportUnknownOutcome<Result>(work: () => Promise<Result>): Promise<Result> {
     const before = this.http.writeCount;

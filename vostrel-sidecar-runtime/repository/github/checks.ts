@@ -31,7 +31,10 @@ export interface CiSnapshot {
   pr_number: number;
   head_sha: string;
   checked_at: string;
-  /** `missing` contains the names of required checks that GitHub doesn't list for this commit. */
+  /**
+   * The state of the checks that must pass before a merge. `missing` contains the names of those that GitHub doesn't
+   * list for this commit.
+   */
   required: { state: CiState; missing: string[] };
   overall: { state: CiState };
   checks: CiCheck[];
@@ -145,7 +148,7 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
 
 interface Page {
   baseRefName: string;
-  /** The checks on this page, or null if the commit has none. */
+  /** A page of the commit's checks, or null if it has none. */
   contexts: ProviderRecord | null;
 }
 

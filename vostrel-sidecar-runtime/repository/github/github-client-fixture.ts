@@ -1,10 +1,11 @@
 import { GitHubRepositoryHttp, type ProviderRequest } from './http';
 
 /**
- * Creates a GitHub client whose responses come from `answer`. A number results in an error response with this status.
+ * Creates a GitHub client whose responses come from `getResponse`. A number results in an error response with this
+ * status.
  */
 export function createGitHubClientWithResponses(
-  answer: (path: string, request: ProviderRequest) => unknown,
+  getResponse: (path: string, request: ProviderRequest) => unknown,
   login = 'ada',
 ) {
   return new GitHubRepositoryHttp(
@@ -16,7 +17,7 @@ export function createGitHubClientWithResponses(
       signal: AbortSignal.timeout(60_000),
     },
     async (url, request) => {
-      const found = answer(new URL(url).pathname.replace('/repos/ada/shop', ''), request);
+      const found = getResponse(new URL(url).pathname.replace('/repos/ada/shop', ''), request);
       return typeof found === 'number'
         ? Response.json({ message: 'Branch not protected' }, { status: found })
         : Response.json(found);

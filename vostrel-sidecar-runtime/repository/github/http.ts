@@ -34,7 +34,7 @@ interface RequestOptions {
   accept?: string;
   /** Whether a POST request only reads data. */
   isQuery?: boolean;
-  /** An error status whose response is returned instead of thrown. */
+  /** An error status that is expected. Its response is returned, instead of throwing an error. */
   alsoTakes?: number;
 }
 
@@ -87,7 +87,7 @@ function toFailure({ status, headers }: Response): RepositoryFailure {
 
 const isInDoubt = (status: number) => status < 400 || status === 408 || status >= 500;
 
-/** Adds to the error that the write hasn't changed anything. */
+/** Marks an error to show that the write request hasn't changed anything. */
 function asNotStarted(error: unknown): unknown {
   if (!(error instanceof RepositoryFailure)) return error;
   const { code, message, detail } = error;

@@ -12,7 +12,7 @@ import type { GitHubRepositoryHttp } from './http';
 
 /** The rules for merges into a branch. */
 export interface MergePolicyEvidence {
-  /** Whether neither the account nor a GitHub App can bypass the branch's rules. */
+  /** Whether the branch's rules apply to everyone, so that neither this account nor a GitHub App can bypass them. */
   bypassSafe: boolean;
   queueRequired: boolean;
   reviewRequired: boolean;
@@ -61,8 +61,8 @@ const nullOnError = <Value>(answer: Promise<Value>): Promise<Value | null> =>
   answer.catch(() => null);
 
 /**
- * Reads the rules for merges into a repository's branches. The result is null if GitHub's responses are incomplete or
- * contradictory. Nothing may be merged then.
+ * Reads the rules for merges into a repository's branches. Returns null if GitHub's responses are incomplete or
+ * contradictory, in which case nothing may be merged.
  */
 export class GitHubRepositoryPolicy {
   private readonly rulesOf = once((branch) => this.readRules(branch));

@@ -18,7 +18,7 @@ interface GitHubMerge {
   http: GitHubRepositoryHttp;
   number: number;
   expectedHead: string;
-  /** Which checks must have passed, if the user has set this condition. */
+  /** Which CI checks must have passed before the merge. Undefined if the user has set no such condition. */
   ciCondition?: 'required' | 'overall';
   read: () => Promise<FetchedPullRequest>;
   readPolicy: (base: string) => Promise<MergePolicyEvidence | null>;
@@ -84,8 +84,8 @@ const RESULT = `query RepositoryMergeResult($owner: String!, $name: String!, $nu
 }`;
 
 /**
- * Returns the ID of the merge commit. Throws an error unless GitHub's data proves that it results from the requested
- * merge.
+ * Returns the ID of the merge commit. Throws an error unless GitHub's data confirms that the commit contains exactly
+ * the requested merge.
  */
 async function proveMerge(
   { http, number, expectedHead }: GitHubMerge,
@@ -112,8 +112,8 @@ async function proveMerge(
     more.length === 0;
   if (!isRequestedMerge || !parent) throw unknownWrite();
   if (parent === baseBefore) return commit;
-  // Other pull requests may have been merged in the meantime. The merge commit's parent must then be a descendant of
-  // the earlier base commit.
+  // Checks that the merge commit's parent contains the earlier state of the branch. The parent is a newer commit if
+  // other pull requests were merged in the meantime.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
   const { status, merge_base_commit } = record(await http.json(path));
   if (status === 'ahead' && record(merge_base_commit).sha === baseBefore) return commit;

@@ -146,7 +146,7 @@ describe('createPullRequest', () => {
     expect(await codeOf(create())).toBe('OUTCOME_UNKNOWN');
     host.faults.create = { before: refused };
     expect(await codeOf(create())).toBe('MERGE_BLOCKED');
-    // Reading the new pull request fails, but it exists.
+    // Simulates that the pull request was created, but can't be read afterwards.
     host.faults = { get: { before: refused }, find: {} };
     expect((await create()).data.disposition).toBe('reused');
   });

@@ -72,7 +72,8 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
         return normalizeRestComment(answer, true);
       },
       readBack: async (posted) => {
-        // Without the comment's ID, another comment with the same text could be mistaken for it.
+        // Throws an error if the response with the comment's ID was lost. Without the ID, another comment with the same
+        // text could be mistaken for this one.
         if (!posted) throw unknownWrite();
         const { comment_id } = posted;
         const answer = await this.session.call({ action: 'comments.get', number, comment_id });

@@ -14,7 +14,7 @@ interface ManagedMerge {
   session: ManagedRepositorySession;
   number: number;
   expectedHead: string;
-  /** Which checks must have passed, if the user has set this condition. */
+  /** Which CI checks must have passed before the merge. Undefined if the user has set no such condition. */
   ciCondition?: 'required' | 'overall';
   read: () => Promise<FetchedPullRequest>;
 }
@@ -57,7 +57,7 @@ function checkPolicy(
   return { baseBefore: sha(policy.base_sha), actor: expected_actor };
 }
 
-/** Returns whether the host's data about the merge proves that it is the requested one. */
+/** Returns whether the host's data confirms that exactly the requested merge was made. */
 function isProven(
   proof: ProviderRecord,
   { raw }: FetchedPullRequest,

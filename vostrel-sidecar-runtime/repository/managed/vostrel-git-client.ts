@@ -24,8 +24,8 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
 };
 
 /**
- * Converts an error response to an error. The status tells whether the request was refused or its outcome is unknown.
- * The message includes the host's own explanation.
+ * Converts an error response to an error that includes the host's message. For some statuses, it isn't known whether
+ * the request has changed anything.
  */
 function toFailure(status: number, answer: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;

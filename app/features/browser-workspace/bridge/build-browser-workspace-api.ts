@@ -3,10 +3,7 @@ import type { BridgeEndpoint } from '../../../bridge/endpoint';
 import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
 import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 
-/**
- * Builds the browser workspace API of the window. It uses the name "web view" for what the main process calls a
- * guest.
- */
+/** Builds the API with which the window controls the built-in browser. The API calls a guest page a "web view". */
 export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
   const {
     registerGuest,

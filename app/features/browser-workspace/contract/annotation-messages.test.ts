@@ -33,22 +33,23 @@ const validatePick = (changes = {}) =>
 
 describe('validatePickBase', () => {
   it.each<[string, object, boolean]>([
-    ['with room for the rest', {}, true],
-    ['with more marks than a draft takes', { maxTargets: 5 }, false],
-    ['with half a mark', { maxTargets: 2.5 }, false],
-    ['with its document', { expectedDocumentId: 'd' }, true],
-    ['with a nameless document', { expectedDocumentId: '' }, false],
-    ['with the last revision', { revision: Number.MAX_SAFE_INTEGER }, true],
-    ['with a revision beyond all', { revision: 2 ** 53 }, false],
-    ['with a written revision', { revision: '3' }, false],
-    ['with one target twice', { maxTargets: 0, targets: [marker('a'), marker('a')] }, false],
-    ['with a bad mark among good ones', { maxTargets: 0, targets: [marker('a'), {}] }, false],
-  ])(
-    'accepts or refuses a request %s (changes: %j, accepted: %s)',
-    (_name, changes, isAccepted) => {
-      expect(validatePick(changes) !== null).toBe(isAccepted);
-    },
-  );
+    ['with room for more annotations', {}, true],
+    ['with more annotations than a draft can have', { maxTargets: 5 }, false],
+    ['with a fractional number of annotations', { maxTargets: 2.5 }, false],
+    ['with a document ID', { expectedDocumentId: 'd' }, true],
+    ['with an empty document ID', { expectedDocumentId: '' }, false],
+    ['with the largest possible revision', { revision: Number.MAX_SAFE_INTEGER }, true],
+    ['with a revision that is too large', { revision: 2 ** 53 }, false],
+    ['with a revision as text', { revision: '3' }, false],
+    ['with the same target twice', { maxTargets: 0, targets: [marker('a'), marker('a')] }, false],
+    [
+      'with an invalid and a valid annotation',
+      { maxTargets: 0, targets: [marker('a'), {}] },
+      false,
+    ],
+  ])('checks a request %s (changes: %j, accepted: %s)', (_name, changes, isAccepted) => {
+    expect(validatePick(changes) !== null).toBe(isAccepted);
+  });
 
   it('returns a copy without unknown properties', () => {
     const [copy] = validatePick({ targets: [{ ...marker('a'), secret: 1 }] })?.targets ?? [];
@@ -66,24 +67,31 @@ const validateSubmission = (target: object, changes = {}) =>
 
 describe('validateGuestSubmitMessage', () => {
   it.each<[string, object, object, boolean]>([
-    ['an area as large as allowed', region('r', { rect: rect(16_000, 250) }), {}, true],
-    ['a larger one', region('r', { rect: rect(16_000, 250.01) }), {}, false],
-    ['one pixel outside', region('r', { rect: rect(10, 10, 0, 791) }), {}, true],
-    ['more than that outside', region('r', { rect: rect(10, 10, 0, 791.01) }), {}, false],
-    ['a place left of the page', region('r', { rect: rect(10, 10, -1) }), {}, false],
+    ['an area of the maximum size', region('r', { rect: rect(16_000, 250) }), {}, true],
+    ['an area that is too large', region('r', { rect: rect(16_000, 250.01) }), {}, false],
+    [
+      'an area that exceeds the viewport by one pixel',
+      region('r', { rect: rect(10, 10, 0, 791) }),
+      {},
+      true,
+    ],
+    [
+      'an area that exceeds the viewport by more than one pixel',
+      region('r', { rect: rect(10, 10, 0, 791.01) }),
+      {},
+      false,
+    ],
+    ['an area to the left of the page', region('r', { rect: rect(10, 10, -1) }), {}, false],
     ['an element', named, {}, true],
-    ['an element without its texts', element, {}, false],
-    ['no known action', named, { action: null }, false],
-    ['a long comment of wide letters', named, { comment: '字'.repeat(2000) }, true],
+    ['an element without the required texts', element, {}, false],
+    ['an unknown action', named, { action: null }, false],
+    ['a long comment with multibyte characters', named, { comment: '字'.repeat(2000) }, true],
     ['a comment that is too long', named, { comment: 'x'.repeat(2001) }, false],
     ['a message that is too large', named, { more: 'x'.repeat(65_536) }, false],
-    ['a number without a JSON form', named, { more: 1n }, false],
-  ])(
-    'accepts or refuses %s (target: %j, message: %j, accepted: %s)',
-    (_name, target, changes, isAccepted) => {
-      expect(validateSubmission(target, changes) !== null).toBe(isAccepted);
-    },
-  );
+    ['a number that JSON can’t represent', named, { more: 1n }, false],
+  ])('checks %s (target: %j, message: %j, accepted: %s)', (_name, target, changes, isAccepted) => {
+    expect(validateSubmission(target, changes) !== null).toBe(isAccepted);
+  });
 
   it('uses the action “create” and an empty comment by default', () => {
     expect(validateSubmission(named)).toMatchObject({ action: 'create', comment: '' });

@@ -6,7 +6,7 @@ import { event, message, request } from '../../../shared/channels/channel';
  */
 
 export const BROWSER_ANNOTATION_LIMITS = {
-  /** The maximum for one draft, including the annotations that it already has. */
+  /** The maximum number of annotations in one prompt draft. */
   annotations: 5,
   sessionIdChars: 128,
   modeIdChars: 128,
@@ -73,7 +73,7 @@ interface BrowserAnnotationSource {
   documentId: string;
 }
 
-/** An annotation that the window already has in its draft. */
+/** An annotation that the user has already added to the prompt draft. */
 export interface BrowserAnnotationMarker {
   source: BrowserAnnotationSource;
   target: BrowserAnnotationTarget;
@@ -85,7 +85,10 @@ export interface BrowserAnnotationCancelScope {
   tabId: string;
   /** Identifies one use of the annotation mode, from its start until the user leaves it. */
   modeId: string;
-  /** The document of the existing annotations. The request fails if another document has been loaded since. */
+  /**
+   * The ID of the document to which the existing annotations belong. The request fails if the page has loaded another
+   * document since.
+   */
   expectedDocumentId?: string;
 }
 
@@ -123,7 +126,7 @@ export interface BrowserAnnotationGuestState {
   theme: 'light' | 'dark';
   maxTargets: number;
   targets: BrowserAnnotationTarget[];
-  /** The comments by the IDs of their targets. */
+  /** The comment of each annotation, by the ID of its target. */
   comments: Record<string, string>;
 }
 

@@ -108,7 +108,10 @@ export interface RebindRequest {
   conversationId: string;
   projectId?: string | null;
   projectPath: string;
-  /** The folder to which the browser belonged when the user was asked. The request fails if that has changed. */
+  /**
+   * The folder of the chat's current browser workspace, as the user has seen it in the question. The request fails if
+   * the chat's workspace belongs to another folder by now.
+   */
   expectedBoundProjectPath: string;
   /** Whether to show the new workspace. Defaults to true. */
   reveal?: boolean;
@@ -117,7 +120,7 @@ export interface RebindRequest {
 export interface BrowserGuestRegistration {
   workspaceId: string;
   tabId: string;
-  /** The `contentsId` of the element that shows the guest page. */
+  /** Identifies the guest page: the `contentsId` of the element that shows it. */
   webContentsId: number;
   /** Either both sizes are set or neither. */
   viewportWidth?: number;
@@ -262,8 +265,8 @@ export const BROWSER_WORKSPACE_IPC = {
     0,
   ),
   /**
-   * Returns the oldest answer of which the chat's agent hasn't been told. The next one follows after
-   * `ackPendingEnvResumption`.
+   * Returns the oldest answer to a request for environment values that the chat's agent hasn't received yet. After
+   * `ackPendingEnvResumption`, returns the next one.
    */
   getPendingEnvResumption: request<
     [conversationId: string],
@@ -286,7 +289,7 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:listBusyConversations',
     0,
   ),
-  /** Stops what runs only for this chat, which was archived. Its tabs and their stored data are kept. */
+  /** Records that the chat was archived, and stops its preview if no other chat needs it. Its tabs are kept. */
   restConversation: request<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:restConversation',
     1,

@@ -8,7 +8,7 @@ export interface EnvVarSpec {
 
 /** A requested variable as the window sees it, which never includes the value. */
 interface AskedEnvVar extends EnvVarSpec {
-  /** Whether the environment file, or the same file in the project folder, already has a value for the variable. */
+  /** Whether this environment file, or the same file in the project folder, already has a value for the variable. */
   isKnown: boolean;
 }
 
@@ -31,7 +31,7 @@ export interface AskedEnvRequest extends PendingEnvRequest {
   vars: AskedEnvVar[];
 }
 
-/** The names of the variables that the user entered or skipped. Kept until the chat's agent has been told. */
+/** The user's answer to a request for environment values, without the values. Kept until the agent has received it. */
 export interface PendingEnvResumption {
   version: number;
   conversationId: string;
@@ -48,7 +48,7 @@ export interface EnvRequestDismissal {
 export interface EnvRequestSubmission extends EnvRequestDismissal {
   values: Record<string, string>;
   skipped: string[];
-  /** Variables whose existing values should be kept. */
+  /** The requested variables that keep their existing values. */
   kept?: string[];
 }
 

@@ -6,13 +6,12 @@ export interface ElementQuery {
   /** The position among the matching elements. If it is missing, exactly one element must match. */
   index?: number;
   /**
-   * Whether the tool waits for the element to appear. Elements that the agent saw in an earlier snapshot are then
-   * ignored.
+   * Whether the tool waits for a new element. Elements that the agent has already seen in a snapshot are then ignored.
    */
   isToCome?: boolean;
   /**
-   * Whether the same tool call has already found the element. That element is then used as long as it is in the page,
-   * even if the text of its row changes, for example when the pointer reaches it.
+   * Whether this tool call has already found the element. It then uses the same element again, even if the text of its
+   * row has changed, for example because the pointer has reached it.
    */
   isFound?: boolean;
 }
@@ -27,8 +26,8 @@ export interface ProbeRequest extends ElementQuery {
    */
   watchesPlace?: boolean;
   /**
-   * Takes the focus from the current field if the element is disabled. Some forms validate a field only then, and
-   * enable the element.
+   * Removes the focus from the current field if the element is disabled. Some forms only validate a field when it loses
+   * the focus, and then enable their buttons.
    */
   leavesField?: boolean;
   /** Ensures that the next click reaches this element or is blocked. */
@@ -68,14 +67,20 @@ export interface SelectionRequest extends ElementQuery {
   /** Either the values or the labels of the options to select. */
   values: string[];
   labels: string[];
-  /** Authorizes the change. If it is missing, the page is only asked whether it still has the `expected` values. */
+  /**
+   * The token that authorizes the change. Without it, nothing is changed: the page only checks whether it still has the
+   * `expected` values.
+   */
   token?: string;
   expected?: string[];
 }
 
 export interface ValueRequest extends ElementQuery {
   value: string;
-  /** Authorizes the change. If it is missing, the page is only asked whether it still has the value. */
+  /**
+   * The token that authorizes the change. Without it, nothing is changed: the page only checks whether it still has the
+   * value.
+   */
   token?: string;
 }
 
@@ -111,8 +116,8 @@ export interface PageTools {
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**
-   * Ends the protection of the last click. Returns a description of the wrong element that the click would have hit,
-   * or an empty string if it has reached the right one.
+   * Ends the protection that `guardsPress` has started. Returns an empty string if the click has reached the right
+   * element, and otherwise a description of the element that it would have hit.
    */
   endPress(): string;
   /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */

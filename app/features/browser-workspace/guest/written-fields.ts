@@ -1,5 +1,5 @@
 declare global {
-  // Defined in the isolated world of Vostrel's own scripts. The main process calls it.
+  // Returns whether the page contains text that the user has entered and would lose. Called by the main process.
   var __vostrelHoldsWords: (() => boolean) | undefined;
 }
 

@@ -48,7 +48,7 @@ describe('loadBrowserFavicon with a data URL', () => {
     [`${ICON}${'A'.repeat(349_526)}`, false],
     ['data:image/svg+xml,%', false],
     ['data:text/html,x', false],
-  ])('accepts or refuses %.60s (accepted: %s)', async (address, isAccepted) => {
+  ])('checks %.60s (accepted: %s)', async (address, isAccepted) => {
     const icon = await loadBrowserFavicon(address, createSource({}));
     expect(icon !== null).toBe(isAccepted);
   });

@@ -46,7 +46,7 @@ type State = BrowserWorkspaceStateSnapshot | null;
 const createStateAnswer = (state: State): BrowserStateAnswer =>
   state ? { success: true, state } : { success: false, state: null };
 
-/** Returns the state, or the error for operations whose errors are shown to the user. */
+/** Returns the workspace's new state, or a failure with a message for the user. */
 async function respondWithState(operation: Promise<State>): Promise<BrowserStateAnswer> {
   try {
     return createStateAnswer(await operation);

@@ -60,7 +60,7 @@ function readTab(saved: unknown): BrowserTabRecord[] {
       url: textOf(tab.url),
       title: textOf(tab.title),
       faviconUrl: textOf(tab.faviconUrl) || null,
-      // The page is loaded when its guest page is created.
+      // The tab counts as loading, because its page is loaded as soon as the window creates the guest page.
       isLoading: textOf(tab.url) !== '',
       canGoBack: Boolean(tab.canGoBack),
       canGoForward: Boolean(tab.canGoForward),

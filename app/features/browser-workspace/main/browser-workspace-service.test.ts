@@ -81,7 +81,7 @@ describe('the browser workspace of a chat', () => {
     });
   });
 
-  it('starts without a folder, and joins the workspace of its folder with its tabs', async () => {
+  it('moves its tabs to the workspace of the chat’s folder as soon as there is one', async () => {
     const early = await resolve('early');
     expect(early.state).toMatchObject({ workspaceKey: 'conversation:early', degraded: true });
     const placed = await resolve('early', 'shop');
@@ -103,7 +103,7 @@ describe('the browser workspace of a chat', () => {
     expect(getUrls(workspace ?? { tabs: [] })).toContain('https://unseen.example/');
   });
 
-  it('changes to another folder only if the user has confirmed the current one', async () => {
+  it('is replaced by that of another folder only after the user’s confirmation', async () => {
     const { workspaceId } = await openPage('a', 'shop');
     const rebind = (expected: string) =>
       service.conversations.rebindConversationToProject({
@@ -117,14 +117,14 @@ describe('the browser workspace of a chat', () => {
     expect(getUrls((await service.getState(workspaceId)) ?? { tabs: [] })).toHaveLength(2);
   });
 
-  it('follows the chat to its worktree with its tabs, but without their cookies', async () => {
+  it('keeps its tabs, but not their cookies, if the chat moves to a worktree', async () => {
     const others = await openPage('b', 'shop', 'https://b.example/');
     const pages = await openPage('a', 'shop');
     const own = pages.tabs.filter(({ tabId }) => !others.tabs.some((tab) => tab.tabId === tabId));
     const left = async () => getUrls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     await service.conversations.bindConversationProjectPath('never used', path('worktree'));
-    // The window still shows the tabs in the previous workspace, and opens another one there.
+    // The window doesn't know about the move yet, and opens another tab in the previous workspace.
     expect(await left()).toHaveLength(3);
     const late = await service.tabs.createTab(pages.workspaceId, 'https://late.example/');
     own.push(...(late?.tabs.slice(-1) ?? []));
@@ -178,7 +178,7 @@ describe('the browser workspace of a chat', () => {
       visible: true,
       tabs: [{}, { partition: state.partition }],
     });
-    // The window still contains the page under the previous workspace.
+    // The tab also remains in the previous workspace until the window has registered its guest page in the new one.
     const isLeft = async () =>
       (await service.getState(workspaceId))?.tabs.some((tab) => tab.tabId === tabId);
     expect(await isLeft()).toBe(true);
@@ -273,7 +273,7 @@ describe('removing browser workspaces', () => {
     ]);
   });
 
-  it('deletes the workspace of an abandoned worktree once that is deleted', async () => {
+  it('deletes the workspace of an unused worktree when the worktree is deleted', async () => {
     const { workspaceId } = await openPage('a', 'worktree');
     await service.conversations.rebindConversationToProject({
       conversationId: 'a',
@@ -349,7 +349,7 @@ describe('after a restart of the application', () => {
     expect(await readdir(dirname(stateFile()))).toEqual(['state.json']);
   });
 
-  it('the last complete file remains if a later one can’t be written', async () => {
+  it('the last saved file remains complete if later changes can’t be written', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await openPage('a', 'shop');
     await restart();

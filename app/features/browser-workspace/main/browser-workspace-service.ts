@@ -168,7 +168,7 @@ export class BrowserWorkspaceService {
     return [...new Set([...withPreview, ...waiting.map(({ conversationId }) => conversationId)])];
   };
 
-  /** Stops what only this chat needs after it has been archived. The user may open it again later. */
+  /** Records that the chat was archived, and stops its preview if no other chat needs it. */
   restConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
     const { conversations } = this.state;
@@ -196,7 +196,7 @@ export class BrowserWorkspaceService {
       const isOnlyForChat =
         conversations.chatsOf(workspace.workspaceId).length === 0 &&
         (!folder || this.options.isMadeForConversation(folder));
-      // Without a chat, no one could stop the development server anymore.
+      // Stops the development server in both cases, because no one could stop it without the chat.
       const ended = isOnlyForChat
         ? this.remove(workspace)
         : this.previews.stopPreview(workspace.workspaceId);

@@ -11,7 +11,7 @@ import {
 const REFERENCE = 'vostrel-preview://preview/c%201';
 const toSavedValue = (text: unknown) => persistCloudPreviewReferences('', text);
 
-it('references and old addresses of a preview are resolved to its current address', async () => {
+it('references to a cloud preview and its old addresses lead to its current address', async () => {
   await expect(resolveCloudPreviewReference(`${REFERENCE}/app`)).rejects.toThrow(
     'Cloud preview is reconnecting.',
   );
@@ -43,7 +43,7 @@ it.each([
   ['https://old.preview.dev:8080/', 'https://old.preview.dev:8080/'],
   ['https://old.preview.dev@example.com/', 'https://old.preview.dev@example.com/'],
   [7, 7],
-])('persistCloudPreviewReferences replaces %j with %j', (value, expected) => {
+])('persistCloudPreviewReferences saves %j as %j', (value, expected) => {
   expect(toSavedValue(value)).toBe(expected);
 });
 

@@ -20,11 +20,11 @@ export function registerCloudPreviewUrl(conversationId: string, url: string): vo
   if (isNew) for (const observer of observers) observer(origin);
 }
 
-/** Calls the observer for each known origin of a preview, and for each one that is added later. */
-export function followCloudPreviewOrigins(observer: (origin: string) => void): () => void {
-  observers.add(observer);
-  for (const origin of conversationsByOrigin.keys()) observer(origin);
-  return () => observers.delete(observer);
+/** Calls the listener for each known origin of a preview, and for each one that is added later. */
+export function followCloudPreviewOrigins(listener: (origin: string) => void): () => void {
+  observers.add(listener);
+  for (const origin of conversationsByOrigin.keys()) listener(origin);
+  return () => observers.delete(listener);
 }
 
 export function configureCloudPreviewResolver(resolve: CloudPreviewResolver): void {

@@ -4,7 +4,7 @@ import { BrowserWorkspaceConversationMap } from './conversation-map';
 const HOUR_MS = 60 * 60 * 1000;
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * HOUR_MS).toISOString();
 
-it('cleanUp removes chats that weren’t used for 30 days or have no workspace', () => {
+it('cleanUp forgets chats that weren’t used for 30 days or have no browser workspace', () => {
   const chats = new BrowserWorkspaceConversationMap();
   chats.hydrate(
     { old: 'w', recent: 'w', timeless: 'w', strange: 'w', lost: 'gone' },
@@ -15,7 +15,7 @@ it('cleanUp removes chats that weren’t used for 30 days or have no workspace',
   expect(chats.get('lost')).toBeNull();
 });
 
-it('cleanUp keeps only the 500 chats that were used last', () => {
+it('cleanUp remembers only the 500 chats that were used last', () => {
   const chats = new BrowserWorkspaceConversationMap();
   const ids = Array.from({ length: 501 }, (_, index) => `c${index}`);
   const times = Object.fromEntries(ids.map((id, index) => [id, hoursAgo(index === 7 ? 600 : 1)]));

@@ -54,18 +54,18 @@ export class ConversationWorkspaces {
     const { conversationId, draftId } = request;
     const wasResting = this.state.conversations.isResting(conversationId);
     const workspace = this.resolve(request, true);
-    // Shows the request for environment values again after the chat was archived.
+    // Shows the open request for environment values again, which was hidden while the chat was archived.
     if (wasResting) void this.previews.environment.tellRequest(conversationId);
     for (const other of this.state.workspaces.values()) {
       if (draftId) takeDraftsPages(other, draftId, conversationId);
-      // The user may have opened tabs in the previous workspace before the window was told of the move.
+      // The user may have opened more tabs in the previous workspace before the window learned that the chat has moved.
       const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
       if (other !== workspace && (draftId || wasShown))
         this.takePages(conversationId, other, workspace, true);
     }
     this.state.enterChat(workspace.workspaceId, conversationId);
-    // Closes the moved tabs that have no guest page in their previous workspace. The window still shows the others
-    // there, and closing them would close their page.
+    // Closes moved tabs in their previous workspace if they have no guest page. The window still shows the other ones
+    // there, and closing them would also close their page.
     this.closeLeftPages(workspace, (left, tabId) =>
       [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
     );
@@ -188,17 +188,15 @@ export class ConversationWorkspaces {
    */
   private endLeftPreview(previous: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
     const { workspaceId } = previous;
-    // If the workspace itself was moved, its server is still running in the deleted folder.
+    // If the workspace itself was moved, its server has to be stopped in any case, because it still runs in the deleted
+    // folder.
     if (previous !== now && this.state.conversations.isNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] A chat left its dev server behind:', error);
     });
   }
 
-  /**
-   * Closes moved tabs in their previous workspace if `shouldClose` returns true for them. Until then, they exist in
-   * both workspaces.
-   */
+  /** Moved tabs remain in their previous workspace for a while. Closes those for which `shouldClose` returns true. */
   private closeLeftPages(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
     shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
@@ -301,8 +299,8 @@ export class ConversationWorkspaces {
   }
 
   /**
-   * Moves a chat's tabs to another workspace. Open pages are kept as they are, including entered text. Other pages
-   * are loaded again without their stored data. The active tab changes only if `activates` is true.
+   * Moves a chat's tabs to another workspace. Open pages stay open, with all entered text. Other pages are loaded
+   * again, without the cookies and data of the previous workspace. The active tab changes only if `activates` is true.
    */
   private takePages(
     conversationId: string,
@@ -324,7 +322,7 @@ export class ConversationWorkspaces {
         to.visible ||= from.visible;
         return tab;
       }
-      // The page is loaded when its guest page is created in the new workspace.
+      // The tab counts as loading, because its page is loaded as soon as the window creates the guest page.
       const isLoading = tab.url !== '';
       to.hasMovedPages ||= isLoading;
       return { ...tab, viewReady: false, isLoading, partition: undefined };

@@ -78,7 +78,7 @@ export interface WorkspaceGuests {
 
   /**
    * Loads an address into a tab and updates the tab's state. Never throws an error: the result and the state contain
-   * it. If `actor` is null, the load belongs to the last one who used the page.
+   * it. If `actor` is null, the address is loaded on behalf of the one who used the page last.
    */
   load(
     workspace: BrowserWorkspaceRecord,

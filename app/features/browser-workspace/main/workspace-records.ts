@@ -28,7 +28,7 @@ export function createBrowserWorkspaceRecord(
   };
 }
 
-/** Returns a copy of the tab without its page. */
+/** Returns a copy of the tab that is blank instead of showing the page. */
 export function blankTab(tab: BrowserTabRecord): BrowserTabRecord {
   const blank = { ...tab };
   resetTabToBlank(blank);

@@ -17,7 +17,7 @@ export type SendToWindow = <Args extends readonly unknown[]>(
   ...args: Args
 ) => unknown;
 
-/** The data of previews that is saved with the browser workspaces. */
+/** Restores and returns the data of previews, which is saved together with the browser workspaces. */
 export interface PreviewMemory {
   /** Called with the saved data before the workspaces are used. */
   restore(saved: SavedEnvRecords, workspaces: readonly BrowserWorkspaceRecord[]): Promise<void>;

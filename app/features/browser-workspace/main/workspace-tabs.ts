@@ -101,7 +101,7 @@ export class WorkspaceTabs {
     conversationId: string | null,
   ): BrowserTabRecord {
     const tab = createRegularTabRecord(url, conversationId);
-    // Starting the tab's guest page may take some time, because the browser may have to be started first.
+    // The tab counts as loading, because it may take some time to start its guest page.
     tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
     return tab;
@@ -158,7 +158,7 @@ export class WorkspaceTabs {
 
   /**
    * Loads an address. If the page can't be loaded, the tab's state contains the error. Throws an error if the address
-   * is invalid. If `actor` is null, the load belongs to the last one who used the page.
+   * is invalid. If `actor` is null, the address is loaded on behalf of the one who used the page last.
    */
   async navigateTab(
     workspaceId: string,
@@ -174,7 +174,7 @@ export class WorkspaceTabs {
     if (isBlankBrowserUrl(url)) {
       this.guests.blank(workspaceId, tab);
     } else {
-      // A blank tab can be used by any chat.
+      // A blank tab can be used by any chat, and belongs to the one that opens a page in it.
       if (isBlankBrowserUrl(tab.url)) tab.conversationId = this.owner.chatOf(workspaceId);
       const guest = await this.guests.ensure(workspaceId, tabId);
       await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
@@ -221,7 +221,7 @@ export class WorkspaceTabs {
       // The address is changed immediately, because the window searches for the app's tab as soon as the preview is
       // running.
       if (!isAtNewUrl) tab.url = replaceOrigin(newUrl, page);
-      // A tab without a guest page is loaded when someone needs it.
+      // A tab without a guest page loads the new address when the user or an agent opens it.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');
     }
@@ -249,8 +249,8 @@ export class WorkspaceTabs {
   }
 
   /**
-   * Ensures that the active tab can be shown to the current chat. Chats in the same folder share a browser, but don't
-   * show each other's pages.
+   * Activates another tab if the active one belongs to another chat. Chats in the same folder share a browser, but
+   * don't show each other's pages.
    */
   private ensureActiveTab(workspace: BrowserWorkspaceRecord): void {
     const { workspaceId, activeTabId, tabs } = workspace;

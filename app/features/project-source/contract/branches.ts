@@ -27,7 +27,10 @@ export interface GitBranchSummary {
   branchDiffSummary: string;
 }
 
-/** Work in a worktree that isn't in its base branch yet, and would be lost if the worktree were deleted. */
+/**
+ * Commits and uncommitted changes of a worktree that aren't in its base branch yet. Deleting the worktree would delete
+ * them.
+ */
 export interface UnmergedWork {
   branch: string;
   commitCount: number;
@@ -43,7 +46,7 @@ export interface ConversationMoveRequest {
 
 export interface ConversationWorktreeMoveRequest extends ConversationMoveRequest {
   baseBranch: string;
-  /** Whether to recreate the lost worktree of `branch` instead of creating a new one. */
+  /** Recreates the worktree of `branch`, whose folder no longer exists, instead of creating a new one. */
   repair?: boolean;
   branch?: string;
 }
@@ -74,12 +77,15 @@ export const branchChannels = {
     'project:git-branch-summary',
     2,
   ),
-  /** Counts work that isn't merged yet. `mergedHead` is the last commit that a pull request has merged, if known. */
+  /**
+   * Counts the commits and changed files of a worktree that aren't merged yet. `mergedHead` is the last commit that a
+   * pull request has merged, if known.
+   */
   gitUnmergedWork: request<
     [worktree: string, baseBranch: string, mergedHead?: string | null],
     IpcResult<UnmergedWork>
   >('project:git-unmerged-work', 3),
-  /** Brings work into the project folders that was merged on the host but hasn't reached them yet. */
+  /** Updates the project folders with commits that were merged on the git host, but haven't been pulled yet. */
   followMerges: request<[], void>('project:follow-merges', 0),
   /** A message for the user: what was merged into a project folder, or why the folder couldn't be updated. */
   projectFolderNotice: event<string>('project:folder-notice'),

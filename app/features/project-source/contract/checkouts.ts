@@ -2,7 +2,10 @@ import { request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ConversationGitMetadata } from './git-context';
 
-/** This computer as the cloud service knows it. Both runtime fields are null while no agent runtime is ready. */
+/**
+ * The data that identifies this computer in the cloud service. Both runtime fields are null while no agent runtime is
+ * ready.
+ */
 export interface DeviceIdentity {
   device_id: string;
   suggested_name: string;
@@ -14,7 +17,7 @@ export interface DeviceIdentity {
 export interface PrepareExecutionWorkspaceRequest {
   /** The folder in which a conversation is about to work. */
   projectPath: string;
-  /** Set if a worktree is needed: a new one, or with `repair` the lost one of `branch`. */
+  /** Requests a worktree: a new one, or with `repair` the one of `branch`, whose folder no longer exists. */
   worktree?: { branch?: string; baseBranch: string; repair?: boolean };
   /** The checkout that was selected before. The request fails if it has changed since. */
   expectedGit?: ConversationGitMetadata;
@@ -29,7 +32,10 @@ export interface CheckoutRecord {
   realpath_key: string;
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
-  /** "worktree" only if the main checkout can't be determined; "unknown" without an origin on GitHub. */
+  /**
+   * “primary” for the repository's main checkout, and “unknown” if the origin isn't on GitHub. “worktree” is used only
+   * if the main checkout can't be found.
+   */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
 }
@@ -51,7 +57,7 @@ export interface GitHubRepositoryIdentity {
 export interface CheckoutRegistration {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /** Whether Vostrel created the folder's repository, and it has no origin yet. */
+  /** Whether Vostrel has created the folder's repository, and no origin has been added to it yet. */
   managed_source_eligible: boolean;
   project_origin: 'new' | 'imported';
   checkout: CheckoutRecord;
@@ -76,7 +82,7 @@ export interface SharedProjectCheckout {
   repository_full_name: string;
   repository: GitHubRepositoryIdentity;
   checkout: CheckoutRecord;
-  /** A problem that didn't keep the checkout from succeeding. */
+  /** A warning about a problem that occurred, although the checkout succeeded. */
   details?: string;
 }
 

@@ -20,7 +20,7 @@ export interface ConversationWorktrees {
   items: ConversationWorktreeItem[];
 }
 
-/** A conversation as returned by the cloud service, with the fields that matter for its checkout. */
+/** A conversation as returned by the cloud service, reduced to the fields that are needed to find its checkout. */
 export interface ConversationRecord {
   readonly id?: string;
   readonly title?: string | null;

@@ -1,7 +1,10 @@
 import { event, request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
-/** Where a project's code is stored. "prompt-gh" means that the user has to sign in to GitHub first. */
+/**
+ * Where a project's code is stored. “forge” stands for Vostrel Git, and “prompt-gh” means that the user has to sign in
+ * to GitHub first.
+ */
 export type CustodyRoute = 'local' | 'github' | 'prompt-gh' | 'forge';
 
 export type SourceStorageProvider = 'vostrel' | 'github';

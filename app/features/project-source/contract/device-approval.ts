@@ -1,6 +1,8 @@
 import type { GitHubDeviceApproval } from './github';
 
-/** Returns the page on which GitHub lets a user approve a device. No other address may ever be shown for this. */
+/**
+ * Returns the address of GitHub's page for approving a device. For safety, never send the user to any other address.
+ */
 export const githubDeviceActivationUrl = (githubHost: string) =>
   `https://${githubHost}/login/device`;
 

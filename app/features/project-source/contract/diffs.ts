@@ -6,12 +6,12 @@ export type GitDiffMode = 'unstaged' | 'staged' | 'committed';
 /** What is reverted: a file's unstaged changes, its staged changes, or an untracked file itself, which gets deleted. */
 export type GitRevertMode = 'unstaged' | 'staged' | 'untracked';
 
-/** Facts about the commits that only this branch has. Set only in the mode "committed". */
+/** Describes the branch's commits that the base branch doesn't have. Set only in the mode “committed”. */
 export interface CommittedDiffFacts {
   commitCount?: number;
   /** The full ref name of the branch that HEAD is compared with. */
   baseRef?: string;
-  /** The latest of these commits. */
+  /** The ID of the branch's latest commit. */
   head?: string;
 }
 
@@ -35,7 +35,10 @@ export interface GitDiffList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
   /** A text that changes whenever a listed change or the content of a listed file changes. */
   version: string;
-  /** The staged changes, which are included when the unstaged ones are requested: the same git command returns both. */
+  /**
+   * The staged changes. They are included in the response for unstaged changes, because the same git command returns
+   * both.
+   */
   staged?: GitDiffList;
 }
 

@@ -10,12 +10,12 @@ import type { ConversationGitMetadata } from './git-context';
 import type { GitPublishState } from './publish-state';
 import type { PullRequestInfo, PullRequestMergeState } from './pull-requests';
 
-/** What the pull request host is missing of the base branch. */
+/** Commits of the base branch that haven't been pushed to the git host yet. */
 export interface UnpushedBase {
   branch: string;
   /** The number of the user's own commits that aren't pushed yet. */
   commitCount: number;
-  /** Set if the host doesn't have the branch at all, so that no pull request into it is possible. */
+  /** Set if the git host doesn't have the branch at all, so that no pull request can be merged into it. */
   isMissing?: true;
 }
 
@@ -31,7 +31,7 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
-  /** Null if the host has everything. */
+  /** Null if all commits of the base branch have been pushed. */
   unpushedBase?: UnpushedBase | null;
   commitDisabled: boolean;
   commitDisabledReason?: string;
@@ -62,20 +62,23 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /** Rebases the chat's branch so that it no longer has the commits that the user has removed from their own branch. */
+  /**
+   * Rebases the chat's branch to remove commits that it got from the user's branch, and that the user has since deleted
+   * there.
+   */
   | 'leave-taken-back';
 
-/** The user's answer to whether their own files, carried into the chat's worktree, should be committed. */
+/** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
 export interface OwnFilesAnswer {
-  /** The files that the question was about. */
+  /** The files about which the user was asked. */
   names: string[];
   takesAlong: boolean;
 }
 
-/** Returned with a failure. The action doesn't start until the user has decided whether to include these files. */
+/** Part of a failure response: the action can't start until the user has decided whether to commit these files. */
 export interface OwnFilesQuestion {
   ownFiles?: string[];
-  /** Those of `ownFiles` that the user has never committed, and that the chat has changed or moved. */
+  /** The files in `ownFiles` that the user has never committed, but that the chat has changed or moved. */
   reworkedFiles?: string[];
 }
 
@@ -98,7 +101,7 @@ export interface GitActionRequest extends GitActionViewRequest {
 export type GitActionResult = IpcResult<{
   /** A sentence for the user. */
   message: string;
-  /** Whether the action succeeded, but `message` names something that the user still has to do. */
+  /** Whether the action succeeded, but the user still has to do what `message` says. */
   hasMoreToDo?: boolean;
   pr?: PullRequestInfo;
 }> &

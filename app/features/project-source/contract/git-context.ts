@@ -1,4 +1,4 @@
-/** Where a conversation's git commands run, and which branch its work is compared with. */
+/** Where a conversation's git commands run, and with which branch its changes are compared. */
 export interface GitContext {
   /** "local" for the project folder, "worktree" for a worktree that was created for a conversation. */
   mode: 'local' | 'worktree';

@@ -71,7 +71,7 @@ export interface GitHubIntegrationStatus extends GitHubSourceStatus {
   /** The connection in use. */
   selected: GitHubMethod | null;
   projectCreation: GitHubProjectCreation;
-  /** Set only while the GitHub App isn't connected. */
+  /** Set only while the GitHub App isn't connected, which publishing needs. */
   publishing?: { state: 'github_app_required'; message: string };
 }
 
@@ -120,15 +120,18 @@ export interface GitHubSyncRequest {
   modelSelection?: ModelSelection | null;
 }
 
-/** Details for the question whether the user's own files should be committed. */
+/** Details for the question to the user whether to commit their own files. */
 export interface FolderQuestion {
   /** Whether the files are in the project folder itself, not in a chat's worktree. */
   isProjectFolder?: boolean;
-  /** The subjects of the user's commits in the project folder that GitHub doesn't have yet. They get sent along. */
+  /**
+   * The subjects of the user's commits in the project folder that GitHub doesn't have yet. They are pushed together
+   * with the files.
+   */
   ownCommits?: { branch: string; subjects: string[] };
 }
 
-/** The result of sending a project's work to GitHub. */
+/** The result of committing and pushing a project's changes to GitHub. */
 export type GitHubSyncAnswer =
   | {
       success: true;
@@ -140,7 +143,7 @@ export type GitHubSyncAnswer =
       leftBehind?: string[];
       /** Anything else that the user has to know. */
       notice?: string;
-      /** When the work was sent, in milliseconds since 1970. */
+      /** When the commits were pushed, in milliseconds since 1970. */
       at?: number;
     }
   | (IpcFailure &

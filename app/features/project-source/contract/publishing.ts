@@ -3,7 +3,7 @@ import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
 interface PublishWorkspaceRequest {
   projectId: string;
-  /** The folder whose work gets published: the project folder or a chat's worktree. */
+  /** The folder to publish: the project folder or a chat's worktree. */
   projectPath: string;
 }
 
@@ -11,24 +11,26 @@ export type PublishWorkspaceResult = IpcResult<{
   runId: string;
   /** The deployment service's record of this deployment. */
   deployment: ServiceRecord;
-  /** A message for the user about work that wasn't published, and what to do about it. */
+  /** A message for the user about changes that weren't published, and what to do about them. */
   notice?: string;
 }>;
 
-/** What would happen if the folder were published now. */
+/** A preview of what publishing the folder would do. */
 export interface PublishOutlook {
   /** Whether the folder contains an app. False if only the build can tell. */
   isApp: boolean;
   /**
-   * What will be committed: the first file names, starting with the user's own files, and the total number. Null if the
-   * folder has no git repository, so that all its files get published.
+   * The changes that will be committed: some of the file names, starting with the user's own files, and the total
+   * number. Null if the folder has no git repository, so that all its files get published.
    */
   changes: { names: string[]; count: number } | null;
-  /** Whether the changes are also sent to GitHub. */
+  /** Whether the changes are also pushed to GitHub. */
   isSent: boolean;
-  /** The branch that the work gets merged into; null if that branch is already checked out. */
+  /** The branch into which the published commits are merged; null if it is checked out in the folder itself. */
   mergesInto: string | null;
-  /** Commits of the user's branch that get published along with the work: the first subjects, and the total number. */
+  /**
+   * Commits of the user's branch that are published together with the chat's: the first subjects, and the total number.
+   */
   takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }
 
@@ -39,7 +41,7 @@ interface GitHubDeploymentRequest {
 
 /** Channels for publishing a checkout as a deployment. */
 export const publishingChannels = {
-  /** Publishes a folder's work, and returns once the deployment service has accepted it. */
+  /** Publishes a folder, and returns as soon as the deployment service has accepted the request. */
   publishWorkspace: request<[request: PublishWorkspaceRequest], PublishWorkspaceResult>(
     'deployment:publish-current-workspace',
     1,

@@ -14,7 +14,7 @@ export interface PullRequestInfo {
   repository?: string;
   /** The owner of the head branch, or "local" if unknown. */
   headOwner?: string;
-  /** Whether the pull request's head is known to match the pushed branch, such as "in_sync" or "unknown". */
+  /** Whether the pull request contains the latest pushed commit: for example, “in_sync” or “unknown”. */
   headSync?: string;
 }
 
@@ -40,7 +40,7 @@ export interface PullRequestMergeState {
   success: boolean;
   error?: string;
   canMerge?: boolean;
-  /** A sentence for the user that explains why it can't be merged. */
+  /** A sentence for the user that explains why the pull request can't be merged. */
   reason?: string | null;
   pr?: PullRequestInfo | null;
 }
@@ -82,7 +82,7 @@ export interface RepositoryPullRequestDetails {
   avatarUrl: string | null;
   additions: number;
   deletions: number;
-  /** Null while the host is still checking. */
+  /** Null while the host is still checking whether the pull request can be merged. */
   mergeable: boolean | null;
   mergeableState: string | null;
   baseBranch: string | null;
@@ -96,6 +96,6 @@ export interface RepositoryPullRequestFile {
   status: 'added' | 'deleted' | 'modified';
   additions: number;
   deletions: number;
-  /** Empty if the diff is too long to show. */
+  /** The diff of the file; empty if it is too long to show. */
   patch: string;
 }

@@ -117,7 +117,7 @@ export type RuntimeHandoffResumeAnswer =
       /** The checkout that contains the work now. */
       projectPath: string;
     }
-  /** If `handoff` is set, the return can be requested again. */
+  /** If `handoff` is set, the user can try again to return the chat to this computer. */
   | (HandoffFailure & { retryable?: true; handoff?: RuntimeHandoffStatus; projectPath?: string });
 
 /** Requests that move a conversation's work to a cloud sandbox, or back to this computer. */

@@ -13,7 +13,7 @@ const API_RESPONSE_MAX_BYTES = 8 * 1024 * 1024;
 export interface HandoffAnswer {
   ok: boolean;
   status: number;
-  /** The parsed answer. Null if it isn't an object, can't be read completely or is too large. */
+  /** The parsed response. Null if it isn't an object, can't be read completely or is too large. */
   body: Record<string, unknown> | null;
 }
 
@@ -35,7 +35,7 @@ async function readBody(response: Response): Promise<HandoffAnswer['body']> {
   return isRecord(answer) ? answer : null;
 }
 
-/** Sends a request about a move. The timeout includes reading the whole answer. */
+/** Sends a request about a handoff to the cloud service. The timeout includes reading the whole response. */
 export async function callHandoffService(
   apiBaseUrl: string,
   path: string,
@@ -52,7 +52,7 @@ export async function callHandoffService(
 export const handoffPath = (conversationId: string): string =>
   `/runtime-handoff/${encodeURIComponent(conversationId)}`;
 
-/** Returns the status that an answer contains, or null. */
+/** Returns the handoff status that a response contains, or null. */
 export const statusOf = ({ ok, body }: HandoffAnswer): RuntimeHandoffStatus | null =>
   ok && body ? (body as unknown as RuntimeHandoffStatus) : null;
 
@@ -87,9 +87,14 @@ export async function fetchRuntimeHandoffReadiness(
   return { status, readiness: isAnswer ? (body as unknown as RuntimeHandoffReadiness) : null };
 }
 
-/** Returns the user-facing message of an answer, regardless of the field that contains it. */
-export function runtimeHandoffErrorMessage(body: HandoffAnswer['body'], fallback: string): string {
+/** Returns the user-facing message of a response, regardless of the field that contains it. */
+export function runtimeHandoffErrorMessage(
+  body: HandoffAnswer['body'],
+  defaultMessage: string,
+): string {
   const { detail, error } = body ?? {};
   const candidates = [detail, recordOrEmpty(detail).message, recordOrEmpty(error).message];
-  return candidates.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? fallback;
+  return (
+    candidates.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? defaultMessage
+  );
 }

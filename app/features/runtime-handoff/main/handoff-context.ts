@@ -2,7 +2,9 @@ import { isRecord } from '../../../../base/common/is-record';
 import type { SourceStorageProvider } from '../../project-source/contract/custody';
 import { handoffPath } from './call-handoff-service';
 
-/** Requests a path of the cloud service, and returns the parsed answer. Throws an error with a message for the user. */
+/**
+ * Requests a path of the cloud service, and returns the parsed response. Throws an error with a message for the user.
+ */
 export type ReadRoute = (path: string) => Promise<Record<string, unknown> | null>;
 
 interface HandoffProject {
@@ -12,7 +14,7 @@ interface HandoffProject {
   source_provider: SourceStorageProvider | null;
 }
 
-/** The cloud service's data on which a move is based. */
+/** The cloud service's data on which a handoff is based. */
 export interface HandoffContext {
   /** Null if the cloud service doesn't return it. */
   userId: string | null;
@@ -91,7 +93,7 @@ export async function readHandoffContext(
   return { userId: null, projectId, baseBranch, project };
 }
 
-/** Returns the git host for a move: that of the project, or the user's choice if the project has none yet. */
+/** Returns the git host for a handoff: that of the project, or the user's choice if the project has none yet. */
 export const projectSourceProvider = (
   { source_provider }: HandoffProject,
   choice: SourceStorageProvider,

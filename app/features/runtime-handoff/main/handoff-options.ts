@@ -16,10 +16,10 @@ export interface RepositoryLink {
   assertCurrent: () => void;
 }
 
-/** The settings and functions of the application that a move needs. */
+/** The settings and functions of the application that handoffs need. */
 export interface RuntimeHandoffIpcOptions extends AccountOptions {
   apiBaseUrl: string;
-  /** The folder in which moves are recorded. */
+  /** The folder in which handoffs are recorded. */
   gitStateDirectory: string;
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   isProjectRootRegistered: (path: string) => boolean;
@@ -39,7 +39,7 @@ export interface RuntimeHandoffIpcOptions extends AccountOptions {
     projectPath: string,
     config: PortablePreviewConfig,
   ) => Promise<void>;
-  /** Prepares the agent runtime on this computer to hand the chat over. */
+  /** Prepares the agent runtime on this computer to hand the chat over to the cloud. */
   prepareCloudHandoffCredentials: (
     originRuntimeId: string,
     conversationId: string,

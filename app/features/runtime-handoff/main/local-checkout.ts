@@ -49,7 +49,7 @@ const folderNameOf = (name: unknown) =>
   (typeof name === 'string' ? name : '').replace(/[^\w-]/g, '-').slice(0, LONGEST_NAME) ||
   'cloud-project';
 
-/** The error for a recorded folder that can't be used any more, even if the move is tried again. */
+/** The error for a recorded folder that can't be used any more, even if the handoff is tried again. */
 class RefusedJournal extends Error {}
 
 const refuse = (message: string): never => {
@@ -59,7 +59,7 @@ const refuse = (message: string): never => {
 const git = (root: string, ...args: string[]) =>
   runGit(args, root, { env: environmentWithoutGit(), timeoutMs: API_REQUEST_TIMEOUT_MS });
 
-/** The signed-in user and the project, with a function for requests that fails if the user changes. */
+/** The signed-in user and the project. Requests fail if another user signs in. */
 interface OwnerContext {
   scope: DesktopScope;
   userId: string;
@@ -194,8 +194,8 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
   }
 
   /**
-   * Returns the folder of an earlier attempt, or null. Throws if that folder can't be used any more. The folder is
-   * kept, and the next attempt asks for another one.
+   * Returns the folder that an earlier, failed attempt has created, or null. If that folder can't be used any more,
+   * throws an error and keeps the folder. The next attempt then asks the user for another one.
    */
   async function resume(path: string, context: OwnerContext): Promise<PendingLocalCheckout | null> {
     try {

@@ -6,34 +6,35 @@ export interface AccountOptions {
   getManagedAccountId: () => string | null;
 }
 
-/** The account that started a move. No other account may continue it. */
+/** The account that started a handoff. No other account may continue it. */
 export interface MoveAccount {
   id: string | null;
-  /** Throws if another account has signed in since then. */
+  /** Throws if another account has signed in since the handoff began. */
   assertSame: () => void;
   /**
-   * Returns the token for the next request. Throws if nobody is signed in, with this message or that of
-   * `openMoveAccount`.
+   * Returns the token for the next request. If nobody is signed in, throws an error with this message, or with that of
+   * `openMoveAccount` by default.
    */
   token: (signInFirst?: string) => Promise<string>;
   /**
-   * Returns the last known token if there is no new one, so that a move can be ended after its account has signed out.
+   * Returns the last known token if there is no new one. A handoff can then be ended even after its account has signed
+   * out.
    */
   lastToken: () => Promise<string>;
 }
 
 export async function openMoveAccount(
   { getAccessToken, getManagedAccountId }: AccountOptions,
-  signInFirst: string,
+  signInMessage: string,
 ): Promise<MoveAccount> {
   const first = await getAccessToken();
-  if (!first) throw new Error(signInFirst);
+  if (!first) throw new Error(signInMessage);
   let last = first;
   const isSame = createFence(getManagedAccountId);
   const assertSame = () => {
     if (!isSame()) throw new Error('The signed-in account changed. Retry the handoff.');
   };
-  const token: MoveAccount['token'] = async (message = signInFirst) => {
+  const token: MoveAccount['token'] = async (message = signInMessage) => {
     const fresh = await getAccessToken();
     if (!fresh) throw new Error(message);
     assertSame();

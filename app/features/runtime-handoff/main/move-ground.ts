@@ -13,7 +13,7 @@ import {
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import type { MoveAccount } from './move-account';
 
-/** The chat, the project and the checkout on which a move is based, and which must not change until it ends. */
+/** The chat, the project and the checkout of a handoff, which must not change until it ends. */
 export class MoveGround {
   checkout = '';
   context!: HandoffContext;
@@ -46,7 +46,7 @@ export class MoveGround {
     this.provider = projectSourceProvider(this.context.project, choice);
   }
 
-  /** Records the current data, which must not change from now on. */
+  /** Records the data on which the handoff is based. It must not change from now on. */
   note(): void {
     this.isUnchanged = createFence(
       () => this.context.userId,

@@ -49,7 +49,10 @@ const NOT_SECURED = 'Could not secure the local agent state.';
 const OLD_LOGIN =
   'Update the Vostrel backend before continuing on cloud so your Codex login and selected model can be verified.';
 
-/** The features that the cloud service must have, and the message if one is missing, in the order of the checks. */
+/**
+ * The features that the cloud service must have for a handoff, and the error message for each missing one, in the order
+ * of the checks.
+ */
 const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = [
   [
     'branch_preserving_handoff',
@@ -67,7 +70,7 @@ const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = 
   ],
 ];
 
-/** Returns whether a move has succeeded, and was neither canceled nor reversed. */
+/** Returns whether a handoff to the cloud has succeeded, and was neither canceled nor reversed. */
 const hasSucceeded = ({ phase, direction }: RuntimeHandoffStatus) =>
   phase !== 'securing' && phase !== 'failed' && phase !== 'idle' && direction !== 'to_local';
 
@@ -76,12 +79,14 @@ const isWorthRepeating = ({ ok, body }: HandoffAnswer) => {
   return error.code === 'cloud_workers_not_ready' && error.retryable === true;
 };
 
-/** The move of a chat from this computer to the cloud. */
+/** The handoff of a chat from this computer to the cloud. */
 class CloudMove {
   readonly warnings: string[] = [];
-  /** Set as soon as the cloud service has to be told how the move ends. */
+  /** Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
-  /** Whether the cloud service knows how the move has ended. Null before the first request that changes something. */
+  /**
+   * Whether the cloud service knows how the handoff has ended. Null before the first request that changes something.
+   */
   isSettled: boolean | null = null;
   private readonly ground: MoveGround;
 
@@ -89,7 +94,7 @@ class CloudMove {
     private readonly options: RuntimeHandoffIpcOptions,
     private readonly request: RuntimeHandoffStartRequest,
     private readonly account: MoveAccount,
-    /** Reserves the checkout. Throws if another move is using it. */
+    /** Reserves the checkout. Throws if another handoff is using it. */
     private readonly claim: (checkout: string) => void,
     private readonly openMoves: OpenMoves,
   ) {
@@ -104,7 +109,8 @@ class CloudMove {
     const github = await this.prepareSource(readiness);
     if (github) await this.linkRepository(github);
     await this.ground.assertCurrent();
-    // A file that can't be transferred must stop the move before the cloud service starts it.
+    // Checks the private files now: if one of them can't be transferred, the handoff must fail before the cloud service
+    // starts it.
     if (github) await collectProjectSecrets(github.workspace);
     const { captureLocalPreviewConfig, prepareCloudHandoffCredentials } = this.options;
     const { conversationId, localOriginRuntimeId } = this.request;
@@ -126,7 +132,7 @@ class CloudMove {
     return this.commit(revision, secrets, preview);
   }
 
-  /** Returns the status if the move has succeeded in spite of an error. Cancels it otherwise, and returns null. */
+  /** Returns the status if the handoff has succeeded in spite of an error. Otherwise, cancels it and returns null. */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { apiBaseUrl } = this.options;
     const { conversationId } = this.request;
@@ -266,7 +272,7 @@ class CloudMove {
     });
   }
 
-  /** Pushes the code, and saves the data with which a later return compares the checkout. */
+  /** Pushes the code, and saves the data that is compared with the checkout when the chat returns. */
   private async save(
     workspace: HandoffWorkspace,
     { forge_project_id }: RuntimeHandoffStatus,
@@ -328,24 +334,24 @@ class CloudMove {
   }
 }
 
-/** The checkouts from which a chat is being moved. Each can have only one move at a time. */
+/** The checkouts whose chats are being handed over. Each checkout can have only one handoff at a time. */
 export type CheckoutsOnTheMove = Set<string>;
 
 export async function moveToCloud(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffStartRequest,
-  starting: CheckoutsOnTheMove,
+  busyCheckouts: CheckoutsOnTheMove,
   openMoves: OpenMoves,
 ): Promise<RuntimeHandoffStartAnswer> {
   let key = resolve(request.projectPath);
   if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
-  if (starting.has(key)) return { success: false, error: IN_PROGRESS };
-  starting.add(key);
+  if (busyCheckouts.has(key)) return { success: false, error: IN_PROGRESS };
+  busyCheckouts.add(key);
   const claim = (checkout: string) => {
     if (checkout === key) return;
-    if (starting.has(checkout)) throw new Error(IN_PROGRESS);
-    starting.delete(key);
-    starting.add(checkout);
+    if (busyCheckouts.has(checkout)) throw new Error(IN_PROGRESS);
+    busyCheckouts.delete(key);
+    busyCheckouts.add(checkout);
     key = checkout;
   };
   let move: CloudMove | undefined;
@@ -361,8 +367,8 @@ export async function moveToCloud(
     if (move && handoff) return { success: true, handoff, warnings: move.warnings };
     return { success: false, error: messageOf(error) };
   } finally {
-    starting.delete(key);
-    // A move that was refused earlier must not delete the record of another one.
+    busyCheckouts.delete(key);
+    // A handoff that was refused at once must not delete the record of the one that is running.
     if (move && move.isSettled !== null) {
       await openMoves.end(request.conversationId, move.isSettled);
     }

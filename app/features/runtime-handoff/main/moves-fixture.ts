@@ -22,7 +22,9 @@ import { OpenMoves } from './open-moves';
 import { returnToComputer } from './return-to-computer';
 import { openHome, write } from './source/source-fixture';
 
-/** A computer whose chats can move to the cloud and back. Only its window and its agent runtime are simulated. */
+/**
+ * A computer whose chats can be handed over to the cloud and back. Only its window and its agent runtime are simulated.
+ */
 export class MovingDesktop {
   /** The folder in which each chat works on this computer. */
   readonly folders = new Map<string, string>();

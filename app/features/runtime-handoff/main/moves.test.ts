@@ -29,7 +29,7 @@ const refused = (error: string | RegExp) => ({
 });
 const broken = () => new Response('{"detail":"Broken"}', { status: 500 });
 
-/** Creates a chat whose work has been moved to the cloud. */
+/** Creates a chat that was handed over to the cloud. */
 async function inCloud(way: 'github' | 'vostrel' = 'github') {
   const chat = await newChat(way);
   await write(chat.folder, { 'a.txt': 'two', '.env': 'KEY=1' });
@@ -38,7 +38,7 @@ async function inCloud(way: 'github' | 'vostrel' = 'github') {
   return chat;
 }
 
-it('a chat moves to the cloud and back by Vostrel Git', async () => {
+it('a chat can be handed over to the cloud and back through Vostrel Git', async () => {
   desk.sandbox.preparesContext = true;
   const { id, folder, git } = await inCloud('vostrel');
   desk.sandbox.preparesContext = false;
@@ -50,8 +50,8 @@ it('a chat moves to the cloud and back by Vostrel Git', async () => {
   expect(await git('log', '--all', '--name-only', '--format=')).not.toContain('.env');
 });
 
-describe('a move to the cloud', () => {
-  it('succeeds if only the answer to its last step is lost', async () => {
+describe('handing a chat over to the cloud', () => {
+  it('succeeds if only the response to the last request is lost', async () => {
     const { id } = await newChat();
     desk.sandbox.afterRequest = (request) => (request === 'POST commit-git' ? broken() : undefined);
     const moved = { success: true, handoff: { phase: 'allocating' } };
@@ -64,7 +64,7 @@ describe('a move to the cloud', () => {
   it('can be repeated if the application was ended after the push', async () => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two' });
-    // From now on, the application gets no answers, and can't report the end of the move either.
+    // From now on, the application gets no responses, so it can't report the end of the handoff either.
     desk.sandbox.onRequest = (request) =>
       /commit-git|abort|status/.test(request) ? broken() : undefined;
     expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));
@@ -78,7 +78,7 @@ describe('a move to the cloud', () => {
     expect(desk.sandbox.statusOf(id).git_revision?.sha).toBe(pushed);
   });
 
-  it('releases its chat as soon as the cloud service can be told that it failed, even after a restart', async () => {
+  it('lets the chat continue on this computer once the cloud service knows about a failure, even after a restart', async () => {
     const { id } = await newChat();
     const phase = () => desk.sandbox.statusOf(id).phase;
     desk.sandbox.afterRequest = (request) => (request === 'POST prepare' ? broken() : undefined);
@@ -146,7 +146,7 @@ describe('a move to the cloud', () => {
     expect(await desk.github.read(`ada/shop-${chats - 1}`, 'for-each-ref')).toBe('');
   });
 
-  it('reports features that the cloud service lacks, and allows only one move for each checkout', async () => {
+  it('fails if the cloud service lacks a feature, or if the checkout already has another handoff', async () => {
     const { id } = await newChat();
     const [first, second] = await Promise.all([desk.moveToCloud(id), desk.moveToCloud(id)]);
     expect([first, second]).toContainEqual(refused(/already in progress/));
@@ -171,7 +171,7 @@ describe('a move to the cloud', () => {
   });
 });
 
-describe('a return to this computer', () => {
+describe('returning a chat to this computer', () => {
   const work = (id: string, text: string) =>
     desk.sandbox.work(id, { 'a.txt': text, '.env': `KEY=${text}` });
 
@@ -191,7 +191,7 @@ describe('a return to this computer', () => {
   });
 
   it.each(['github', 'vostrel'] as const)(
-    'succeeds after git was killed while it was changing files from %s',
+    'succeeds after git was killed while it was writing files from %s',
     async (way) => {
       const { id, folder, git } = await inCloud(way);
       const lock = join(folder, '.git/refs/heads/main.lock');
@@ -213,7 +213,7 @@ describe('a return to this computer', () => {
       ]);
 
       await breakOff('4');
-      // Git writes the index last, so it still has the old state.
+      // Restores the previous index, because git writes the index last.
       await git('read-tree', 'HEAD');
       await rm(join(folder, '4.txt'));
       await write(folder, { '.git/index.lock': '' });

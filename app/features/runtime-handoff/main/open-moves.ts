@@ -27,7 +27,7 @@ type OpenMovesOptions = Pick<
 
 const FILE_EXTENSION = '.open.json';
 
-/** Parses the record of a move. A damaged file is skipped, because other moves must not wait for it. */
+/** Parses the record of a handoff. Skips a damaged file, so that other handoffs can still be processed. */
 function movesIn(text: string | null): OpenMove[] {
   try {
     return [JSON.parse(text ?? '')];
@@ -36,7 +36,7 @@ function movesIn(text: string | null): OpenMove[] {
   }
 }
 
-/** Cancels a move that the cloud service is still preparing. Returns whether the service has confirmed this. */
+/** Cancels a handoff that the cloud service is still preparing. Returns whether the service has confirmed this. */
 export async function abortSecuring(
   apiBaseUrl: string,
   accessToken: string,
@@ -57,8 +57,8 @@ export async function abortSecuring(
 }
 
 /**
- * The moves to the cloud whose end the cloud service doesn't know yet. Until then, their chats can't work anywhere. If
- * the application ends during a move, the move is canceled after the next start.
+ * The handoffs to the cloud of which the cloud service doesn't know yet how they ended. Until then, their chats can't
+ * work anywhere. If the application ends during a handoff, it is canceled after the next start.
  */
 export class OpenMoves {
   private readonly underWay = new Set<string>();
@@ -80,10 +80,10 @@ export class OpenMoves {
     await writeHandoffFile(gitStateDirectory, this.fileOf(conversationId), move);
   }
 
-  /** Records that a move has ended. `isReported` is false if the cloud service could not be told. */
+  /** Records that a handoff has ended. `isReported` is false if the cloud service could not be told. */
   async end(conversationId: string, isReported: boolean): Promise<void> {
     this.underWay.delete(conversationId);
-    // If the file can't be deleted, the move is checked again after the next start.
+    // If the file can't be deleted, the handoff is checked again after the next start.
     if (isReported) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
     else this.takeBackLater();
   }
@@ -139,7 +139,7 @@ export class OpenMoves {
       accessToken,
     });
     const status = statusOf(answer);
-    // The chat may have been deleted.
+    // Status 404 means that the chat was deleted, so there is nothing to cancel.
     if (!status && answer.status !== 404) throw new Error(`Status ${answer.status}.`);
     const isOpen = status?.phase === 'securing' && (!handoffId || status.handoff_id === handoffId);
     if (isOpen && !this.underWay.has(conversationId)) {

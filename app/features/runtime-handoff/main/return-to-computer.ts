@@ -53,12 +53,12 @@ const detailOf = ({ body }: HandoffAnswer, fallback: string) =>
 const branchesOf = ({ branch, repository, base_branch }: HandoffRevision) =>
   JSON.stringify([branch, repository, base_branch ?? null]);
 
-/** The return of a chat from the cloud. If it fails, the next attempt can repeat each step. */
+/** The return of a chat from the cloud to this computer. If it fails, the next attempt can repeat each step. */
 class LocalReturn {
-  /** Set as soon as the cloud service has to be told how the return ends. */
+  /** Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
   checkout = '';
-  /** The new folder for a chat that had none on this computer. Null if it had one. */
+  /** The folder that was created for a chat without a folder on this computer, or null. */
   private created: LocalCheckoutHandle | null = null;
   private state!: HandoffSourceState;
 
@@ -102,7 +102,7 @@ class LocalReturn {
   }
 
   /**
-   * Returns the status with which the return can be requested again. Cancels the return otherwise, and returns null.
+   * Returns the status if the user can try again to return the chat. Otherwise, cancels the handoff and returns null.
    */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { conversationId } = this.request;
@@ -190,7 +190,7 @@ class LocalReturn {
     if (isManaged && !this.account.id) {
       throw new Error('Sign in with the account that owns this cloud project.');
     }
-    // Files that an earlier attempt has written don't count as changes by the user.
+    // Reads which files an earlier attempt has written, because they don't count as changes by the user.
     const earlier = await loadState(this.stateFile, this.checkout).catch(() => null);
     this.state = {
       source_transport: transport,
@@ -231,7 +231,7 @@ class LocalReturn {
   private async openGitHub(): Promise<HandoffWorkspace> {
     const { repository } = this.state.revision;
     if (this.created && !(await readOrigin(this.checkout))) {
-      // The cloud service may know a repository that hasn't been linked to the project yet.
+      // Adds the repository that the cloud has used, because the project may not be linked to it yet.
       const { url } = githubHost({ repository, token: '' }, { anonymousReadOnly: true });
       await runGit(['remote', 'add', 'origin', url], this.checkout);
     }
@@ -305,7 +305,8 @@ class LocalReturn {
   }
 
   /**
-   * Returns whether the folder already has this commit and these private files, which can change without a new commit.
+   * Returns whether the folder already has this commit and these private files. Private files can change without a new
+   * commit.
    */
   private isRestored({ sha }: HandoffRevision, files: ProjectSecretFile[]): boolean {
     return (
@@ -358,7 +359,7 @@ class LocalReturn {
     });
     const committed = statusOf(answer);
     if (committed) return committed;
-    // If the answer can't be read, the status shows whether the return has succeeded.
+    // If the response can't be read, the status shows whether the chat has returned.
     const status = answer.ok ? await this.readStatus() : null;
     if (status && hasReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));
@@ -374,13 +375,13 @@ class LocalReturn {
 export async function returnToComputer(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffResumeRequest,
-  localResumes: Set<string>,
+  returningChats: Set<string>,
 ): Promise<RuntimeHandoffResumeAnswer> {
   const { conversationId } = request;
-  if (localResumes.has(conversationId)) {
+  if (returningChats.has(conversationId)) {
     return { success: false, error: 'This chat is already moving locally.' };
   }
-  localResumes.add(conversationId);
+  returningChats.add(conversationId);
   let move: LocalReturn | undefined;
   try {
     move = new LocalReturn(options, request, await openMoveAccount(options, SIGN_IN_FIRST));
@@ -391,6 +392,6 @@ export async function returnToComputer(
     if (!move || !handoff) return { success: false, error };
     return { success: false, error, retryable: true, handoff, projectPath: move.checkout };
   } finally {
-    localResumes.delete(conversationId);
+    returningChats.delete(conversationId);
   }
 }

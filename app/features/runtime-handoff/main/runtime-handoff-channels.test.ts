@@ -22,29 +22,36 @@ const compatible = { protocol_version: 3, strict_actor_placement: true };
 const large = `{"ready":true,"reason":"${'x'.repeat(8 * 1024 * 1024)}"}`;
 
 it.each<[string, () => Response, object]>([
-  ['ready', () => Response.json({ ready: true, ...compatible }), { retryable: false }],
-  ['not ready', () => Response.json({ ready: false, ...compatible }), { retryable: true }],
+  ['is ready', () => Response.json({ ready: true, ...compatible }), { retryable: false }],
+  ['isn’t ready yet', () => Response.json({ ready: false, ...compatible }), { retryable: true }],
   [
-    'too old',
+    'is too old',
     () => Response.json({ ready: true, protocol_version: 2 }),
     { error: expect.stringContaining('compatible'), retryable: false },
   ],
   [
-    'closed to the account',
+    'requires a new sign-in',
     () => new Response('', { status: 401 }),
     { requiresUserAuth: true, retryable: false },
   ],
   [
-    'broken',
+    'responds with an error',
     () => new Response('', { status: 500 }),
     { error: expect.stringContaining('is recovering'), retryable: true },
   ],
-  ['endless', () => new Response(large), { error: expect.stringContaining('is recovering') }],
-])('the readiness check reports that the cloud service is %s', async (_name, answer, expected) => {
-  vi.stubGlobal('fetch', async () => answer());
-  const { shell } = setUp({});
-  expect(await shell.call(RUNTIME_HANDOFF_IPC.readiness)).toMatchObject(expected);
-});
+  [
+    'sends too much data',
+    () => new Response(large),
+    { error: expect.stringContaining('is recovering') },
+  ],
+])(
+  'the readiness check reports the state of a cloud service that %s',
+  async (_name, answer, expected) => {
+    vi.stubGlobal('fetch', async () => answer());
+    const { shell } = setUp({});
+    expect(await shell.call(RUNTIME_HANDOFF_IPC.readiness)).toMatchObject(expected);
+  },
+);
 
 it('hasUnsafeOperations returns true while a chat is being moved', async () => {
   let release = (_token: null) => {};

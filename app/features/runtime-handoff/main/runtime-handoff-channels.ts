@@ -35,12 +35,15 @@ async function readReadiness({
 }
 
 export interface RuntimeHandoff {
-  /** Returns whether a move is in progress that would be interrupted if the application ended. */
+  /** Returns whether a chat is being handed over, which would be interrupted if the application ended. */
   hasUnsafeOperations(): boolean;
   close(): void;
 }
 
-/** Lets the window move chats to the cloud and back. Each chat can have only one move at a time. */
+/**
+ * Handles the window's requests to hand chats over to the cloud and back. Each chat can have only one handoff at a
+ * time.
+ */
 export function setupRuntimeHandoffIpc(
   channels: ChannelRegistry,
   options: RuntimeHandoffIpcOptions,

@@ -12,7 +12,7 @@ import type { HandoffRevision } from '../../../shared/runtime-handoff';
 import type { PortablePreviewConfig } from '../contract/runtime-handoff';
 import type { SecretBaseline, UnfinishedInstallation } from './private-files/private-inventory';
 
-/** The data about a move to the cloud that its return needs. */
+/** The data about a handoff to the cloud that is needed when the chat returns. */
 export interface HandoffSourceState {
   source_transport: 'github' | 'forgejo';
   forge_project_id?: string;

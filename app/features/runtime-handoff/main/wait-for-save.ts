@@ -6,7 +6,7 @@ import type { MoveAccount } from './move-account';
 const LOCAL_SAVE_POLL_MS = 500;
 const LOCAL_SAVE_TIMEOUT_MS = 300_000;
 
-/** Returns whether the cloud has saved its work or even completed the return. Throws if the return has failed. */
+/** Returns whether the cloud has saved the chat's work. Throws if the handoff has failed. */
 function isSaved(status: RuntimeHandoffStatus): boolean {
   if (status.phase === 'resuming_local' || hasReturnedToComputer(status)) return true;
   if (status.phase === 'active_cloud') {

@@ -4,10 +4,10 @@ import type { Backend } from '../backend';
 
 type Failure = Extract<IpcResult, { success: false }>;
 
-export const createFailure = (error: string, more: Partial<Failure> = {}): Failure => ({
+export const createFailure = (error: string, details: Partial<Failure> = {}): Failure => ({
   success: false,
   error,
-  ...more,
+  ...details,
 });
 export const NOT_READY = { code: 'origin_runtime_unavailable', retryable: true };
 

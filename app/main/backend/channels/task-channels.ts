@@ -14,7 +14,7 @@ const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime conne
 const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
-  /** Looks up a pull request again with the user's own GitHub account, in case it isn't public. */
+  /** Looks up a pull request with the user's own GitHub account if it wasn't found without one. */
   observePrivatePullRequest?: (
     seen: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
@@ -26,7 +26,7 @@ const textOrNull = (text: string): string | null => text || null;
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
-  { observePrivatePullRequest = async (seen) => seen }: TaskChannelOptions,
+  { observePrivatePullRequest = async (observation) => observation }: TaskChannelOptions,
 ): void {
   const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
 

@@ -57,7 +57,7 @@ export interface CredentialManagerOptions {
   getAccessToken: () => string | null;
   detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
   getLocalProviderCredentialSnapshot: () => Promise<LocalProviderCredentialSnapshot>;
-  /** Saves a summary of the result to a file. */
+  /** Saves to a file whether the user can chat and run coding agents, and which credentials the agents use. */
   writeMachineCacheState?: (accountId: string, state: MachineCacheState) => Promise<void>;
 }
 
@@ -134,8 +134,7 @@ export function buildReadiness(
     );
   const hasSubscription = machine.codex.subscription_connected === true;
   const isComplete = hasSubscription || PROVIDER_LABELS.some(([provider]) => isValid(provider));
-  // Chatting needs a connected ChatGPT account or a valid API key: being signed in to Claude Code or Codex isn't
-  // enough.
+  // A sign-in to Claude Code or Codex isn't enough: chatting needs a connected ChatGPT account or a valid API key.
   const source = isComplete ? findCodingSource(snapshot, machine, isValid) : 'none';
   return {
     ...empty,
@@ -182,7 +181,7 @@ export class CredentialManager {
         conversation_ready,
       });
     } catch (error) {
-      // The summary is optional: the credentials are delivered to the agents anyway.
+      // Only logs the error, because agents don't need the saved file.
       console.warn('[credentials] Could not keep the state of the credentials:', error);
     }
   }

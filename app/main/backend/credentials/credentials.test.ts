@@ -79,7 +79,7 @@ describe('CredentialManager', () => {
     expect(await resolve()).toEqual(expected);
   });
 
-  it("finds credentials even if the summary can't be saved, but none when signed out", async () => {
+  it("finds the user's credentials even if the result can't be saved, but none while the user is signed out", async () => {
     save('openai');
     writeMachineCacheState.mockRejectedValueOnce(new Error('disk full'));
     expect(await resolve()).toEqual(['account-openai', 'key-of-openai', true]);
@@ -136,7 +136,7 @@ describe('RuntimeCredentialSynchronizer', () => {
     }));
   const update = (force = false) => synchronizer.updateCredentials(force, true);
 
-  it('sends credentials with the configuration, and again when they have changed', async () => {
+  it('sends the credentials to the runtime with its configuration, and again when they change', async () => {
     save('openai');
     await configure();
     expect(client.configureRuntime).toHaveBeenCalledWith(
@@ -199,7 +199,7 @@ describe('RuntimeCredentialSynchronizer', () => {
     await expect(configure()).rejects.toMatchObject({ code: 'auth_required', retryable: false });
   });
 
-  it('renews rejected credentials once for each version, and retries after a failure', async () => {
+  it('renews rejected credentials only once, but tries again if that fails', async () => {
     await configure();
     const asked = () => refreshAccessToken.mock.calls.filter(([{ force }]) => force).length;
     await synchronizer.recoverAutomatically(now - 1);

@@ -17,7 +17,7 @@ import {
 export interface CloudCredentialSnapshot {
   accessToken: string | null;
   accountId: string | null;
-  /** Increases with each change of the token. */
+  /** The number of the access token. Each new token has a higher one. */
   generation: number;
 }
 
@@ -82,7 +82,10 @@ const isKnownExpired = (token: string, now: number): boolean => {
 export const isRetryable = (error: unknown): boolean =>
   (error as { retryable?: unknown } | null)?.retryable !== false;
 
-/** Serializes credentials without the times of their checks, to recognize a delivery that would change nothing. */
+/**
+ * Converts credentials to text, to find out whether they have changed since the last delivery. Leaves out when they
+ * were checked.
+ */
 function serializePayload({ token, providerSnapshot, machineState }: CredentialPayload): string {
   const sorted = (_key: string, value: unknown) => {
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
@@ -146,8 +149,8 @@ export class RuntimeCredentialSynchronizer {
   }
 
   /**
-   * Sends the credentials if they have changed, and returns their version. `force` renews the access token
-   * first, and sends them in any case.
+   * Sends the credentials if they have changed, and returns their version. With `force`, renews the access token first,
+   * and always sends them.
    */
   async updateCredentials(force: boolean, refreshesMetadata = false): Promise<number> {
     if (refreshesMetadata) {
@@ -248,8 +251,8 @@ export class RuntimeCredentialSynchronizer {
     this.machineState ?? this.options.emptyMachineState();
 
   /**
-   * Reads the saved API keys and the sign-ins of this computer again. Concurrent calls share one result, which is
-   * read after the last of these calls.
+   * Reads the saved API keys and the sign-ins of this computer again. A call during the reading makes it start over,
+   * and all callers wait for the final result.
    */
   refreshLocalMetadata(): Promise<void> {
     if (this.metadataRefresh) {
@@ -293,7 +296,7 @@ export class RuntimeCredentialSynchronizer {
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // The desktop already has a newer token than the runtime.
+    // Doesn't renew the token if the runtime hasn't received the current one yet.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {
@@ -326,7 +329,7 @@ export class RuntimeCredentialSynchronizer {
     try {
       await this.enqueue(async () => {
         const { tokenSince = 0 } = this.acknowledged ?? {};
-        // An earlier delivery in the queue may have brought a new token already.
+        // Skips the renewal if an earlier delivery has already replaced the rejected token.
         const isRenewed =
           observedCredentialVersion !== undefined && observedCredentialVersion < tokenSince;
         if (!isRenewed) await this.deliverUpdate(true);
@@ -352,7 +355,10 @@ export class RuntimeCredentialSynchronizer {
   private currentAccountId = (): string | null =>
     this.options.cloud.credentialProvider().accountId ?? this.options.getFallbackAccountId();
 
-  /** Returns a function that throws if the account, session or client has changed since. Call it after each `await`. */
+  /**
+   * Returns a function that throws if the account, session or client has changed since this call. Callers use it after
+   * each `await`.
+   */
   private createChangeCheck(client?: DeliveryClient): () => void {
     const isSame = createFence(() => this.epoch, this.currentAccountId);
     return () => {
@@ -424,7 +430,7 @@ export class RuntimeCredentialSynchronizer {
     };
   }
 
-  /** Returns the current time, or the last version plus one if the clock hasn't advanced. */
+  /** Returns a version that is higher than all earlier ones: the current time, or the last version plus one. */
   private nextCredentialVersion(): number {
     const { now = Date.now } = this.options;
     this.allocatedCredentialVersion = Math.max(

@@ -37,7 +37,7 @@ function getRejection(
     : [HostActionErrorCode.UNSUPPORTED_ACTION, 'Host action request is missing an operation name.'];
 }
 
-/** How long to wait before logging the start of an operation, so that logging doesn't delay short ones. */
+/** An operation is logged only if it takes longer than this, so that logging doesn't delay short ones. */
 const LOG_DELAY_MS = 5;
 
 /** Logs the start of an operation, and returns a function that logs its end. */
@@ -101,8 +101,7 @@ async function answerMessage(
 
 /**
  * Handles requests until `isCurrent` returns false or the subscription ends, and then waits for the remaining
- * responses. All requests run concurrently here, since one may have to wait for the host's permission.
- * `execute` puts them in order where necessary.
+ * responses. Doesn't wait for one request before it starts the next, because the host may first have to allow it.
  */
 export async function consumeHostActions(
   execute: HostActionExecutor,

@@ -19,8 +19,8 @@ export interface HostActionLinkOptions {
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Checks before an operation is queued whether it may run, for example by asking the host. Resolves to null
-   * if it may, or to a response that rejects it. Returns null directly if no check is needed.
+   * Checks whether an operation may run, for example by asking the host. Resolves to null if it may, and otherwise to
+   * the response that rejects it. Returns null without a promise if no check is needed.
    */
   admit?: (
     request: HostActionRequest,
@@ -82,7 +82,7 @@ export class HostActionLink {
       },
     });
     this.supervisor = supervisor;
-    // The supervisor reports errors through its status, and retries by itself.
+    // Ignores errors, because the supervisor reports them through its status and retries by itself.
     supervisor.start().catch(() => {});
   }
 
@@ -125,7 +125,7 @@ export class HostActionLink {
     const refusal = admission && (await admission);
     if (refusal) return refusal;
     return this.queue.run(request, async () => {
-      // The session may have ended while the operation was waiting in the queue.
+      // Checks the session again, because it may have ended while the operation was waiting in the queue.
       if (!isCurrent() || this.isStale(request)) {
         const { STALE_RUNTIME } = HostActionErrorCode;
         return hostActionErrorResponse(request, STALE_RUNTIME, 'Host runtime is recovering.', {

@@ -33,7 +33,9 @@ export interface SupervisorOptions {
 
 const STEP_TIMEOUT_MS = 10_000;
 const MIN_LIFETIME_MS = 11_000;
-/** A connection that still works is replaced only if the new credentials last longer than this. */
+/**
+ * If the current connection still works, it is replaced only by one whose credentials are valid for longer than this.
+ */
 const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
 /** Loads the NATS client only when it is first needed. */
@@ -50,7 +52,8 @@ async function connectionOptions(
     timeout: STEP_TIMEOUT_MS,
     pingInterval: 6_000,
     maxPingOut: 2,
-    // Each connection needs new credentials, so the supervisor reconnects instead of the client.
+    // Disables the client's own reconnecting. The supervisor reconnects instead, because each connection needs new
+    // credentials.
     reconnect: false,
   };
 }
@@ -100,7 +103,7 @@ export class HostActionNatsSupervisor {
    */
   checkNow(): Promise<void> {
     if (this.life.signal.aborted) return Promise.resolve();
-    // Errors are reported through the status.
+    // Ignores errors, because `start` reports them through the status.
     if (!this.active) return this.start().catch(() => {});
     this.checking ??= this.checkActive().finally(() => {
       this.checking = null;
@@ -187,7 +190,7 @@ export class HostActionNatsSupervisor {
       this.promote(responder);
       if (previousResponder) this.beginDrain(previousResponder);
     } catch (error) {
-      // The responder may already be handling a request.
+      // Lets the responder finish the requests that it may already have received.
       if (responder && isCurrent()) this.beginDrain(responder);
       else if (responder) await responder.close();
       else await connection?.close().catch(() => {});
@@ -197,7 +200,7 @@ export class HostActionNatsSupervisor {
     }
   }
 
-  /** Opens a connection. If it is established only after the timeout, it is closed again. */
+  /** Opens a connection, or throws an error after the timeout. If the connection is established later, closes it. */
   private async dial(
     servers: ReturnType<typeof normalizeNatsServers>,
     credentials: string,

@@ -108,7 +108,7 @@ describe('credentials for host actions', () => {
     [403, { error: { code: 'x', message: 'Not now.' } }, 'Not now.'],
     [500, { error: 'no' }, 'HTTP 500'],
   ])(
-    'that the service refuses cause an error with its reason: HTTP %i, %j',
+    "can't be requested if the cloud service refuses, and the error contains its reason: HTTP %i, %j",
     (status, body, reason) => {
       expect(getCredentialRequestError(status, body)).toContain(reason);
     },
@@ -138,7 +138,7 @@ it('NATS servers are tried one after another, within a shared time limit', async
   await expect(connectHostActionNats(two, {}, dial, signal)).rejects.toThrow('no 2');
 });
 
-it('a connection that fails or whose credentials expire is reported only once', async () => {
+it('ConnectionHealthMonitor reports only once that a connection has failed or its credentials have expired', async () => {
   vi.useFakeTimers();
   const monitor = new ConnectionHealthMonitor();
   const lost = vi.fn();
@@ -181,14 +181,14 @@ describe('HostOperationQueue', () => {
     await vi.advanceTimersByTimeAsync(4100);
     expect(await bad).toEqual(new Error('bad'));
     expect(steps).toEqual(['slow', 'slow ended', 'bad', 'bad ended', 'frozen']);
-    // A delay that is too long for a timer must not make it fire immediately.
+    // Checks that a deadline beyond the longest possible timer delay doesn't pass immediately.
     await vi.advanceTimersByTimeAsync(2 ** 31);
     await Promise.all([frozen, last]);
     expect(steps.slice(-2)).toEqual(['last', 'last ended']);
   });
 });
 
-it('waking the computer twice in quick succession starts only one recovery', async () => {
+it('lost connections are restored only once if the computer wakes up twice in quick succession', async () => {
   vi.useFakeTimers();
   const { power } = createFakeShell();
   const recover = vi.fn(async () => {});
@@ -246,7 +246,8 @@ describe('HostActionLink', () => {
       await server.close();
       await rm(folder, { recursive: true, force: true });
     });
-    // Otherwise the server's start would count toward the link's time limit for requesting credentials.
+    // Waits for the NATS server first. The link has only a limited time to request credentials, and would otherwise
+    // spend it on the server's start.
     await vi.waitFor(server.running);
   });
 
@@ -291,7 +292,7 @@ describe('HostActionLink', () => {
     await expect(ask()).rejects.toThrow();
   });
 
-  it('runs other requests while the host is asked, and withdraws the question on stop', async () => {
+  it('runs other requests while it asks the host for permission, and stops asking when it is stopped', async () => {
     const answers: ((refusal: HostActionResponse | null) => void)[] = [];
     admit.mockImplementation(({ operationName }, signal) =>
       operationName === 'git.push'
@@ -328,7 +329,7 @@ describe('HostActionLink', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
-    // On a busy machine, the first credentials may have arrived too late, so that others were issued.
+    // Counts from the current number, because a slow computer may already have needed more than one set of credentials.
     const before = issued;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBeGreaterThan(before));
@@ -338,7 +339,7 @@ describe('HostActionLink', () => {
     expect((await ask()).outcome?.$case).toBe('result');
   });
 
-  it('passes a health check, and reconnects after the connection was lost', async () => {
+  it('keeps a connection that still works, and replaces one that was lost', async () => {
     link.follow(IDENTITY);
     await reaches('connected');
     await link.checkNow();
@@ -351,7 +352,7 @@ describe('HostActionLink', () => {
     expect((await ask()).outcome?.$case).toBe('result');
   });
 
-  it('retries by itself after refused credentials, and immediately when asked to', async () => {
+  it('requests credentials again if they were refused, automatically or immediately when asked to', async () => {
     refusals = 2;
     link.follow(IDENTITY);
     await vi.waitFor(() => expect(issued).toBe(2));

@@ -13,7 +13,7 @@ const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
 type Operation = (request: HostActionRequest) => Promise<HostActionResponse>;
 
-/** Settles like the promise, or resolves to the fallback's result if the time runs out first. */
+/** Waits for the promise, but only for the given time. After that, resolves to the result of `fallback`. */
 function settleWithin<Result>(
   promise: Promise<Result>,
   milliseconds: number,
@@ -36,9 +36,9 @@ const createDeadlineError = (request: HostActionRequest) =>
   );
 
 /**
- * Runs the host actions of each conversation one at a time; different conversations don't wait for each other.
- * The response is sent by the deadline, even if the operation is still running. An operation that never ends
- * blocks its conversation only for a limited time.
+ * Runs the host actions of each conversation one at a time, but those of different conversations at the same time. If
+ * an operation is still running at its deadline, sends an error response. If it never ends, lets the next one start
+ * after a while.
  */
 export class HostOperationQueue {
   private readonly conversations = new KeyedQueue();

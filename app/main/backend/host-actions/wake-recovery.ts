@@ -2,7 +2,7 @@ import type { ShellPower, Unsubscribe } from '../../../shell';
 
 const RECOVERY_DELAY_MS = 250;
 
-/** Calls `recoverLinks` shortly after the computer wakes from sleep, since connections may have been lost. */
+/** Calls `recoverLinks` shortly after the computer has woken from sleep, because connections may have been lost. */
 export function setupBackendWakeRecovery(
   power: Pick<ShellPower, 'on'>,
   recoverLinks: () => Promise<void>,

@@ -13,7 +13,7 @@ import type { RuntimeAvailability } from '../runtime-availability';
 import type { PromptContextService } from './prompt-context-service';
 import { isDefinitelyRejected, structuredPromptIpcError } from './structured-prompt-error';
 
-/** A copy of the submitted prompt that no longer changes, with the git state of the conversation's checkout. */
+/** A prompt that is ready to be sent, with the git state of the conversation's checkout. */
 export type PreparedPromptSubmission = PromptSubmissionPayload & { promptContext?: PromptContext };
 
 export interface PromptBackend {
@@ -70,7 +70,7 @@ export function createHostCommandService({
   promptContextService,
 }: HostCommandServiceOptions) {
   /**
-   * Prompts as they were first sent. A retry sends exactly the same data, so that it isn't treated as a second
+   * Keeps each prompt as it was first sent. A retry must send exactly the same data, or it would be treated as another
    * prompt.
    */
   const promptReplayCache = new Map<string, Promise<PreparedPromptSubmission>>();
@@ -120,7 +120,10 @@ export function createHostCommandService({
       }
     },
 
-    /** Forgets a prompt whose outcome the window has learned in another way. Returns whether the prompt was known. */
+    /**
+     * Must be called when the window knows what has become of a prompt, so that it is no longer kept for a retry.
+     * Returns false if there was no such prompt.
+     */
     settlePrompt(conversationId: string, clientMessageId: string): boolean {
       const key = getCacheKey(conversationId, clientMessageId);
       return key !== null && promptReplayCache.delete(key);

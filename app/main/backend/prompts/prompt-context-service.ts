@@ -17,9 +17,9 @@ export interface PromptContextServiceOptions {
 interface ConversationRead {
   readAt: number;
   value: Promise<ConversationRecord | null>;
-  /** When the git metadata was last updated, according to the first caller. */
+  /** When the git metadata was last updated, as known to the caller that started the request. */
   requestedGitUpdatedAt?: string | null;
-  /** When the git metadata was last updated, according to the record; undefined until that has been read. */
+  /** When the git metadata was last updated, according to the response. Undefined until it has arrived. */
   gitUpdatedAt?: string | null;
 }
 
@@ -111,7 +111,7 @@ export class PromptContextService {
       () => this.readConversation(conversationId, gitUpdatedAt),
       signal,
     );
-    // The conversation is read again if its git metadata has been updated in the meantime.
+    // Reads the conversation again if its git metadata has changed in the meantime.
     for (let reads = 0; reads < MAX_SUPERSEDED_READS; reads += 1) {
       if (this.generationOf(conversationId) === generation) break;
       generation = this.generationOf(conversationId);
@@ -122,7 +122,7 @@ export class PromptContextService {
     const binding = getGitMetadata(conversation);
     if (!binding) return undefined;
     const { gitContextService } = this.options;
-    // A collaborator has no access to the checkout, which is on the host's computer.
+    // Uses the stored metadata for a collaborator, who has no access to the checkout on the host's computer.
     if (conversation?.access_role === 'collaborator') {
       return { git_prompt_context: cachedGitPromptContextFromMetadata(binding) };
     }

@@ -103,7 +103,7 @@ describe('submitting a prompt', () => {
       true,
     ],
   ])(
-    'again after %s repeats the first one, unless that was definitely rejected',
+    'again after %s sends the first prompt again, unless it was definitely rejected',
     async (_name, error, expected, keeps) => {
       failure = error;
       expect(await service.submitPrompt(payload())).toMatchObject({ success: false, ...expected });
@@ -118,7 +118,7 @@ describe('submitting a prompt', () => {
     },
   );
 
-  it('sends its new text once the window has settled the previous attempt', async () => {
+  it('sends a changed text after settlePrompt was called for the failed attempt', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);
@@ -214,7 +214,7 @@ describe('the git context of a prompt', () => {
     expect(getConversation).toHaveBeenCalledTimes(3);
   });
 
-  it('is read again if the git metadata changes meanwhile, and can be aborted', async () => {
+  it('is read again if the git metadata changes in the meantime, unless the signal aborts', async () => {
     let answer = (_conversation: Awaited<ReturnType<typeof getConversation>>) => {};
     getConversation.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
     const building = service.buildForSubmit('c');

@@ -93,8 +93,7 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
 }
 
 /**
- * Returns whether the prompt was definitely rejected. The next attempt with the same IDs may then contain a
- * different prompt.
+ * Returns whether it is certain that the prompt wasn't accepted. If so, another prompt can be sent with the same IDs.
  */
 export const isDefinitelyRejected = ({
   admissionRejected,

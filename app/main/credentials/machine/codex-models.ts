@@ -59,7 +59,7 @@ export async function discoverCodexModelIds(
   }
 }
 
-/** Returns the last successful result, if it is recent and belongs to the same ChatGPT account. */
+/** Returns the models from the last successful request, if it is recent and was for the same ChatGPT account. */
 function getSavedAccess(
   saved: MachineCredentialDetection | null,
   accountId: string,

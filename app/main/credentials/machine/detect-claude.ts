@@ -18,7 +18,10 @@ export type ClaudeProbe = (path: string, env: Environment) => Promise<ClaudeAuth
 
 const TOKEN_NAMES = ['CLAUDE_CODE_OAUTH_TOKEN', 'CLAUDE_CODE_SESSION_TOKEN'] as const;
 
-/** Returns the tokens for Claude Code from the agents' environment, or else from that of this process. */
+/**
+ * Returns the environment variables with tokens for Claude Code. Those for the agents take precedence over those of
+ * this process.
+ */
 export const getClaudeTokens = (env: Environment): Environment =>
   Object.fromEntries(TOKEN_NAMES.map((name) => [name, env[name] || process.env[name]]));
 
@@ -45,7 +48,7 @@ export function claudeAuthStatusFromOutput(output: string): ClaudeAuthStatus | n
   }
 }
 
-/** Asks Claude Code for its sign-in status. The output counts even if the program fails or is stopped. */
+/** Asks Claude Code whether it is signed in. Uses its output even if the program fails or is stopped. */
 export const probeClaudeAuth: ClaudeProbe = async (path, env) => {
   const { stdout } = await runProgram(path, ['auth', 'status', '--json'], {
     env: { ...process.env, ...env },

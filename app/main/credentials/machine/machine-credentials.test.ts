@@ -164,7 +164,7 @@ describe('Codex', () => {
   );
 });
 
-it('concurrent calls share one sign-in detection, which is repeated after a change', async () => {
+it('sign-ins are detected once for concurrent calls, and again after a change', async () => {
   await connectChatGpt();
   const machine = detector();
   const ask = (force = false) => machine.getMachineCredentials('ann', env, force);
@@ -187,7 +187,7 @@ it('Claude Code is started at most twice if it changes its own file at each star
   const starts = async () => (await readFile(log, 'utf8')).length;
   const machine = detector();
   const first = machine.getMachineCredentials('ann', env);
-  // A call that arrives while the program is running must share its result.
+  // Waits until Claude Code has been started. The second call must share the result of the first.
   await vi.waitFor(starts);
   const found = await Promise.all([first, machine.getMachineCredentials('ann', env)]);
   expect(new Set(found).size).toBe(1);
@@ -224,7 +224,7 @@ it.each([
   },
 );
 
-it('detecting sign-ins waits only once, for a limited time, for programs to install', async () => {
+it("detecting sign-ins waits only once for the installation of the agents' programs, and not forever", async () => {
   let finish = () => {};
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
@@ -234,7 +234,7 @@ it('detecting sign-ins waits only once, for a limited time, for programs to inst
     expect(asked).rejects.toThrow('still being set up'),
   );
   await Promise.all(both);
-  // From here on no time passes, so the next call can only fail if it doesn't wait again.
+  // Stops the clock. If the next call waited for the programs again, it would never end.
   vi.useFakeTimers();
   await expect(getEnvironment()).rejects.toThrow('still being set up');
   vi.useRealTimers();

@@ -10,7 +10,10 @@ import { canReuseMachineDetection } from './reuse-detection';
 
 /** Hashes of all files and settings that influence the result of a detection. */
 interface DetectionInputs {
-  /** Separate from the others, because Claude Code changes its files even when it is only asked for its status. */
+  /**
+   * The hash of Claude Code's own files. It is separate from the others, because Claude Code changes them even when it
+   * is only asked for its status.
+   */
   claudeFiles: string;
   others: string;
 }
@@ -84,12 +87,12 @@ export class MachineCredentials {
     const found = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.hashInputs(accountId, env);
     if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
-      // Either the user has signed in meanwhile, or Claude Code has changed its files itself, as it may do at each
-      // start. Asking it once more gives a result that belongs to the files as they are now.
+      // Asks Claude Code again if its files have changed: the user may have signed in, or Claude Code may have changed
+      // them at its start.
       found.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.hashInputs(accountId, env);
     }
-    // The user has signed in or out in the meantime, so the result is outdated.
+    // Starts again if anything else has changed, for example because the user has signed in to Codex.
     if (grounds.others !== detection.inputs.others) {
       detection.pending = null;
       return this.getMachineCredentials(accountId, env);

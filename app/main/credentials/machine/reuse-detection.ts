@@ -5,16 +5,13 @@ const CODEX_SUBSCRIPTION_PROOF_REUSE_MS = 240_000;
 const CODEX_MODEL_DISCOVERY_RETRY_BASE_MS = 15_000;
 const CODEX_MODEL_DISCOVERY_RETRY_MAX_MS = 60_000;
 
-/** Returns whether a time is less than `limitMs` ago; false if it is missing or in the future. */
-export const isRecent = (time: string | null | undefined, limitMs: number, now: number) => {
-  const age = now - Date.parse(time ?? '');
-  return age >= 0 && age < limitMs;
+/** Returns whether a time is less than `maxAgeMs` ago; false if it is missing or in the future. */
+export const isRecent = (timestamp: string | null | undefined, maxAgeMs: number, nowMs: number) => {
+  const age = nowMs - Date.parse(timestamp ?? '');
+  return age >= 0 && age < maxAgeMs;
 };
 
-/**
- * Returns how long the list of Codex models can be reused. After a failure this is shorter, so that the request
- * is soon repeated.
- */
+/** Returns how long the list of Codex models can be reused. After a failed request, the time is shorter. */
 function getCodexReuseMs(status: string, failures: number): number {
   if (status !== 'failed' && status !== 'cached') return CODEX_SUBSCRIPTION_PROOF_REUSE_MS;
   const doublings = Math.min(3, Math.max(0, failures - 1));

@@ -4,24 +4,23 @@ import type { Environment } from '../../../../base/common/setting-names';
 const INSTALLATION_TIMEOUT_MS = 10_000;
 
 /**
- * Creates a function that returns the environment for detecting sign-ins. When the application is first
- * started, the agents' programs may still be installing. All calls together wait for that only once, for a
- * limited time.
+ * Returns a function that provides the environment for detecting sign-ins. At the first start of the application, it
+ * waits for a limited time until the agents' programs are installed.
  */
 export function createRuntimeCredentialEnvironment(
-  providerSetup: Promise<unknown>,
+  programInstallation: Promise<unknown>,
   getRuntimeEnvironment: () => Promise<Environment>,
-  patienceMs = INSTALLATION_TIMEOUT_MS,
+  timeoutMs = INSTALLATION_TIMEOUT_MS,
 ): () => Promise<Environment> {
   let isSetUp = false;
-  const setup = providerSetup.then(() => {
+  const setup = programInstallation.then(() => {
     isSetUp = true;
   });
   let installation: Promise<void> | null = null;
   return async () => {
     const timeoutMessage =
       'The programs of the coding agents are still being set up. Try again later.';
-    installation ??= withDeadline(() => setup, patienceMs, timeoutMessage);
+    installation ??= withDeadline(() => setup, timeoutMs, timeoutMessage);
     if (!isSetUp) await installation;
     return getRuntimeEnvironment();
   };

@@ -4,20 +4,20 @@ import { jsonRequest } from '../../services/session/api-fetch';
 export interface BillingPlanOption {
   key: string;
   name: string;
-  /** The price for this number of months. */
+  /** The price of the plan, and the number of months that it covers. */
   price?: { amount_cents: number; interval_count: number };
   monthly_credit_cents?: number;
   included_usage?: boolean;
   top_up_enabled?: boolean;
   features?: {
-    /** Null if the number is unlimited. */
+    /** The number of apps that can be published, or null if it is unlimited. */
     deployed_sites?: number | null;
     cloud_agents?: boolean;
     [feature: string]: unknown;
   };
   is_current?: boolean;
   can_purchase?: boolean;
-  /** Identifies the plan for the checkout. */
+  /** The ID with which the checkout page finds the plan. */
   lookup_key?: string | null;
   action_label?: string;
   disabled_reason?: string | null;
@@ -33,10 +33,12 @@ export interface BillingSummary {
   can_top_up?: boolean;
   can_redeem_coupon?: boolean;
   balance_usd?: number;
-  /** Reserved for requests that are still running. */
+  /** The amount that is reserved for running requests. */
   reserved_usd?: number;
   available_usd?: number;
-  /** Whether the plan includes usage without credits. That can only be used while it is active. */
+  /**
+   * Whether the plan includes some usage without credits. It is only available while `included_usage_active` is true.
+   */
   included_usage_configured?: boolean;
   included_usage_active?: boolean;
   default_top_up_cents?: number;
@@ -47,7 +49,7 @@ export interface BillingSummary {
   top_up_pricing_version?: string | null;
   paid_until?: string | null;
   wallet_spend_mode?: 'automatic' | 'user_choice';
-  /** The intervals at which the cloud service wants to be asked for the remaining usage. */
+  /** How often the window should request the remaining usage. */
   usage_refresh?: {
     after_usage_debounce_ms: number;
     pending_interval_ms: number;
@@ -57,7 +59,7 @@ export interface BillingSummary {
   [field: string]: unknown;
 }
 
-/** Amounts are decimal numbers in text form, so that they stay exact. */
+/** What a coupon adds to the account. Amounts are strings such as "5.00", because numbers could lose precision. */
 export type CouponBenefit =
   { type: 'wallet_credit'; amount_usd: string } | { type: 'usage_reset'; windows: string[] };
 

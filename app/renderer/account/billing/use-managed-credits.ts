@@ -55,7 +55,7 @@ export interface ManagedCredits {
   billingEnabled: boolean;
   cloudAgentsAllowed: boolean | undefined;
   refresh(): void;
-  /** Reads the credits again after the cloud service has had time to count what was just used. */
+  /** Reads the credits again after a delay, in which the cloud service updates them. */
   refreshAfterUsage(): void;
 }
 

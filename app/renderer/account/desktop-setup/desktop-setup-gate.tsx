@@ -17,7 +17,7 @@ function useStatus(): DesktopSetupStatus | null {
     if (!setup) return;
     let isAwaitingAnswer = true;
     const acceptAnswer = (answer: DesktopSetupStatus) => {
-      // A status that has arrived in the meantime is newer.
+      // Ignores the response if a newer status has arrived in the meantime.
       if (isAwaitingAnswer) setStatus(answer);
     };
     const unsubscribe = setup.onStatus((newer) => {
@@ -33,7 +33,7 @@ function useStatus(): DesktopSetupStatus | null {
   return status;
 }
 
-/** Returns false for a new account, and true if the account has projects or chats or if that can't be checked. */
+/** Returns whether the account may have projects or chats. Only returns false if it certainly has none. */
 async function mayHaveContent(): Promise<boolean> {
   const rejectIfAny = async (count: Promise<number>) => {
     if ((await count) > 0) throw new Error('There is something.');
@@ -49,7 +49,7 @@ async function mayHaveContent(): Promise<boolean> {
 function Gate({ children }: { children: ReactNode }) {
   const status = useStatus();
   const isReady = status?.phase === 'ready';
-  /** Whether the application is shown, or null until that is decided. Once shown, it stays. */
+  /** Whether to show the application. Null while that is undecided. Once true, it stays true. */
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 

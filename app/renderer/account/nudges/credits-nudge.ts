@@ -8,7 +8,7 @@ import {
 const STATUSES = ['eligible', 'shown', 'snoozed', 'dismissed'] as const;
 const MAX_SNOOZES = 3;
 
-/** The state of the suggestion to connect an AI provider, for one user. */
+/** Whether and how a user has already seen the suggestion to connect an AI provider. */
 export interface CreditsNudgeState {
   status: (typeof STATUSES)[number];
   dismissals: number;
@@ -44,7 +44,7 @@ export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState)
   if (mark) writeStored(windowStorage('sessionStorage'), getSessionKey(userId), mark);
 }
 
-/** Returns the state after the user has closed the suggestion once more. */
+/** Returns the state after the user has closed the suggestion. After a few times, it is never shown again. */
 export function nextCreditsNudgeState({ dismissals }: CreditsNudgeState): CreditsNudgeState {
   const count = dismissals + 1;
   return { status: count > MAX_SNOOZES ? 'dismissed' : 'snoozed', dismissals: count };

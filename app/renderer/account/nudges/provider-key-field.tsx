@@ -47,7 +47,7 @@ export function ProviderKeyField() {
             {problem}
           </p>
         ) : (
-          // An error message appears in the same place, so that nothing moves.
+          // Shown in the same place as error messages, so that the layout stays the same.
           busy && <p role="status">Checking this key…</p>
         )}
       </div>

@@ -8,7 +8,10 @@ export interface UsageLimitNotice {
   usedPercent: number;
   remainingPercent: number;
   resetsAt: string | null;
-  /** Identifies the warning when the user dismisses it. Each reset creates a new key. */
+  /**
+   * Identifies the warning, so that it stays hidden after the user has dismissed it. The key changes when the usage is
+   * reset.
+   */
   dismissalKey: string;
 }
 

@@ -45,7 +45,7 @@ interface AccountNudgesInputs {
   /** Whether the account has no projects, or null while that is unknown. */
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
-  /** Whether the user is working in another person's project, whose AI answers there. */
+  /** Whether the user is working in another person's project and uses that person's AI. */
   isOnHostDesktop: boolean;
   openSettings(section: SettingsSectionLink): void;
 }
@@ -116,7 +116,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // Once there is a project, its new chat shows the suggestion instead.
+    // Whether the sidebar shows the suggestion. If the user has a project, the new chat shows it instead.
     showAiCreditsNudge:
       isWorkspaceEmpty !== null &&
       !isOnHostDesktop &&

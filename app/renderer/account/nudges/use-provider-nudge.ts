@@ -15,17 +15,18 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
 /**
- * The number of open chats that show the suggestion themselves, or don't need it because the host's AI answers there.
+ * The number of open chats for which the sidebar must hide the suggestion. They either show it themselves, or use the
+ * AI of their host.
  */
 const chatsWithOwnNudge = createSnapshotStore(0);
 
-/** Hides the suggestion in the sidebar while `isLeft` is true, because the chat takes care of it. */
-export function useNudgeLeftToChat(isLeft: boolean): void {
+/** Hides the suggestion in the sidebar while `isHidden` is true. */
+export function useNudgeLeftToChat(isHidden: boolean): void {
   useLayoutEffect(() => {
-    if (!isLeft) return;
+    if (!isHidden) return;
     chatsWithOwnNudge.publish((count) => count + 1);
     return () => chatsWithOwnNudge.publish((count) => count - 1);
-  }, [isLeft]);
+  }, [isHidden]);
 }
 
 function useNudgeState(userId: string) {
@@ -39,7 +40,7 @@ function useNudgeState(userId: string) {
   return { state, take: update };
 }
 
-/** Returns whether agents have no AI to work with, and the state of the suggestion to connect one. */
+/** Returns whether to suggest connecting an AI provider, and functions that change this. */
 export function useProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
@@ -59,7 +60,7 @@ export function useProviderNudge(userId: string) {
   const hasRun = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /** Whether to show the suggestion before the first conversation, because no AI would answer there. */
+    /** Whether to show the suggestion before the user's first conversation, because no AI is available for it. */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
     isShown: canAddAi && state?.status === 'shown',
     isLeftToChat,
@@ -74,7 +75,7 @@ interface Progress {
   isConversationBusy: boolean;
 }
 
-/** Shows the suggestion to a new account only once its first conversation has begun. */
+/** Delays the suggestion for a new account until its first conversation has begun. */
 export function useNudgeProgress(
   { state, take }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'take'>,
   { isWorkspaceEmpty, isConversationBusy }: Progress,

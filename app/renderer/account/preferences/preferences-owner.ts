@@ -37,14 +37,14 @@ const UNRESOLVED: HeldPreferences = {
   isUsingFallback: true,
 };
 
-/** Creates the store for the preferences of an account, which exists while the account is signed in. */
+/** Creates the store for the preferences of the signed-in account. */
 export function createPreferencesOwner() {
   const { publish, getSnapshot, subscribe } = createSnapshotStore(UNRESOLVED);
   let session = 0;
   let adoptions = 0;
   let saves = 0;
   let runningOperations = 0;
-  /** Changes from this window. They are newer than the defaults that an earlier window could not save. */
+  /** The preferences that the user has changed in this window. They replace unsaved ones from an earlier window. */
   let savedHere: Partial<UserPreferences> = {};
 
   function adopt({
@@ -89,12 +89,12 @@ export function createPreferencesOwner() {
         () => adoptions,
       );
       const answer = await load();
-      // Once the cloud service has answered, the copy that is stored on this device contains nothing new.
+      // Ignores the copy on this device if the cloud service has already responded.
       const isNews = !answer.isSavedCopy || getSnapshot().isUsingFallback;
       if (isNews && isNewest()) adopt(answer);
       return answer;
     }
-    // If the preferences were saved in the meantime, the answer to the save is newer.
+    // Returns false if the preferences were saved in the meantime, because the response is outdated then.
     const isNewest = createFence(
       () => session,
       () => saves,
@@ -130,7 +130,10 @@ export function createPreferencesOwner() {
     });
   };
 
-  /** Tries to save the defaults again at each start, until the cloud service has accepted or rejected them. */
+  /**
+   * Saves the defaults that an earlier window could not save. If the cloud service can't be reached, the next start
+   * tries again.
+   */
   async function saveUnsavedDefaults(): Promise<void> {
     const defaults = unsavedDefaults();
     if (!defaults) return;
@@ -148,13 +151,13 @@ export function createPreferencesOwner() {
     subscribe,
     refreshPreferences,
     savePreferences,
-    /** Loads the preferences and keeps trying until that succeeds. Returns a function that clears them again. */
+    /** Loads the preferences, and tries again until that succeeds. Returns a function that removes them. */
     begin(): () => void {
       const isSameSession = createFence(() => session);
       const loadUntilSuccessful = async () => {
         await refreshPreferences().catch(() => {});
         const isMissing = () => getSnapshot().isUsingFallback || getSnapshot().isSavedCopy;
-        // Without further attempts, the window would use the fallback until the next start.
+        // Tries again, because the window would otherwise use the default preferences until it is restarted.
         for (let failures = 1; isSameSession() && isMissing(); failures++) {
           await wait(retryDelay(failures));
           if (isSameSession()) await refreshPreferences({ background: true }).catch(() => {});

@@ -9,17 +9,14 @@ import type { UserPreferences } from '../../services/session/user-preferences';
 
 const keyOfAccount = () => `vostrel.unsaved-defaults.${authSession.getState().user?.id}`;
 
-/**
- * Stores defaults until the cloud service has saved them, even if the window is closed in the meantime. Returns a
- * function that removes them.
- */
+/** Stores defaults on this device until the cloud service has saved them. Returns a function that removes them. */
 export function keepUnsavedDefaults(defaults: Partial<UserPreferences>): () => void {
   const storage = windowStorage('localStorage');
   const key = keyOfAccount();
   const text = JSON.stringify(defaults);
   writeStored(storage, key, text);
   return () => {
-    // Newer defaults may have been stored in the meantime.
+    // Doesn't remove newer defaults that were stored in the meantime.
     if (readStored(storage, key) === text) writeStored(storage, key, null);
   };
 }

@@ -48,7 +48,7 @@ const open = async () => {
   return result;
 };
 
-/** Creates an answer that arrives when the test calls `arrive`. */
+/** Creates a response that arrives when the test calls `arrive`. */
 function later(answer: unknown) {
   let arrive = () => {};
   const arrival = new Promise<unknown>((resolve) => {

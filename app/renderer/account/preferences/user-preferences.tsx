@@ -51,9 +51,7 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/**
- * Provides the preferences. The key creates a new provider for each account, so that it never sees those of another.
- */
+/** Provides the preferences to its children. The key resets everything when another account signs in. */
 export function UserPreferencesScope({ children }: { children: ReactNode }) {
   const { user, status } = useAuth();
   return <UserPreferencesProvider key={user?.id ?? status}>{children}</UserPreferencesProvider>;

@@ -5,7 +5,9 @@ import { localKeys } from '../../services/platform/local-keys';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type KeyProvider, type KeysState, keyFields } from './key-rows';
 
-/** The time limit for reading the credentials after a change. The next successful reading shows the change. */
+/**
+ * The longest time to wait for the credentials after a key was saved. If it takes longer, the change is shown later.
+ */
 const READ_TIMEOUT_MS = 3000;
 
 const UNTOUCHED: KeysState = {
@@ -15,9 +17,7 @@ const UNTOUCHED: KeysState = {
   error: null,
 };
 
-/**
- * Creates the state and the actions of the fields for API keys. Keys that haven't been saved yet are stored only here.
- */
+/** Creates the state and the actions of the API key fields. Unsaved keys exist only in this state. */
 export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) {
   const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
   const change = (changes: Partial<KeysState>) => publish((held) => ({ ...held, ...changes }));
@@ -44,7 +44,7 @@ export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) 
         READ_TIMEOUT_MS,
         'The cloud service does not answer.',
       ).catch((failure: unknown) => {
-        // The key has been stored or removed nevertheless.
+        // The key itself was saved or removed. Only the updated state could not be read.
         console.warn('The state of the credentials could not be read:', failure);
       });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);

@@ -22,8 +22,8 @@ export const keyFields = {
 export type KeyProvider = keyof typeof keyFields;
 
 /**
- * Guesses from its prefix which provider a key belongs to. Returns null for a key that must not be sent to either of
- * them.
+ * Determines from a key's prefix which provider it belongs to. Returns null for OpenRouter keys, which must not be sent
+ * to the providers here.
  */
 export const providerOfKey = (key: string): KeyProvider | null => {
   const text = key.trim();

@@ -28,7 +28,10 @@ interface ChangeSet {
 
 const withoutLastLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text);
 
-/** Parses a diff into lists of changed files. The path of a renamed file contains both names, as in "a → b". */
+/**
+ * Parses a diff into its changed, untracked and conflicted files. The path of a renamed file contains both names, as in
+ * "a → b".
+ */
 export function* parseChangeSetFromDiff(
   diff: string,
   untrackedPaths: readonly string[],
@@ -63,7 +66,7 @@ export function* parseChangeSetFromDiff(
 
 const UNMERGED = /^\* Unmerged path (.+)$/;
 
-/** Returns what git shows for a file with merge conflicts: its combined diff, or the line "* Unmerged path …". */
+/** Returns the part of git's diff about a file with merge conflicts: a combined diff, or a line "* Unmerged path …". */
 function findConflict(diff: string, path: string): string | null {
   for (const section of splitDiffSections(diff)) {
     const [first = ''] = section.split('\n', 1);

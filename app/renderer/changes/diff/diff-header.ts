@@ -7,10 +7,7 @@ export interface DiffPaths {
 
 const START = 'diff --git ';
 const QUOTED = String.raw`"(?:\\.|[^"\\])*"`;
-/**
- * Matches both paths of a "diff --git" line. Git puts unusual paths in quotes. A path without quotes ends where the
- * next one begins.
- */
+/** Matches the two paths in a "diff --git" line. Git puts paths with unusual characters in quotes. */
 const TWO_NAMES = new RegExp(`^(${QUOTED}|a/.*?) +(${QUOTED}|b/.+)$`, 's');
 const COMBINED = /^diff --(?:cc|combined) (.+)$/s;
 
@@ -23,7 +20,8 @@ const removeSidePrefix = (side: 'a/' | 'b/', quotedPath = ''): string | null => 
 export function parseDiffGitHeader(line: string): DiffPaths | null {
   if (!line.startsWith(START)) return null;
   const names = line.slice(START.length);
-  // Without a rename, both paths are the same, even if they contain spaces or "b/".
+  // If the file wasn't renamed, the line contains the same path twice. Splitting it in the middle also works for paths
+  // with spaces.
   const middle = (names.length - 1) / 2;
   const [first, second] = [names.slice(0, middle), names.slice(middle + 1)];
   if (

@@ -73,7 +73,7 @@ export function CodeBackupControl(props: CodeBackupControlProps) {
     return (
       <>
         <ShortcutTooltip label={tooltip} side="top">
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches the reason, too */}
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the tooltip */}
           <span className="u-git-context-bar__issue" tabIndex={0} role="note" aria-label={label}>
             <Icon icon={CloudAlert} size={14} />
             {label}

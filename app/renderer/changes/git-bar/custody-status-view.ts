@@ -4,7 +4,7 @@ import type {
 } from '../../../features/project-source/contract/custody';
 import { formatBackupAge, formatRetryCountdown } from './backup-age';
 
-/** What the bar under the prompt shows about a project's backup. */
+/** The label and tooltip with which the bar under the prompt shows a project's backup. */
 export interface CustodyChipView {
   /** Null if there is nothing to show. */
   label: string | null;
@@ -24,7 +24,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
   offline: 'no internet connection',
 };
 
-/** The explanation for the user if saving a local snapshot keeps failing. */
+/** Explains to the user why the project's files can't be recorded for a backup. */
 const BLOCKED_SNAPSHOT = 'A merge waits for its end, in the project’s folder or in that of a chat.';
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {

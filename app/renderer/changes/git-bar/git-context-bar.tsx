@@ -8,17 +8,17 @@ import './git-context-bar.css';
 
 interface GitContextBarProps {
   conversation: Conversation | null;
-  /** Whether it is known in which folder or on which computer the chat works. */
+  /** Whether the chat's folder or computer is known. */
   hasPlace: boolean;
   isRemoteProject: boolean;
-  /** Whether the window is still finding out where the chat works. */
+  /** Whether the chat's location is still being determined. */
   locationPending: boolean;
   /** Whether the chat works in the cloud. */
   isCloudActive: boolean;
   /** Opens the preview that runs in the cloud. Absent if there is none. */
   onOpenPreview?(): void;
   handoffStatus?: ReactNode;
-  /** Looks for the project again. Absent if that can't help. */
+  /** Tries to load the project again. Absent if that wouldn't help. */
   onProjectRetry?(): void;
   isProjectRetryDisabled: boolean;
   onGitRetry?(): void;

@@ -5,7 +5,7 @@ import { formatBackupAge } from './backup-age';
 import { useCurrentTime } from './use-current-time';
 import { type GitHubSyncInputs, useGitHubSync } from './use-github-sync';
 
-/** Shows the button that sends a project's work to GitHub, and when that last succeeded. */
+/** Shows the button that pushes a project's changes to GitHub, and the time of the last successful sync. */
 export function GitHubSyncControl({
   disabledReason,
   ...inputs

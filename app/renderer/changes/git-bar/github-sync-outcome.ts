@@ -9,15 +9,18 @@ export type SyncWish = Pick<
   'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
 >;
 
-/** The chat's title and model, which are used to write the commit message. */
+/** The title and model of the chat, with which the commit message is written. */
 export type DescribedChat = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
 
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 
-/** What the user can do after a failed sync. An action is absent if the window doesn't offer it. */
+/** The actions that the window offers after a failed sync. */
 export interface SyncRemedies {
   retry(wish?: SyncWish): void;
-  /** Removes the commits from the chat's branch that the user has removed from their own branch, and syncs again. */
+  /**
+   * Syncs again without commits that the user has removed from their own branch, but that the chat's branch still
+   * contains.
+   */
   leaveTakenBack?(): void;
   askAgent?(prompt: string): void;
   manageRepositories?(): void;

@@ -6,7 +6,7 @@ function changeRunningCount(projectId: string, difference: number): void {
   for (const listener of listeners) listener();
 }
 
-/** Returns whether the project is being synced to GitHub. No agent should change it in the meantime. */
+/** Returns whether the project is being synced to GitHub. Agents should not change it during that time. */
 export const isGitHubSyncInFlight = (projectId: string | null | undefined): boolean =>
   (running.get(projectId ?? '') ?? 0) > 0;
 

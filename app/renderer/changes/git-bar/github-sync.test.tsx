@@ -133,7 +133,7 @@ it('asks the agent once to drop the commits that the user has removed, if that c
   });
   expect(onAskAgent).toHaveBeenCalledExactlyOnceWith('Go on.');
   expect(run).toHaveBeenCalledOnce();
-  // The agent of another chat must not be asked.
+  // The user opens another chat before the action runs. The action must not send its prompt to that chat's agent.
   await act(async () => {
     action?.onClick();
     goTo('/q');

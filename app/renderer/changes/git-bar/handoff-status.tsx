@@ -29,7 +29,10 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
   resuming_local: 'Resuming locally',
 };
 
-/** Returns the message to show above the composer, which is either about the handoff or the bar's own message. */
+/**
+ * Returns the message to show above the composer: the bar's own message, or one about moving the chat between this
+ * computer and the cloud.
+ */
 export function handoffNotice(handoff: HandoffFacts, barNotice: string | null): string | null {
   const { phase, direction, failureReason, localPreviewError } = handoff;
   if (handoff.migrationMessage) return handoff.migrationMessage;
@@ -47,7 +50,9 @@ interface HandoffStatusProps {
   onRetryRecovery(): void;
 }
 
-/** Shows the progress of a chat's return to this computer, or that the chat needs recovery. */
+/**
+ * Shows the progress while a chat returns from the cloud to this computer. If that has failed, shows a button to retry.
+ */
 export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffStatusProps) {
   const { phase, direction, isBusy, statusMessage, failureReason } = handoff;
   if (handoff.recoveryRequired) {

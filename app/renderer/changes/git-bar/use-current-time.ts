@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 const REFRESH_MS = 30_000;
 
-/** Returns the current time. While `isShown` is true, the component renders every 30 seconds to keep it up to date. */
+/** Returns the current time. While `isShown` is true, updates it every 30 seconds. */
 export function useCurrentTime(isShown: boolean): number {
   const [, redraw] = useState(0);
   useEffect(() => {

@@ -21,9 +21,9 @@ interface RouteResult {
   route: CustodyRoute | null;
   /** The GitHub repository that the folder belongs to. Absent if that wasn't checked. */
   existingGitHubRepo?: string | null;
-  /** Whether the project should be stored on GitHub, but no GitHub account is signed in. */
+  /** Whether the user must sign in to GitHub, because the project should be stored there. */
   needsGitHub?: boolean;
-  /** Whether the place could not be determined, for example because the application doesn't know the folder yet. */
+  /** Whether it could not be determined where the code is stored. This is tried again later. */
   isUnknown?: boolean;
 }
 
@@ -31,7 +31,7 @@ const NOTHING: RouteResult = { route: null };
 const UNKNOWN: RouteResult = { route: null, isUnknown: true };
 const RETRY_INTERVAL_MS = 10_000;
 
-/** The last result for each project. The next chat of the project shows it until there is a new one. */
+/** The last result for each project. The next chat of the project shows it until the check has finished. */
 const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
@@ -53,14 +53,14 @@ async function probe(
   return { route, existingGitHubRepo, needsGitHub: route === 'prompt-gh' && !ghAccount };
 }
 
-/** Determines where the project's code is stored, and does so again when the user chooses another place. */
+/** Determines where the project's code is stored. Checks again after the user has chosen another place. */
 export function useCustodyRoute(project: BackedUpProject) {
   const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
   const [providerChanges, setProviderChanges] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; found: RouteResult } | null>(null);
   const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** Counts the occasions on which the result may have changed, such as signing in to GitHub. */
+  /** The number of requested checks. Increase it to check again. */
   const [checks, setChecks] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
@@ -77,23 +77,23 @@ export function useCustodyRoute(project: BackedUpProject) {
   const { needsGitHub } = found;
   useEffect(() => {
     if (!needsGitHub) return;
-    // The user may have signed in to GitHub in the settings, a terminal or the browser.
+    // Checks again when the user returns to the window, because they may have signed in to GitHub elsewhere.
     const checkAfterReturn = ({ relatedTarget }: FocusEvent) => {
       if (!relatedTarget) startTransition(() => setChecks((count) => count + 1));
     };
-    // The window receives this event even if no element on the page gets the focus back.
+    // Listens on the window, because no element may receive the focus when the user returns.
     window.addEventListener('focus', checkAfterReturn, true);
     return () => window.removeEventListener('focus', checkAfterReturn, true);
   }, [needsGitHub]);
 
-  // Without this, the project would have no backups until the next start of the application.
+  // Tries again after a failed check. Otherwise, the project would have no backups until the application is restarted.
   useEffect(() => {
     if (!found.isUnknown) return;
     const timer = setInterval(() => setChecks((count) => count + 1), RETRY_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [found.isUnknown]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: who returns may have signed in
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must check again whenever `checks` increases
   useEffect(() => {
     if (!isRelevant) return;
     let isCurrent = true;

@@ -28,15 +28,15 @@ export interface GitContextBarInputs {
   runtimeHandoff: RuntimeHandoffView;
   isProjectResolving: boolean;
   onProjectRetry?(): void;
-  /** Whether the window currently can't run git actions in the project. */
+  /** Whether no git actions can be run in the project at the moment. */
   areGitActionsDisabled: boolean;
   isAgentBusy: boolean;
   onConversationUpdated(conversation: Conversation): void;
   /** Shows a page in the browser of the side panel. Resolves to false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
-  /** Shown after the bar's own controls. It should be the same element while it shows the same. */
+  /** Shown after the bar's own controls. Pass a memoized element, because a new one renders the composer again. */
   trailingControls?: ReactNode;
-  /** Reads the chat's messages and placement again. */
+  /** Reloads the chat, including its messages and where it runs. */
   onMessagesChanged(): Promise<unknown>;
 }
 
@@ -54,11 +54,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
-  // The reason for a failed repair is no longer relevant once the folder is back.
+  // The last notice is hidden when this changes, for example because the missing folder has been restored.
   const subject = `${place}\n${isMissing}`;
   const [lastNotice, setLastNotice] = useState<{ subject: string; notice: string } | null>(null);
 
-  // True from a successful repair until the checkout has been read again.
+  // Whether the worktree was repaired, but the checkout hasn't been read again yet.
   const [isRepaired, setIsRepaired] = useState(false);
   if (isRepaired && !isMissing) setIsRepaired(false);
   const isCloudActive =

@@ -27,7 +27,7 @@ export interface GitHubSyncInputs {
   projectPath: string;
   disabled: boolean;
   describeChat(): DescribedChat;
-  /** Receives the project with its new GitHub repository. */
+  /** Called with the changed project after a GitHub repository was created for it. */
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings?(): void;
@@ -35,7 +35,7 @@ export interface GitHubSyncInputs {
   onAskAgent?(prompt: string): void;
 }
 
-/** Sends the project's work to GitHub on request, and shows the result in a notice. */
+/** Returns a function that pushes the project's changes to GitHub, and shows the result in a notice. */
 export function useGitHubSync(inputs: GitHubSyncInputs) {
   const { project, projectPath } = inputs;
   const latest = useLatest(inputs);
@@ -49,7 +49,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another place has a past of its own
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must also run when another project or folder is opened
   useEffect(
     () => () => {
       request.current += 1;
@@ -73,7 +73,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const release = markGitHubSyncInFlight(project.id);
     clearTimeout(dismissal.current);
     onNotice(null);
-    // The time of the last success would be misleading if this sync fails.
+    // Hides the time of the last sync, because it would be misleading if this one fails.
     setSyncedAt(null);
     try {
       const place = { projectId: project.id, projectPath };
@@ -84,7 +84,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       });
       if (!isCurrent()) return;
       if (!answer.success && answer.ownFiles) {
-        // The agent may start a turn while the user decides.
+        // Agents may work in the project again while the user is being asked.
         release();
         const { ownCommits } = answer;
         const ownFiles = await askAboutOwnFiles({ ...answer, ownFiles: answer.ownFiles });
@@ -96,7 +96,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       onNotice(notice);
       if (!answer.success) return;
       setSyncedAt(answer.at ?? Date.now());
-      // A warning stays visible, because it says what is missing on GitHub.
+      // Information disappears after a while. A warning stays, because it says what could not be pushed.
       if (notice.tone === 'info') {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }

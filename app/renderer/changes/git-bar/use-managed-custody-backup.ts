@@ -16,7 +16,7 @@ const IDLE: ManagedCustodyState = { kind: 'idle' };
 const retryDelay = (attempts: number) =>
   Math.min(FIRST_RETRY_MS * 2 ** Math.min(attempts, DOUBLINGS), LONGEST_RETRY_MS);
 
-/** Requests a backup. Failures also arrive as a custody state, so they are only logged here. */
+/** Requests a backup. Errors are only logged, because the backup's state also reports them. */
 export async function requestBackup(
   request: BackupRequest,
   occasion = 'requestBackup',
@@ -49,7 +49,7 @@ function useCustodyState(place: string | null): ManagedCustodyState {
     });
     Promise.resolve(codeBackups()?.custodyGetState?.(projectId))
       .then((state) => {
-        // A state that has arrived in the meantime is newer.
+        // Ignores the response if a newer state has arrived in the meantime.
         if (isCurrent && !hasChanged && state) update(state);
       })
       .catch((error) => {
@@ -65,8 +65,8 @@ function useCustodyState(place: string | null): ManagedCustodyState {
 }
 
 /**
- * Follows the backups of a project. Requests one when a chat opens, and again some time after one has failed. The main
- * process itself starts a backup after each turn of an agent.
+ * Returns the state of a project's backup. Requests a backup when a chat is opened, and again after a failure. The main
+ * process also starts one after each turn of an agent.
  */
 export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },
@@ -98,7 +98,7 @@ export function useManagedCustodyBackup(
 
   const attempts = useRef(0);
   const [nextRetryAt, setNextRetryAt] = useState<number | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another project begins anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever another project is opened
   useEffect(() => {
     attempts.current = 0;
   }, [place]);

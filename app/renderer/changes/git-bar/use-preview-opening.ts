@@ -3,7 +3,7 @@ import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 
 type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' | 'previewAutoOpen'>;
 
-/** Opens a chat's preview once when it becomes available, whether the chat works here or in the cloud. */
+/** Opens the chat's preview as soon as it is available. Opens each preview only once. */
 export function usePreviewOpening(
   { cloudPreviewUrl, localPreviewUrl, previewAutoOpen }: Previews,
   place: string,
@@ -18,7 +18,7 @@ export function usePreviewOpening(
     offered.current = offer;
     if (!offer || !previewAutoOpen) return;
     open(offer.url).catch(() => {
-      // The next render tries again.
+      // Allows the next rendering to try again.
       if (offered.current === offer) offered.current = null;
     });
   });

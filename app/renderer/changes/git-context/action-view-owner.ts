@@ -19,7 +19,7 @@ interface HeldView {
 const isWorthRetrying = ({ success, code, retryable }: ActionViewAnswer): boolean =>
   !success && retryable !== false && isTransientCode(code);
 
-/** Holds which git actions are possible in a checkout, and keeps that up to date while it is observed. */
+/** Creates a store that says which git actions are possible in a checkout. It is kept up to date while it is in use. */
 export function createActionViewOwner(
   source: ChangeSource,
   onConversation: (conversation: Conversation) => void,
@@ -36,7 +36,8 @@ export function createActionViewOwner(
   function applyNews({ snapshot, conversation }: ActionViewNews): void {
     const { view: shown } = store.getSnapshot();
     const view = { ...defaultGitActionView(), ...snapshot };
-    // While git reads the changed files, the previous view contains more.
+    // While git is still reading the changed files, keeps showing the previous result, because the new one is
+    // incomplete.
     const isProgress = view.isReadingPublishState && shown?.publishState;
     const { freshness } = view;
     update({
@@ -101,7 +102,7 @@ export function createActionViewOwner(
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
 
-    /** Starts to observe the checkout. Returns a function that ends it. */
+    /** Starts to follow changes in the checkout. Returns a function that stops this. */
     begin(): () => void {
       const following = new AbortController();
       isObserved = true;

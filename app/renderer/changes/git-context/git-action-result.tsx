@@ -4,7 +4,7 @@ import type { Consent, GitActionOutcome } from './use-git-actions';
 
 interface GitActionResultProps {
   outcome: GitActionOutcome;
-  /** Called when the user agrees to what the action needs in order to continue. */
+  /** Called when the user agrees to continue an action that needs their consent. */
   onGoOn(operation: GitOperation, consent: Consent): void;
   onDismiss(): void;
 }

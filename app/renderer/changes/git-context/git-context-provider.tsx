@@ -17,7 +17,7 @@ import { type CheckoutPlace, useChangeSource } from '../source/change-source';
 import { type ActionViewOwner, createActionViewOwner } from './action-view-owner';
 
 interface GitContextValue {
-  /** Null until it is known, and if no checkout is open. */
+  /** Null while it is being read, and if no checkout is open. */
   actionView: GitActionView | null;
   git: GitActionView['git'];
   isRefreshing: boolean;
@@ -36,17 +36,20 @@ export function useGitContext(): GitContextValue {
 }
 
 interface OpenCheckout {
-  /** Whether the window can currently work with the project. */
+  /** Whether the project is available. */
   enabled?: boolean;
   conversation: Conversation | null;
   projectPath: string | null;
-  /** The ID with which another computer finds the chat's files. Null if the chat works on this computer. */
+  /** The ID of the chat if it works on another computer, and null otherwise. */
   remoteConversationId: string | null;
 }
 
 const NOWHERE: CheckoutPlace = { projectPath: null, remoteConversationId: null };
 
-/** Returns the checkout whose git state is shown. A local folder only counts if the chat works on this computer. */
+/**
+ * Returns the location of the checkout whose git state is shown. Ignores the local folder if the chat works on another
+ * computer.
+ */
 export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
   const { enabled = true, conversation, projectPath } = open;
   if (!enabled) return NOWHERE;
@@ -57,7 +60,7 @@ export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
   return { projectPath, remoteConversationId, conversationId: conversation?.id ?? null };
 }
 
-/** The interval at which an unreadable folder is read again. Often the application doesn't know the folder yet. */
+/** How often a checkout is read again after an error. Often the main process just doesn't know the folder yet. */
 const RETRY_INTERVAL_MS = 5_000;
 
 const nothingHeld = { view: null, isReading: false };
@@ -89,14 +92,14 @@ export function GitContextRefreshProvider({
   const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
   const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
-  // Other computers don't report changes by themselves, but files may have changed there whenever the chat was updated.
+  // Another computer doesn't report changed files, so the checkout is read again whenever the chat was updated.
   const chatUpdatedAt = source?.followActionView ? null : open.conversation?.updated_at;
-  // A missing folder can't report that an agent or a terminal has restored it, so it is read again regularly.
+  // A missing folder counts as unknown. It is read again regularly, because there is no event when it is restored.
   const isKnown = view?.git && !isFolderMissing;
   const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
   const needsRetry = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;
   const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what has come back is followed anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must also start again when the other values change
   useEffect(() => owner?.begin(), [owner, hostRuntimeKey, isFolderMissing, chatUpdatedAt, attempt]);
   useEffect(() => {
     if (!needsRetry || !source?.followActionView) return;
@@ -111,7 +114,7 @@ export function GitContextRefreshProvider({
     if (view && (shown?.number !== number || shown?.state !== state)) void refresh();
   });
   // Another user may have opened or merged the pull request, which changes nothing in the folder.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the news are that it is another one
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever the pull request or its state changes
   useEffect(() => {
     if (number) refreshIfOutdated();
   }, [number, state]);

@@ -302,7 +302,7 @@ describe('a git action', () => {
     });
   });
 
-  it("offers to send the user's own commits along, and does so once the user agrees", async () => {
+  it("offers to push the user's own commits too, and does so after the user has agreed", async () => {
     const result = await renderActions(chat());
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
@@ -315,7 +315,7 @@ describe('a git action', () => {
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
   });
 
-  it('drops commits that the user has removed only after the user agrees, and while no agent is working', async () => {
+  it('removes commits from the chat that the user has removed elsewhere, but only with consent and while no agent is working', async () => {
     const result = await renderActions(chat());
     const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
@@ -355,7 +355,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'shows %s (%s) %i notices that the host may have to allow a change',
+  'tells %s (%s) for %i of two changes that the host may have to allow it',
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};
@@ -403,7 +403,7 @@ it.each([
       await Promise.all(actions);
     });
     expect(told).toHaveBeenCalledTimes(notices);
-    // The revert may have failed because the file has changed on the host.
+    // After a failed action, the file must be read again, because it may have changed on the host.
     expect(readAgain).toHaveBeenCalledOnce();
   },
 );

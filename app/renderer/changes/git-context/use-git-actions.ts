@@ -21,22 +21,22 @@ const FAILED = 'Git action failed.';
 export const CONFLICTS_WITH_CHAT =
   'That conflicts with this chat’s work. Its agent has been asked to go on without it.';
 
-/** The result of a git action, with a sentence for the user. */
+/** The result of a git action, with a message for the user. */
 export interface GitActionOutcome {
   ok: boolean;
   message: string;
   /** Whether the user still has to do something. */
   hasMoreToDo?: boolean;
-  /** How the action can continue if the user agrees. */
+  /** The next step to offer if the action needs the user's consent. */
   wayOn?: WayOn;
   /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;
 }
 
-/** What the user has agreed to after their own commits have prevented an action. */
+/** What the user has agreed to, after an action was stopped because of their own commits. */
 export interface Consent {
   sendsOwnCommits?: boolean;
-  /** Whether to drop the commits from the chat's branch that the user has removed from their own branch. */
+  /** Whether to remove commits from the chat's branch that the user has already removed from their own branch. */
   leavesTakenBack?: boolean;
 }
 
@@ -60,11 +60,14 @@ interface GitActionInputs {
   latestUserText(): string | null;
   onAskAgent?(prompt: string): void;
   isAgentBusy?(): boolean;
-  /** Reads the lists of changes again, so that they are up to date when the action ends. */
+  /** Reloads the lists of changed files. The action only ends after that. */
   relist?(): Promise<unknown>;
 }
 
-/** Returns which git actions are possible in the chat's checkout, and a function that runs one of them at a time. */
+/**
+ * Returns which git actions are possible in the chat's checkout, and a function that runs them. Only one action runs at
+ * a time.
+ */
 export function useGitActions(inputs: GitActionInputs) {
   const { conversation, projectPath, latestUserText, relist } = inputs;
   const context = useGitContext();
@@ -80,7 +83,7 @@ export function useGitActions(inputs: GitActionInputs) {
   const [unknownView] = useState(defaultGitActionView);
   const actionView = context.actionView ?? unknownView;
 
-  /** Runs a git action. Returns null if nothing was done because another action is running or the user has canceled. */
+  /** Runs a git action. Returns null if it wasn't started, because another one is running or the user has canceled. */
   async function runGitAction(
     operation: GitOperation,
     { prHeadSha, commitMessage, sendsOwnCommits, leavesTakenBack }: ActionOptions = {},
@@ -126,7 +129,7 @@ export function useGitActions(inputs: GitActionInputs) {
         answer = await run(ownFilesAnswer);
       }
       if (!answer.success) {
-        // The other computer doesn't report changes, and a change there may be the reason for the failure.
+        // Reads the other computer's files again. They may have changed, which it doesn't report.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();
@@ -135,7 +138,7 @@ export function useGitActions(inputs: GitActionInputs) {
         const wayOn = NEXT_STEPS.get(answer.code);
         return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
       }
-      // This also updates the chat's record.
+      // Also loads the chat again, which contains its pull request.
       void context.refreshGitContext();
       await relist?.();
       const message = answer.message || 'Git action completed.';

@@ -47,7 +47,7 @@ it("doesn't offer to leave out files of the project folder, and returns null if 
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(null));
 });
 
-it('lists the files that the chat has changed, and the commits that will be sent along', () => {
+it("lists files that both the user and the chat have changed, and the user's commits that will be pushed too", () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
     /hasn't changed them: logo\.png\. You have never committed these, and .* moved them: notes-mine\.md\. What you leave out/,

@@ -23,7 +23,7 @@ function listNames(names: readonly string[]): string {
   return others > 0 ? `${shown} and ${others} more` : shown;
 }
 
-/** Describes the user's changes in the project folder. They can only be committed together. */
+/** Describes the files that the user has changed in the project folder, and their unpushed commits. */
 function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   const files = `This chat has changed nothing yet. Syncing commits and sends what you have changed in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return files;
@@ -32,7 +32,7 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   return `${files} It also sends what you have committed on ${branch} and GitHub lacks: ${named}.`;
 }
 
-/** Describes files that were copied from the project folder to the chat's worktree. */
+/** Describes the user's own changes that were copied to the chat's worktree. */
 function describeFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
   const isReworked = new Set(reworkedFiles);
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
@@ -47,12 +47,12 @@ function describeFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
     .join(' ');
 }
 
-/** Asks the user whether their own files should be committed along with a chat's work. */
+/** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
 export function useOwnFilesQuestion() {
   const [question, setQuestion] = useState<Question | null>(null);
   const shown = useLastShown(question ?? undefined);
   const waiting = useRef<Question | null>(null);
-  // If the component is removed while the question is open, its promise resolves to null.
+  // Closes an open question when the component is removed. Its promise then resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
   const ask = (files: AskedFiles): Promise<OwnFilesAnswer | null> =>

@@ -19,7 +19,7 @@ async function openCheckout() {
 }
 
 describe('the lists of changes', () => {
-  it('contain each file in the section of its state, and lead to its diff', async () => {
+  it('list each file as staged, unstaged, untracked or committed, and load its diff', async () => {
     const { write, git, source, listed } = await openCheckout();
     await git('checkout', '-qb', 'work');
     await write('done.txt', 'done\n');
@@ -55,7 +55,7 @@ describe('the lists of changes', () => {
     const readList = vi.spyOn(source, 'readList');
     await lists.refreshUncommitted(listed);
     expect(lists.getSnapshot()).toBe(before);
-    // Reading a list takes several git commands.
+    // Staged and unstaged changes must be read together, because each call takes several git commands.
     expect(readList).toHaveBeenCalledOnce();
   });
 

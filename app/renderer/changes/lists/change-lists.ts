@@ -11,8 +11,8 @@ import {
 import { timeChangesLoad } from './changes-performance';
 
 /**
- * The changes that were read last, and an error if reading them again has failed. Both are absent during the first
- * reading.
+ * The last known changes. If reading them again has failed, `error` is also set. Both are missing while they are read
+ * for the first time.
  */
 export interface ListedChanges<Changes> {
   changes?: Changes;
@@ -26,7 +26,7 @@ export interface CheckoutChanges {
   committed: ListedChanges<CommittedChangeSet>;
 }
 
-/** A checkout with its current branch, which determines the committed changes. */
+/** A checkout and its current branch. Another branch has other committed changes. */
 export interface ListedCheckout {
   source: ChangeSource;
   branch: string | null;
@@ -74,7 +74,7 @@ const PARTS: {
   [Part in keyof CheckoutChanges]: ListedPart<NonNullable<CheckoutChanges[Part]['changes']>>;
 } = {
   uncommitted: {
-    // The uncommitted changes don't depend on the branch.
+    // The key doesn't contain the branch, because uncommitted changes stay the same on another branch.
     keyOf: ({ source }) => source.key,
     async read(checkout, isKnown) {
       const unstaged = await readList(checkout, 'unstaged', isKnown);
@@ -91,7 +91,7 @@ const PARTS: {
   },
 };
 
-/** Lists the changes in checkouts, and remembers them for the next time that they are shown. */
+/** Creates a store with the changes in checkouts. They are kept, so that they can be shown at once the next time. */
 export function createChangeLists() {
   const store = createSnapshotStore<AllChanges>({ uncommitted: new Map(), committed: new Map() });
   let lastReading = 0;
@@ -123,12 +123,12 @@ export function createChangeLists() {
       }),
     );
     if (last) await otherPart;
-    // A reading that began earlier may end later, and is ignored then.
+    // Ignores this result if a reading that began later has already ended.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > reading) return;
     shownReadings.set(readingKey, reading);
     const held = find(checkout)[part];
-    // An unchanged list keeps the same object, so that nothing is rendered again.
+    // Keeps the same object for an unchanged list, to avoid rendering it again.
     if (JSON.stringify(held) === JSON.stringify(next)) return;
     store.publish((all) => ({
       ...all,
@@ -143,8 +143,8 @@ export function createChangeLists() {
     refreshUncommitted: (checkout: ListedCheckout) => refresh(checkout, 'uncommitted'),
     async refreshAll(checkout: ListedCheckout): Promise<void> {
       const committed = refresh(checkout, 'committed');
-      // A commit moves files from one list to the other. Without waiting for both, the files would briefly be in
-      // neither.
+      // Publishes both lists together. A commit moves files from one to the other, and they would otherwise disappear
+      // for a moment.
       await refresh(checkout, 'uncommitted', committed);
       await committed;
     },

@@ -12,17 +12,20 @@ const TIMEOUT_MS = 15_000;
 
 type WantedFile = Pick<FileChangeEntry, 'path' | 'oldPath' | 'status' | 'mode' | 'version'>;
 
-/** Returns a key for a file's diff that stays the same when the file changes. */
+/** Returns a key that identifies a file, independent of its content. */
 const getFileIdentity = (source: ChangeSource, { mode, path, oldPath }: WantedFile): string =>
   JSON.stringify([source.key, mode, path, oldPath ?? '']);
 
-/** Returns a key for the current version of a file's diff. */
+/** Returns a key that identifies the current version of a file. */
 export const fileDiffKey = (source: ChangeSource, entry: WantedFile): string =>
   `${getFileIdentity(source, entry)} ${entry.version ?? 'unknown'}`;
 
 const getByteSize = ({ patch, path }: FileDiff): number => 2 * (patch.length + path.length);
 
-/** Reads the diffs of single files, and caches the most recently used ones, with one version of each file. */
+/**
+ * Creates a cache for the diffs of single files. It contains the most recently used ones, with only one version of each
+ * file.
+ */
 export function createFileDiffs() {
   /** Sorted by their last use, beginning with the oldest. */
   const kept = new Map<string, { identity: string; file: FileDiff }>();
@@ -59,7 +62,8 @@ export function createFileDiffs() {
     find,
 
     /**
-     * Returns a file's diff. Simultaneous requests share one reading. Resolves to null if the reading was abandoned.
+     * Returns a file's diff. Simultaneous calls share one request. Resolves to null if `abandon` was called in the
+     * meantime.
      */
     load(
       source: ChangeSource,
@@ -89,7 +93,7 @@ export function createFileDiffs() {
       return reading;
     },
 
-    /** Abandons a running reading, so that its result is ignored and the next request begins a new one. */
+    /** Ignores the result of the current request for this diff. The next call of `load` starts a new one. */
     abandon(source: ChangeSource, entry: WantedFile): void {
       underWay.delete(fileDiffKey(source, entry));
     },

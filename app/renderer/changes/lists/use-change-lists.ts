@@ -11,13 +11,13 @@ import {
 interface ListingOptions {
   /** Whether the lists are visible. Otherwise nothing is read. */
   isActive: boolean;
-  /** A new object whenever something in the checkout has changed. */
+  /** The state of the checkout. It is a new object after each change. */
   publishState: GitActionView['publishState'];
 }
 
 /**
- * Returns the changes in these checkouts. The last known ones are available immediately. The first checkout is also
- * watched, because a file that has already changed can change again without a new `publishState`.
+ * Returns the changes in the given checkouts, beginning with the last known ones. The files of the first checkout are
+ * also watched, because `publishState` doesn't change if a file is changed twice.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],
@@ -30,7 +30,7 @@ export function useChangeLists(
   const hasState = publishState !== null;
   const watched = useRef<string | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys name the checkouts
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `keys` identifies the checkouts
   useEffect(() => {
     if (!isActive) return;
     for (const checkout of checkouts) {
@@ -38,9 +38,9 @@ export function useChangeLists(
     }
   }, [keys, isActive, publishState]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the checkout
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `firstKey` identifies the checkout
   useEffect(() => {
-    // There is nothing to watch until git has read the folder.
+    // Only watches the folder after git has read it, because it may not exist before that.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
     const news = gatherChangeNews(({ isMore }: ChangeNews) => {
       if (isMore) void changeLists.refreshAll(first);
@@ -51,10 +51,10 @@ export function useChangeLists(
       () => {
         if (news.isStopped()) return;
         watched.current = firstKey;
-        // Something may have changed before the watcher was ready.
+        // Reads the lists again, because files may have changed before the watcher was ready.
         void changeLists.refreshAll(first);
       },
-      // Without a watcher, the lists are still read whenever `publishState` changes.
+      // The lists don't depend on the watcher. They are also read whenever `publishState` changes.
       () => {},
     );
     return () => {

@@ -9,14 +9,14 @@ import { emitChangesPerformance } from './changes-performance';
 import { fileDiffKey, fileDiffs, withFileDiffTimeout } from './file-diffs';
 
 const NOT_LOADED = 'Could not load this file diff.';
-/** The number of subsequent files whose diffs are loaded in advance. */
+/** How many of the following files are loaded in advance. */
 const READ_AHEAD = 2;
 
 export const fileSelectionKey = ({ mode, oldPath = '', path }: FileChangeEntry): string =>
   `${mode}:${oldPath}:${path}`;
 
 interface ShownDiff {
-  /** The key of the row that the diff belongs to. */
+  /** The key of the file's row in the list. */
   selectionKey: string;
   file: FileDiff | null;
   error: string | null;
@@ -30,14 +30,14 @@ export function useFileDiff(
 ) {
   const [shown, setShown] = useState<ShownDiff | null>(null);
   const [retries, setRetries] = useState(0);
-  // If this changes, a missing folder may be back, and the diff is read again.
+  // The diff is read again when this changes, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
   const readings = useRef({ last: 0, shown: 0 });
   const selectionKey = selected && fileSelectionKey(selected);
   const latestSelection = useLatest(selectionKey);
   const diffKey = selected && fileDiffKey(source, selected);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the file and its version
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys identify the file and its version
   useEffect(() => {
     if (!selected || !selectionKey || !diffKey) return;
     const reading = ++readings.current.last;

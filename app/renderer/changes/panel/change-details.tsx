@@ -47,7 +47,7 @@ interface UncommittedChangesDetailProps {
   changes: LocalChangeSet;
   branch: string | null;
   source: ChangeSource;
-  /** Absent if the changes can't be committed from here. */
+  /** The commit form. Absent if the changes can't be committed here. */
   commit?: CommitControl;
 }
 

@@ -40,7 +40,8 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
   const list = useStableScrollPosition(files);
   const opened = fileSelectionKey(selected);
   const [reserved, setReserved] = useState({ opened, rows: files.length });
-  // The height stays the same until another file is opened, so that new files don't push down the diff below the list.
+  // The list only changes its height when another file is opened. Otherwise, new files would push down the diff below
+  // it.
   if (reserved.opened !== opened) setReserved({ opened, rows: files.length });
   return (
     <nav

@@ -1,13 +1,15 @@
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../kit';
 import type { CheckoutState } from './checkout-states';
 
-/** Shown instead of the list if it has no rows. */
+/**
+ * Shown in place of an empty list: says that it is loading, that it could not be loaded, or that there are no changes.
+ */
 export function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
   const { uncommitted, committed } = state ?? {};
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // After an error, the last known state doesn't tell whether there are changes now.
+  // Shows the error, because the last known changes may be outdated.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (
@@ -31,7 +33,7 @@ export function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen
   );
 }
 
-/** Shows which changes could not be read, above those that could. */
+/** Shows errors for the changes that could not be read. */
 export function ReadingFailures({ state: { uncommitted, committed } }: { state: CheckoutState }) {
   const local = uncommitted.status === 'error' ? uncommitted.error : null;
   const ofBranch = committed.status === 'error' ? committed.error : null;

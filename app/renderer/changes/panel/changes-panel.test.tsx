@@ -109,7 +109,7 @@ it('hides commits that were merged with a pull request of the chat', () => {
     return detailsOf(checkoutState(checkout as never, changes, mergedHeads(conversation)));
   };
   expect(isListed('b').committed).toBeNull();
-  // The branch has another commit since the merge.
+  // This branch has another commit after the merge, so its commits are still listed.
   expect(isListed('c').committed).not.toBeNull();
 });
 
@@ -135,7 +135,7 @@ it('keeps a change open until it no longer exists', () => {
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
   expect(open(null, { uncommitted: dirty })).toEqual(uncommitted);
-  // There is another change now, so the panel has a list to return to.
+  // With a second change, there is a list to which the user can return.
   expect(open(uncommitted.key, { uncommitted: dirty, committed: ahead })).toEqual({
     ...uncommitted,
     isOnlyOne: false,
@@ -144,7 +144,8 @@ it('keeps a change open until it no longer exists', () => {
     key: uncommitted.key,
     isAwaited: true,
   });
-  // The list isn't shown yet if its only change may replace it a moment later.
+  // While the committed changes are loading, the panel waits. The uncommitted change may be the only one, which is
+  // opened without a list.
   const partly = { uncommitted: dirty, committed: loading };
   expect(open(null, partly)).toMatchObject({ key: null, isAwaited: true });
   expect(open(null, partly, { isListed: true })).toMatchObject({ key: null, isAwaited: false });

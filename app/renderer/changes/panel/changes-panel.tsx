@@ -55,7 +55,7 @@ function ChangeDetail({ title, onBack, children }: DetailProps) {
 
 function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: string }) {
   const { conversationId, projectPath, isPanelActive, onHeaderActionsChange } = props;
-  // While a chat is loading, `props.conversation` is still the previous one.
+  // While another chat is loading, `props.conversation` still contains the previous chat.
   const conversation = props.conversation?.id === conversationId ? props.conversation : null;
   const git = useGitActions({ ...props, relist });
   const { actionView, activeAction, runGitAction } = git;
@@ -63,7 +63,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const [message, setMessage] = useKeptText('commit', place);
-  /** The open change: its key, or the URL of a pull request. */
+  /** What the user has opened: the key of a change, or the URL of a pull request. Null shows the list. */
   const [opened, setOpened] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
   const [isListed, setIsListed] = useState(false);
@@ -92,7 +92,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     [local, ofBranch],
   );
   const firstFileKey = first && firstFile && JSON.stringify([first.source.key, firstFile]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names the file and its version
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key identifies the file and its version
   useEffect(() => {
     if (isPanelActive && first && firstFile) {
       fileDiffs.load(first.source, firstFile).catch(() => {});
@@ -119,16 +119,17 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     if (!created || next?.hasMoreToDo) setOutcome(next);
   }
 
-  // The button isn't rendered again while the user types a commit message, so it calls the latest version of `run`.
+  // The header button calls the latest version of `run`, so that it isn't rendered again while the user types a commit
+  // message.
   const latestRun = useLatest(run);
   const isOffered = offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // `create-pr` also sends commits to an existing pull request. Only the state before the action tells the two apart,
-  // because `isOffered` changes while it runs.
+  // `create-pr` creates a pull request, or pushes commits to an existing one. `wasOffered` tells which, because
+  // `isOffered` already changes while the action runs.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the button is drawn anew for these
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values
   useEffect(() => {
     onHeaderActionsChange(
       offersCreation && (
@@ -163,7 +164,8 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // The link to the list doesn't appear while an action runs, so that nothing moves.
+  // The button that returns to the list doesn't appear or disappear while an action runs, so that the layout stays the
+  // same.
   if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
   const onBack = hasList ? () => go(null) : undefined;
 

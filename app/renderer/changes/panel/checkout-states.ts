@@ -58,8 +58,8 @@ export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace):
 }
 
 /**
- * Returns the last commits of the chat's merged pull requests. The main branch contains their changes, but possibly as
- * different commits.
+ * Returns the last commit of each merged pull request of the chat. These commits may be missing in the main branch,
+ * because a merge can combine them into new ones.
  */
 export function mergedHeads(conversation: Conversation | null): string[] {
   const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {
@@ -73,18 +73,21 @@ export function mergedHeads(conversation: Conversation | null): string[] {
 
 type LoadState<Changes> =
   | { status: 'loading' }
-  /** If there is an error, these are the last changes that could be read. */
+  /** With `error`, the changes could not be read again, and these are the last known ones. */
   | { status: 'ready'; changes: Changes; error?: string }
   | { status: 'error'; error: string };
 
 export interface CheckoutState extends ChatCheckout {
-  /** Whether the folder was removed after the chat had moved to another one. This isn't an error. */
+  /** Whether the worktree was removed because the chat no longer uses it. Its missing folder isn't an error then. */
   isTidiedUp?: boolean;
   uncommitted: LoadState<LocalChangeSet>;
   committed: LoadState<CommittedChangeSet>;
 }
 
-/** For the checkout in which the chat works, the last known changes are more useful than the error. */
+/**
+ * Converts changes to the state that the panel shows. After an error, the last known changes are only shown for the
+ * chat's current checkout.
+ */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,
   isActive: boolean,
@@ -98,10 +101,10 @@ function loadState<Changes>(
 export const checkoutState = (
   checkout: ChatCheckout,
   { uncommitted, committed }: CheckoutChanges,
-  merged: readonly string[] = [],
+  mergedCommits: readonly string[] = [],
 ): CheckoutState => {
   const { changes } = committed;
-  const isMerged = changes?.head !== undefined && merged.includes(changes.head);
+  const isMerged = changes?.head !== undefined && mergedCommits.includes(changes.head);
   const unmerged = isMerged ? { ...committed, changes: { files: [], commitCount: 0 } } : committed;
   return {
     ...checkout,
@@ -111,7 +114,7 @@ export const checkoutState = (
   };
 };
 
-/** The changes of a checkout that can be opened. */
+/** The uncommitted and committed changes that the user can open. Null if there are none. */
 interface ChangeDetails {
   uncommitted: { key: string; changes: LocalChangeSet } | null;
   committed: { key: string; changes: CommittedChangeSet } | null;
@@ -155,7 +158,10 @@ export const otherPullRequests = (
     (entry) => entry.worktreeId === null && !states.some((state) => isOfCheckout(state, entry)),
   );
 
-/** Returns the keys of everything that can be opened in a checkout, and the number of its rows in the list. */
+/**
+ * Returns the keys of all changes and pull requests that the user can open in a checkout, and how many rows the list
+ * shows for the checkout.
+ */
 function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
@@ -172,8 +178,8 @@ function worktreeDetailKeys(
 }
 
 /**
- * Returns the key of the only change if the list would consist of a single row. The change is shown instead of the list
- * then.
+ * Returns the key of the only change, or null if the list has more than one row. A single change is shown directly,
+ * without the list.
  */
 export function autoSelectedChangeKey(
   states: readonly CheckoutState[],

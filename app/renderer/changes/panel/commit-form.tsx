@@ -13,7 +13,7 @@ export interface CommitControl extends CommitMessage {
   run(operation: CommitOperation): void;
 }
 
-/** Returns the possible commits with their labels. The staged changes can be committed alone if there are others. */
+/** Returns the buttons of the form. "Commit staged" is only offered if there are also unstaged changes. */
 const getCommitOptions = ({
   staged,
   unstaged,
@@ -42,7 +42,7 @@ export function CommitForm({ changes, commit }: CommitFormProps) {
       onSubmit={(event) => {
         event.preventDefault();
         const [[operation] = ['commit'] as const, other] = commits;
-        // If there are two possible commits, the user has to choose one with its button.
+        // The Enter key only commits if there is a single button. Otherwise, the user has to choose one.
         if (!other && !isDisabled) run(operation);
       }}
     >

@@ -12,11 +12,11 @@ import {
 interface KnownChanges {
   states: readonly CheckoutState[];
   pullRequests: readonly LinkedPullRequest[];
-  /** Whether the chat may have more pull requests than these. */
+  /** Whether the list shows a warning that pull requests may be missing or out of date. */
   hasWarning: boolean;
-  /** Whether the chat has been loaded. Before that, no change counts as removed. */
+  /** Whether the chat has been loaded. Until then, an open change stays open even if it can't be found. */
   isLoaded: boolean;
-  /** Whether the list has been visible. It stays visible while it is read again. */
+  /** Whether the list was already shown. It then stays visible while it is loaded again. */
   isListed: boolean;
 }
 
@@ -26,15 +26,17 @@ interface OpenChange {
   /** The checkout that contains the change. */
   state?: CheckoutState;
   pullRequest?: LinkedPullRequest;
-  /** Whether the change or the list is still being read. */
+  /** Whether to show a loading indicator in place of the change or the list. */
   isAwaited: boolean;
-  /** Whether there is no list to return to. */
+  /** Whether this is the only change, so that there is no list to return to. */
   isOnlyOne: boolean;
 }
 
-/** Determines which change of a chat is shown. `opened` is the one that the user has opened, if any. */
+/**
+ * Determines what the panel shows: a change, a pull request or the list. `openedKey` is what the user has opened, or null.
+ */
 export function openChange(
-  opened: string | null,
+  openedKey: string | null,
   { states, pullRequests, hasWarning, isLoaded, isListed }: KnownChanges,
 ): OpenChange {
   const only = hasWarning ? null : autoSelectedChangeKey(states, pullRequests);
@@ -47,14 +49,14 @@ export function openChange(
       (entry) => key === linkedPullRequestKey(entry) || key === entry.linkedUrl,
     ),
   });
-  const { state, pullRequest } = find(opened);
+  const { state, pullRequest } = find(openedKey);
   const isLoading = states.some(({ uncommitted }) => uncommitted.status === 'loading');
-  // An open change disappears, for example, when it is committed. Otherwise it stays open.
+  // Whether the open change no longer exists, for example because it was committed.
   const hasGone = !state && !pullRequest && !isLoading && isLoaded;
-  const key = (hasGone ? null : opened) ?? only;
+  const key = (hasGone ? null : openedKey) ?? only;
   const found = find(key);
   const shownKey = found.pullRequest ? linkedPullRequestKey(found.pullRequest) : key;
-  // While other changes may still arrive, the first one would look like the only one.
+  // Waits with the list until all changes are loaded. If there is only one, it is opened without a list.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...found, isAwaited, isOnlyOne: shownKey === only };

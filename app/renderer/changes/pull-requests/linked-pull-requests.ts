@@ -9,14 +9,14 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 
 /** A pull request of a chat, with details from the chat's record and from the pull request's host. */
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
-  /** Whether the host is still being asked for the title. Until then, `title` is that of the chat. */
+  /** Whether the title hasn't been loaded from the git host yet. Until then, `title` is the chat's title. */
   isTitleAwaited: boolean;
-  /** The URL in the chat's record. Together with `worktreeId`, it identifies the entry. */
+  /** The URL that is stored with the chat. Together with `worktreeId`, it identifies the entry. */
   linkedUrl: string;
   urlAliases?: string[];
   /** The worktree of the chat from which the pull request was created. */
   worktreeId: string | null;
-  /** Whether it was created from the checkout in which the chat works. */
+  /** Whether the pull request was created from the chat's current checkout. */
   isOwn: boolean;
   branch: string | null;
   /** Whether the host has confirmed that the pull request exists. */
@@ -59,8 +59,8 @@ const createEntry = (
 });
 
 /**
- * Returns the pull requests in a chat's record without duplicates. Those of worktrees take precedence over the chat's
- * own.
+ * Returns the pull requests that are stored with a chat, each only once. If one is stored both for a worktree and for
+ * the chat itself, the entry of the worktree is used.
  */
 export function linkedPullRequestsOf(conversation: Conversation): LinkedPullRequest[] {
   const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
@@ -76,10 +76,10 @@ export function linkedPullRequestsOf(conversation: Conversation): LinkedPullRequ
     : ofWorktrees;
 }
 
-/** Creates an entry for a pull request that isn't in the chat's record yet. */
+/** Creates an entry for a pull request that isn't stored with the chat yet. */
 export const namedPullRequest = (
   url: string,
-  facts: Partial<LinkedPullRequest> = {},
+  details: Partial<LinkedPullRequest> = {},
 ): LinkedPullRequest => ({
   linkedUrl: url,
   url,
@@ -94,15 +94,15 @@ export const namedPullRequest = (
   author: null,
   authorEmail: null,
   avatarUrl: null,
-  isTitleAwaited: facts.title === undefined,
-  ...facts,
+  isTitleAwaited: details.title === undefined,
+  ...details,
 });
 
 const getHostname = (url: string) => (URL.canParse(url) ? new URL(url).hostname : null);
 
 /**
- * Finds the host's details of a chat's pull request. The number alone isn't enough, because each repository has its
- * own.
+ * Finds the git host's details of a pull request. Compares URLs, because pull requests in different repositories can
+ * have the same number.
  */
 function findSummary(
   { linkedUrl, number }: LinkedPullRequest,
@@ -115,14 +115,14 @@ function findSummary(
   const { url, urlAliases = [] } = candidate;
   const isSame =
     matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null ||
-    // The host may have moved to another port.
+    // Ignores the port, because the local git host can get another one after a restart.
     (getHostname(url) === getHostname(linkedUrl) &&
       URL.canParse(url) &&
       new URL(url).pathname.toLowerCase() === new URL(linkedUrl).pathname.toLowerCase());
   return isSame ? candidate : undefined;
 }
 
-/** Adds the host's details to the entries. Those without details stay as they are in the chat's record. */
+/** Adds the git host's details to the entries. Entries that the host doesn't know stay unchanged. */
 export const withSummaries = (
   entries: readonly LinkedPullRequest[],
   summaries: readonly RepositoryPullRequestSummary[],
@@ -134,12 +134,12 @@ export const withSummaries = (
     return { ...entry, ...summary, updatedAt, isTitleAwaited: false, isConfirmed: true };
   });
 
-/** Returns the matching pull requests, beginning with the newest. Merged ones come last. */
+/** Returns the pull requests that contain the search text, newest first. Merged ones are at the end. */
 export function searchPullRequests(
   entries: readonly LinkedPullRequest[],
-  searched: string,
+  query: string,
 ): LinkedPullRequest[] {
-  const wanted = createSearchPattern(searched.trim());
+  const wanted = createSearchPattern(query.trim());
   return entries
     .filter(({ title, number, state, author }) =>
       containsMatch([title, number, state, author ?? ''].join(' '), wanted),

@@ -10,7 +10,8 @@ export interface CheckoutFacts {
 }
 
 /**
- * Returns whether the pull request belongs to the checkout, and what the checkout contains that the pull request lacks.
+ * Returns whether the pull request belongs to the checkout, and whether it lacks uncommitted changes or commits from
+ * there.
  */
 export function missingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
@@ -24,7 +25,7 @@ export function missingFromPullRequest(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
   const { ahead, hasUpstream, localHeadSha } = publishState;
-  // `ahead` counts from the upstream branch, which may be the base branch.
+  // Compares the commits first, because `ahead` may count from the base branch instead of the pull request's branch.
   if (own?.headSha && own.headSha === localHeadSha) return { isOfCheckout, missing: null };
   const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha);
   return { isOfCheckout, missing: isAhead ? 'commits' : null };
@@ -38,7 +39,7 @@ export const needsPullRequestSync = ({
 }: Pick<PullRequestDetails, 'state' | 'mergeable' | 'mergeableState'>): boolean =>
   state === 'Open' && (mergeable === false || mergeableState === 'dirty');
 
-/** Returns whether the chat's branch has changes that no pull request contains. */
+/** Returns whether a pull request can be created, because the chat's branch has changes that aren't in one yet. */
 export function offersPullRequest(view: GitActionView, commitCount: number): boolean {
   const { git, publishState, scopedPrInfo: own } = view;
   if (!git?.branch || !publishState || git.branch === git.base_branch) return false;

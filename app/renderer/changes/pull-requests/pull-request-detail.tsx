@@ -24,7 +24,7 @@ const NOT_FOUND = 'This pull request can’t be read from here. Open it in your 
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-/** Without the second action, the commit would not become part of the pull request. */
+/** The actions of the commit button: commits the changes, and then adds the commit to the pull request. */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
@@ -69,7 +69,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const { number, url, isConfirmed } = pullRequest;
   const { actionView: view, activeAction, runGitAction } = git;
   const place = { conversationId, url: pullRequest.linkedUrl, number };
-  // An unconfirmed pull request could be one with the same number in another repository.
+  // Doesn't load details before the pull request is confirmed. They could be about one with the same number in another
+  // repository.
   const loaded = usePullRequestDetails(place, isPanelActive && isConfirmed);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const picture = useAccountAvatar(viewer?.picture);
@@ -79,13 +80,13 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
-  // An agent may have sent more commits in the meantime.
+  // Loads the details again if an agent has pushed more commits.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
-  // Another user may have closed or reopened the pull request.
+  // Also loads them again if another user has closed or reopened the pull request.
   const listed = isConfirmed && readPullRequestState(pullRequest.state);
   const isOutdated = hasNewHead || Boolean(details && listed && listed !== details.state);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each change that is seen
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
   useEffect(() => {
     if (isOutdated) refresh();
   }, [isOutdated, sentHead, listed]);
@@ -116,11 +117,11 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const { isOfCheckout, missing } = missingFromPullRequest(pullRequest, { ...props, view });
   const needsSync = needsPullRequestSync(details);
   const isOpen = details.state === 'Open';
-  // Earlier failures no longer matter once the pull request is merged.
+  // Hides errors of earlier actions once the pull request is merged.
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
   async function run(operations: GitOperation[], consent: Consent = {}): Promise<void> {
-    // A success message stays visible until the next result, so that the page doesn't jump.
+    // Hides an error at once. A success message stays until the next result, so that the layout stays the same.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let last: GitActionOutcome | null = null;
     for (const operation of operations) {
@@ -132,13 +133,13 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!next) break;
       if (isCommit && next.ok) setMessage('');
-      // If several actions succeed, the user sees the result of the first one, which they have asked for.
+      // If all actions succeed, shows the result of the first one, which is what the user has clicked.
       last = next.ok && last ? last : next;
       if (operation === 'merge-pr' && next.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!next.ok) break;
     }
     setOutcome(last);
-    // This also updates what prevents a merge.
+    // Loads the details again, including the reasons that prevent a merge.
     refresh();
   }
 
@@ -202,10 +203,10 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           </>
         )
       }
-      // Also shown if there are conflicts, because the missing changes may resolve them.
+      // Offered even if there are merge conflicts, because these changes may resolve them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
-        // The state of the checkout already changes while the merge is still running.
+        // Stays true while merging, because the merge changes the other values before it has ended.
         available:
           isOpen &&
           (isMerging ||

@@ -40,7 +40,7 @@ it("uses the details from a host only if they belong to the chat's pull request"
   const cases: [string, RepositoryPullRequestSummary, boolean][] = [
     [URL, summary(URL), true],
     [URL, summary(URL.replace('git.', 'new.'), [URL]), true],
-    // The local host has another port after each start.
+    // The local git host can get another port after a restart.
     [URL, summary(URL.replace('.example', '.example:4430')), true],
     [URL, summary(URL.replace('proj_0', 'proj_1')), false],
     [github, summary('https://github.com/ada/other/pull/7'), false],
@@ -177,7 +177,7 @@ it('offers no merge while GitHub blocks it, and checks regularly whether that ha
   read.mockResolvedValue({ success: true, pullRequest: details });
   await vi.advanceTimersByTimeAsync(30_000);
   await screen.findByRole('button', { name: 'Squash and merge' });
-  // Nothing blocks the merge now, so no more requests are needed.
+  // Once the merge is possible, the details must not be requested regularly anymore.
   read.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(read).not.toHaveBeenCalled();
@@ -198,12 +198,12 @@ it('shows that another user has closed the pull request', async () => {
   const { show } = open();
   await screen.findByText(/You can squash and merge/);
   read.mockResolvedValue({ success: true, pullRequest: { ...details, state: 'closed' } });
-  // The list of the chat's pull requests is updated first.
+  // The chat's list of pull requests learns of the change first, and causes the details to be loaded again.
   show('first', URL, 'CLOSED');
   await screen.findByText('Pull request closed without merging');
 });
 
-it('can send commits that resolve a conflict', async () => {
+it('offers to push commits that resolve a merge conflict', async () => {
   const pullRequest = { ...details, mergeable: false, mergeableState: 'dirty' };
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest });

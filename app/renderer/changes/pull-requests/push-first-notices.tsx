@@ -9,7 +9,7 @@ interface MissingPush {
   button: string;
 }
 
-/** Returns what has to be pushed before a pull request can be created, with the reasons. */
+/** Returns the branches that must be pushed before a pull request can be created, with explanations for the user. */
 function findMissingPushes(view: GitActionView): MissingPush[] {
   const missing: MissingPush[] = [];
   if (view.unpushedBase) {
@@ -28,7 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // These pull requests are created on the website of the repository's host.
+  // Vostrel can't create pull requests for this repository. The user has to do that on the website of its host.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',

@@ -27,17 +27,17 @@ async function readSummaries(
 
 interface LinkedPullRequests {
   entries: LinkedPullRequest[];
-  /** Says that some of the pull requests may be out of date, or why. */
+  /** Warns that some of the pull requests may be out of date. */
   warning: string | null;
-  /** Whether the host is being asked about one of them for the first time. */
+  /** Whether details of a pull request are being loaded for the first time. */
   isLoading: boolean;
   refresh(): void;
 }
 
-/** Returns the pull requests of a chat. While `isActive` is true, their details are read from their host. */
+/** Returns the pull requests of a chat. While `isActive` is true, loads their details from the git host. */
 export function useLinkedPullRequests(
   conversation: Conversation | null,
-  /** A pull request that isn't in the chat's record yet. */
+  /** A pull request that isn't stored with the chat yet, or null. */
   named: LinkedPullRequest | null,
   isActive: boolean,
 ): LinkedPullRequests {
@@ -46,7 +46,7 @@ export function useLinkedPullRequests(
     if (!named) return linked;
     const known = linked.find(({ linkedUrl }) => linkedUrl === named.linkedUrl);
     if (!known) return [...linked, named];
-    // The chat's record doesn't contain the title with which the pull request was created.
+    // Uses the title with which the pull request was just created, because it isn't stored with the chat.
     const { title, isTitleAwaited } = named.isTitleAwaited ? known : named;
     return linked.map((entry) => (entry === known ? { ...entry, title, isTitleAwaited } : entry));
   }, [conversation, named]);
@@ -56,7 +56,7 @@ export function useLinkedPullRequests(
   const conversationId = conversation?.id ?? '';
   const isRead = isActive && numbers.length > 0;
   const { data, error, isPending, isPlaceholderData, isFetched, isFetching, refetch } = useQuery({
-    // A state in the chat's record may be newer than the last answer from the host.
+    // The key contains the stored states. If one of them changes, the details are loaded again.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isRead,
@@ -65,7 +65,7 @@ export function useLinkedPullRequests(
     placeholderData: keepPreviousData,
   });
 
-  // A merge may have succeeded even if its response was lost with the connection.
+  // Loads the details again after the connection was lost, because a merge may have succeeded in the meantime.
   useEffect(
     () => (isRead ? onRuntimeConnected(() => void refetch()) : undefined),
     [isRead, refetch],

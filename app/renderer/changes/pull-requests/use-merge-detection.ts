@@ -4,7 +4,7 @@ import { useLatest } from '../../kit/use-latest';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { toolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
-/** Returns the ID of a tool call with which an agent has merged a pull request, or null for any other call. */
+/** Returns the ID of a tool call if an agent has merged a pull request with it, or null otherwise. */
 function readMergeCall(toolCall: unknown): string | null {
   if (!isRecord(toolCall)) return null;
   if (toolCall.tool_name !== 'repository' || toolCall.status !== 'completed') return null;

@@ -27,7 +27,7 @@ export function usePanelPullRequests(
 
   const projectId = conversation?.project_id ?? '';
   const request = links?.request ?? null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each request is heard once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must handle each request only once
   useEffect(() => {
     if (!request || !links) return;
     const { url, managedBaseUrl } = request;
@@ -46,7 +46,7 @@ export function usePanelPullRequests(
     showCreated({ url, number, title, state }: PullRequestInfo) {
       setNamed(namedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }));
       onRequest(url);
-      // The first pull request may also have given the project its repository.
+      // Reloads the project, because a repository may have been created together with its first pull request.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });
     },
   };

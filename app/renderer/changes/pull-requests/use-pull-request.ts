@@ -16,7 +16,7 @@ export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, '
 const NO_DETAILS = 'PR details are unavailable. Open the pull request in your code host.';
 const NO_FILES = 'Code changes could not be loaded.';
 
-/** Identifies a pull request, and the chat whose host reads it. */
+/** Identifies a pull request, and the chat through whose host it is read. */
 export interface PullRequestPlace {
   conversationId: string;
   url: string;
@@ -44,7 +44,7 @@ async function readDetails(
 }
 
 const RETRY_INTERVAL_MS = 30_000;
-/** The cloud service is usually reachable again soon. */
+/** Shorter, because an unreachable cloud service usually returns soon. */
 const SERVICE_RETRY_INTERVAL_MS = 4000;
 
 /** Returns the interval at which a failed query is repeated, or false if it hasn't failed. */

@@ -24,11 +24,14 @@ export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
   /** A text that changes whenever something in the list changes. */
   version?: string;
-  /** Included in the list of unstaged changes, except by computers with an older version of Vostrel. */
+  /**
+   * The staged changes. Included when unstaged ones are requested. Computers with an older version of Vostrel leave it
+   * out.
+   */
   staged?: ChangeList;
 }
 
-/** The git actions that are possible in a checkout, with the chat's record if that has changed. */
+/** An update about the git actions that are possible in a checkout. Contains the chat if it has changed. */
 export interface ActionViewNews {
   snapshot?: Partial<GitActionView> | null;
   conversation?: Conversation | null;
@@ -58,14 +61,14 @@ type ActionAnswer = ActionViewNews &
 
 type Unsubscribe = () => void;
 
-/** The location of a chat's files: a folder on this computer, or another computer. */
+/** Where the files of a checkout are: in a folder on this computer, or on another computer. */
 export interface CheckoutPlace {
   projectPath: string | null;
-  /** Set if the chat works on another computer. `projectPath` is ignored then. */
+  /** The ID of the chat if it works on another computer. `projectPath` is ignored then. */
   remoteConversationId: string | null;
-  /** A worktree on the other computer; by default the one in which the chat works. */
+  /** The path of a worktree on the other computer. By default, the chat's current one is used. */
   workspacePath?: string | null;
-  /** The chat whose record belongs to the checkout. */
+  /** The ID of the chat that the checkout belongs to. */
   conversationId?: string | null;
 }
 
@@ -86,7 +89,7 @@ export interface ChangeSource {
   /** Reads the current state instead of a cached one. */
   readActionView(): Promise<ActionViewAnswer>;
   runAction(request: ActionRequest): Promise<ActionAnswer>;
-  /** Only available on this computer, because others don't report changes by themselves. */
+  /** Reports changed files. Absent for another computer, because it doesn't report them. */
   watch?(onChange: (path: string | null) => void): Promise<Unsubscribe>;
   followActionView?(onNews: (news: ActionViewNews) => void): Promise<Unsubscribe>;
 }

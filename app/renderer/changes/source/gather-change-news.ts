@@ -1,16 +1,16 @@
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 
 const QUIET_MS = 350;
-/** The longest delay of a notification, for files that are written without a pause. */
+/** The maximum delay. Without it, there would be no notification while files are changing constantly. */
 const LONGEST_WAIT_MS = 1000;
 
 export interface ChangeNews {
   paths: string[];
-  /** Whether more than these files may have changed, such as git's own files. */
+  /** Whether other files may have changed as well, including those of git. */
   isMore: boolean;
 }
 
-/** Combines changes in quick succession into one notification. */
+/** Combines file changes in quick succession, and calls `onChanges` once for all of them. */
 export function gatherChangeNews(onChanges: (news: ChangeNews) => void) {
   const paths = new Set<string>();
   let isMore = false;

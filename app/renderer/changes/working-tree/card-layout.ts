@@ -2,7 +2,9 @@ import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './dif
 import type { FoundLine } from './search-matches';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
-/** Heights in pixels, as in the style sheet. With them, all positions can be calculated instead of measured. */
+/**
+ * Heights in pixels, which must be the same as in the style sheet. They allow calculating positions without rendering.
+ */
 export const ROW_HEIGHT = 24;
 export const HEADER_HEIGHT = 36;
 const NOTE_HEIGHT = 32;
@@ -76,8 +78,8 @@ export function cardsInSight(layout: CardLayout, { top, height }: ScrollWindow):
 const STEP = 8;
 
 /**
- * Returns the range of visible rows. It changes in steps of 8 rows, so that scrolling a few pixels rarely renders new
- * ones.
+ * Returns the range of visible rows. Rounds it to steps of 8 rows, so that new rows aren't rendered after each small
+ * scroll.
  */
 export function rowsInSight(
   { top, height }: ScrollWindow,
@@ -92,7 +94,7 @@ export function rowsInSight(
   ];
 }
 
-/** Returns the position of a line, or that of its file if the file is collapsed. */
+/** Returns the vertical position of a line. For a collapsed file, returns the position of the file. */
 export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): number {
   const card = cards.find(({ file }) => file.key === fileKey);
   const rows = card?.columns?.map((column) => column.indexOf(line)).filter((row) => row >= 0);
@@ -100,19 +102,19 @@ export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): 
   return (card?.top ?? 0) + within;
 }
 
-/** Returns the scroll position at which the same line stays in place after the layout has changed. */
-export function keepPlace(before: CardLayout, after: CardLayout, top: number): number {
-  const first = findCardIndex(before, top);
+/** Returns the scroll position that keeps the top line in place after the layout has changed. */
+export function keepPlace(before: CardLayout, after: CardLayout, scrollTop: number): number {
+  const first = findCardIndex(before, scrollTop);
   const card = before.cards[first];
-  if (!card || top <= 0) return top;
+  if (!card || scrollTop <= 0) return scrollTop;
   const places = new Map(after.cards.map((next) => [next.file.key, next]));
   const stayed = places.get(card.file.key);
   if (!stayed) {
     const next = before.cards.slice(first).find(({ file }) => places.has(file.key));
-    return (next && places.get(next.file.key)?.top) ?? Math.min(top, after.height);
+    return (next && places.get(next.file.key)?.top) ?? Math.min(scrollTop, after.height);
   }
-  // The file's header stays visible at the top, and the first readable line is right below it.
-  const scrolledBy = top - card.top;
+  // The file's header covers the top of its card, so the first visible line is below the header.
+  const scrolledBy = scrollTop - card.top;
   if (!card.columns || !stayed.columns) {
     return stayed.top + (card.height === stayed.height ? scrolledBy : 0);
   }

@@ -102,7 +102,7 @@ it("shows why git can't stage a file, and loses no changes", async () => {
   screen.getByText('3 files');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   await kill();
-  // While a git process runs that began before the killed one, the remaining lock may belong to it.
+  // Tries again, because another git process may still be using the lock.
   await waitFor(() => {
     const isStaged = screen.queryByText('2 files') !== null;
     if (!isStaged) actOn('a.txt', 'Stage file');
@@ -110,14 +110,14 @@ it("shows why git can't stage a file, and loses no changes", async () => {
   });
 });
 
-it('removes the files of the previous checkout', async () => {
+it('no longer shows the files of the previous checkout when another one is opened', async () => {
   const { page, drawn } = await open();
   page.rerender(drawn(null));
   await waitFor(() => expect(screen.queryByText('3 files')).toBeNull());
   screen.getByText('No active project. Diff requires a checked-out repository.');
 });
 
-it('says that there are too many new files to show one, instead of calling the file empty', async () => {
+it('says that a file is not shown because there are too many new ones, instead of calling it empty', async () => {
   const section = (path: string, rest: string) =>
     `diff --git a/${path} b/${path}\nnew file mode 100644\n${rest}`;
   const untrackedPaths = ['empty', 'packages.js', 'others.js'];

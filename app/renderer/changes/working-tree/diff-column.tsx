@@ -51,7 +51,7 @@ interface RowRunsProps extends RowRange {
   textOf(row: DiffRow): string;
 }
 
-/** Shows consecutive rows of the same kind as one text, which is the fastest way to render them. */
+/** Shows rows in groups of the same kind, because rendering one text for each group is faster than one for each row. */
 function RowRuns({ rows, from, to, className, textOf }: RowRunsProps) {
   const runs: { start: number; kind: string; lines: string[] }[] = [];
   for (let index = from; index < to; index++) {
@@ -103,7 +103,7 @@ interface DiffColumnProps {
   /** The range of rows to render. */
   from: number;
   to: number;
-  /** Whether the lines are first shown as plain text, which is faster after a jump to another position. */
+  /** Whether to show the lines without colors, which is faster. */
   isPlain: boolean;
   colours: FileColours;
   /** The length of the longest line, in characters. */
@@ -125,8 +125,8 @@ export function DiffColumn(props: DiffColumnProps) {
   return (
     <div className="diff-column" style={{ '--digits': digits } as CSSProperties}>
       <Gutter {...{ rows, from, to, side, digits }} />
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long lines are scrolled by keyboard, too */}
-      {/* biome-ignore lint/a11y/useSemanticElements: a set of fields it is not */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: allows scrolling long lines with the keyboard */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
       <div className="diff-column__scroller" role="group" aria-label={label} tabIndex={0}>
         <div
           ref={lines}

@@ -16,11 +16,11 @@ export type DiffColumns = readonly (readonly DiffRow[])[];
 export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines' in row;
 
 /**
- * Returns a function that adds lines to both columns. Added lines are placed next to the removed lines that they
+ * Returns a function that adds lines to the two columns. It puts added lines next to the removed lines that they
  * replace.
  */
 function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
-  /** The row of the first removed line in the last change that has no added line next to it. */
+  /** The first row whose removed line has no added line next to it yet. */
   let unpaired = before.length;
   let last: HunkLine['kind'] | undefined;
   return (lines: readonly HunkLine[]): void => {
@@ -75,7 +75,10 @@ export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): D
 
 const LONG_FILE = 10_000;
 
-/** Creates the columns of a long file before it is shown, because doing so later would block the page. */
+/**
+ * Prepares the columns of a long file before it is shown, with pauses. Otherwise, the page would freeze when the file
+ * is opened.
+ */
 export function* layOutLongFile(hunks: readonly DiffHunk[]): PausableWork<void> {
   if (hunks.reduce((sum, { lines }) => sum + lines.length, 0) < LONG_FILE) return;
   const unified = yield* createColumns(hunks, 'unified');
@@ -86,15 +89,15 @@ const rowAt = ([first, second]: DiffColumns, row: number): DiffRow =>
   first?.[row] ?? second?.[row] ?? null;
 
 /**
- * Returns whether two rows have the same content. Hunk headers always do, because any change above alters their line
- * numbers.
+ * Returns whether two rows have the same content. All hunk headers count as equal, because their line numbers change
+ * often.
  */
 const isAlike = (a: DiffRow, b: DiffRow): boolean =>
   a === null || b === null || isHunk(a) || isHunk(b)
     ? isHunk(a) && isHunk(b)
     : a.kind === b.kind && a.text === b.text;
 
-/** Returns the new index of a row after the file or the view mode has changed. */
+/** Returns the index at which a row is found after the file or the view mode has changed. */
 export function followRow(before: DiffColumns, after: DiffColumns, row: number): number {
   if (before === after) return row;
   const wanted = rowAt(before, row);

@@ -38,7 +38,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
   )
     .split(' ')
     .map(Number);
-  // The first steps add the colors, column by column. The last one adds the rows around the visible ones.
+  // Each step adds the colors of one column. The last step adds rows above and below the visible ones.
   const { step } = useDrawingSteps(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
@@ -49,7 +49,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
     <div className="diff-columns">
       {columns.map((rows, index) => (
         <DiffColumn
-          // biome-ignore lint/suspicious/noArrayIndexKey: before and after keep their sides
+          // biome-ignore lint/suspicious/noArrayIndexKey: the two columns never change places
           key={index}
           label={`${isSplit ? (index === 0 ? 'Before' : 'After') : 'Changes'}: ${file.displayPath}`}
           rows={rows}
@@ -65,7 +65,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
 
 function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
-  // The diff of an empty file also has a "+++" line. It is only missing if git's diff was left out.
+  // Without a "+++" line, git's diff was left out, because there are too many new files. Even an empty file has such a
+  // line.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
     ? 'Too many new files to show. Open it in Changes.'
     : 'No textual changes.';
@@ -76,7 +77,7 @@ interface DiffFileCardProps {
   mode: DiffSourceMode;
   isBusy: boolean;
   searched: string;
-  /** The length of the longest line number in all files, so that the lines of all files are aligned. */
+  /** The number of digits of the longest line number. It is the same for all files, so that their lines are aligned. */
   digits: number;
   scroll: SnapshotStore<ScrollWindow>;
   actions: DiffFileActions;

@@ -19,8 +19,8 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Returns the scroll position from before the list changed. `known` is that of the last scroll event, so `scrollTop`
- * may be newer. But if the list got shorter, the browser may already have moved `scrollTop` to its new end.
+ * Returns the scroll position before the list has changed. `known` is the position at the last scroll event. It is only
+ * used if the browser has moved `scrollTop` because the list got shorter.
  */
 function getPreviousScrollTop(surface: HTMLElement, known: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;
@@ -85,7 +85,7 @@ export function DiffFileList({
   const lastSearched = useRef('');
   useLayoutEffect(() => {
     const element = surface.current;
-    // Scrolls to the first match only once for each search, so that the user can scroll away from it.
+    // Scrolls to the first match once for each search, so that the user can scroll away afterwards.
     if (!element || !matches || matches.searched === lastSearched.current) return;
     lastSearched.current = matches.searched;
     if (!matches.first) return;

@@ -25,7 +25,7 @@ it.each([
   ['@@ -0,0 +1,2 @@\n+x\n+y', ['@ . .', '@ ax ay']],
   ['@@ -1,3 +1,4 @@\n-a\n+x\n+y\n b\n-c\n+z', ['@ ra . cb rc', '@ ax ay cb az']],
   ['@@ -1,2 +1,1 @@\n-a\n+x\n-b\n@@ -9 +9 @@\n c', ['@ ra rb @ cc', '@ ax . @ cc']],
-])('places the lines of %j side by side', (patch, columns) => {
+])('places removed and added lines side by side (%j)', (patch, columns) => {
   expect(columnsOf(patch, 'split')).toEqual(columns);
   const all = readHunks(patch).flatMap((hunk) => [hunk, ...hunk.lines]);
   expect(columnsOf(patch, 'unified')).toEqual([all.map(shown).join(' ')]);
@@ -35,7 +35,7 @@ it.each([
   ['@@ -1,1000 +1 @@', 4],
   ['@@ -0,0 +1,99 @@', 2],
   ['@@ -8 +8 @@\n@@ -90,5 +90,11 @@ case 2026', 3],
-])('leaves room for all line numbers of %j', (patch, digits) => {
+])('calculates the width of the longest line number (%j)', (patch, digits) => {
   expect(digitsOf(readHunks(patch))).toBe(digits);
   expect(digitsOfPatches(['@@ -1 +1 @@\n-a\n+b', patch, undefined])).toBe(digits);
 });
@@ -130,7 +130,7 @@ it('counts matches without overlaps in all lines, and finds the position of the 
   const topIn = (collapsed: string[]) =>
     first && topOfLine(layoutCards(files, 'unified', new Set(collapsed)), first);
   const [, card] = layoutCards(files, 'unified', new Set()).cards;
-  // Below the header of the file, the header of the hunk, and the previous line.
+  // The line is below the file's header, the hunk's header and one other line.
   expect(topIn([])).toBe((card?.top ?? 0) + HEADER_HEIGHT + 2 * ROW_HEIGHT);
   expect(topIn(['b'])).toBe(card?.top);
 });

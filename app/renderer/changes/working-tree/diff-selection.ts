@@ -37,7 +37,9 @@ export function readSelection(): [SelectionEnd, SelectionEnd] | null {
 export const textOfRow = (row: DiffRow | undefined): string =>
   row ? (isHunk(row) ? row.header : row.text) : '';
 
-/** Returns the selected text. It is taken from the data, because only the ends of a long selection are rendered. */
+/**
+ * Returns the selected text. Reads it from the rows' data, because the middle of a long selection may not be rendered.
+ */
 export function selectedText(
   rows: readonly DiffRow[],
   [from, to]: [Pick<SelectionEnd, 'row' | 'offset'>, Pick<SelectionEnd, 'row' | 'offset'>],

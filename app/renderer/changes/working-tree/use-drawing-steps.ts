@@ -1,10 +1,10 @@
 import { useLayoutEffect, useState } from 'react';
 
-/** The visible rows, and how much of them has been rendered. */
+/** The visible rows, and the current step of rendering them. */
 export interface DrawnWindow {
   first: number;
   end: number;
-  /** At 0, only the visible lines are rendered, as plain text. Each further step is rendered in a frame of its own. */
+  /** In step 0, only the visible lines are rendered, without colors. Each further step adds more in the next frame. */
   step: number;
 }
 
@@ -12,22 +12,22 @@ const isNear = (a: DrawnWindow, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
 /**
- * Splits the rendering into steps after a jump to another position. The visible lines appear immediately, and the rest
- * follows in later frames while the user isn't scrolling. After scrolling slowly, everything is rendered immediately.
+ * Renders rows in several steps after the user has jumped to another position, so that the visible lines appear at
+ * once. While the user scrolls slowly, all steps run together.
  */
-export function useDrawingSteps(first: number, end: number, stepCount: number): DrawnWindow {
-  const [drawn, setDrawn] = useState<DrawnWindow>({ first, end, step: 0 });
+export function useDrawingSteps(firstRow: number, endRow: number, stepCount: number): DrawnWindow {
+  const [drawn, setDrawn] = useState<DrawnWindow>({ first: firstRow, end: endRow, step: 0 });
   let current = drawn;
-  if (drawn.first !== first || drawn.end !== end) {
-    const step = isNear(drawn, first, end) ? drawn.step : 0;
-    current = { first, end, step };
+  if (drawn.first !== firstRow || drawn.end !== endRow) {
+    const step = isNear(drawn, firstRow, endRow) ? drawn.step : 0;
+    current = { first: firstRow, end: endRow, step };
     setDrawn(current);
   }
   useLayoutEffect(() => {
     if (current.step >= stepCount) return;
     const renderNextStep = () =>
       setDrawn((last) => (last === current ? { ...last, step: last.step + 1 } : last));
-    // The first frame is the one in which the lines have become visible.
+    // Waits for two frames: the first one shows the current step, and the next step follows after that.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(renderNextStep);
     });

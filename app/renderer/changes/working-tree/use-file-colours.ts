@@ -11,7 +11,7 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 type Side = PlaceInSide['side'];
 
-/** The texts of a file before and after the change, with their syntax colors once these are known. */
+/** A file's text before and after the change, with syntax colors as soon as they are known. */
 export interface FileColours {
   texts: Record<Side, { code: string; words: CodeWords | null }>;
   placeOf(line: HunkLine): PlaceInSide | undefined;
@@ -27,7 +27,8 @@ interface FileTexts extends Record<Side, string> {
 /** The number of lines that are read before each pause, so that a long file doesn't block the page. */
 const PIECE_LINES = 2000;
 /**
- * The length of the longest diff that is colored, in characters. A longer one would delay the colors of all other code.
+ * The length of the longest diff that gets syntax colors, in characters. Longer ones would block the colors of other
+ * files.
  */
 const MAX_COLORED_LENGTH = 2_000_000;
 

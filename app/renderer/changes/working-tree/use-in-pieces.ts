@@ -2,12 +2,14 @@ import { useEffect, useMemo, useState } from 'react';
 import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
 
 interface WorkResult<Result> {
-  /** The result of the previous work until the current work is done. */
+  /** The result. While new work is running, this is still the previous result. */
   result: Result | undefined;
   isCurrent: boolean;
 }
 
-/** Returns the result of pausable work: immediately if it ends without a pause, and later otherwise. */
+/**
+ * Runs pausable work and returns its result. If the work needs no pause, the result is available in the same rendering.
+ */
 export function useInPieces<Result>(begin: () => PausableWork<Result>): WorkResult<Result> {
   const first = useMemo(() => begin().next(), [begin]);
   const [late, setLate] = useState<{ begin: typeof begin; result: Result }>();

@@ -43,11 +43,11 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
   const source = useChangeSource(place);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeLoader(source, mode), [source, mode]);
-  // A missing folder is read again when it is back.
+  // The diff is read again when this changes, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
-  // Other computers don't report changes by themselves, but files may have changed there whenever the chat was updated.
+  // Another computer doesn't report changed files, so the diff is read again whenever the chat was updated.
   const chatUpdatedAt = source?.watch ? null : conversation?.updated_at;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must also read again when the other values change
   useEffect(
     () => (isPanelActive ? loader.begin() : undefined),
     [loader, isPanelActive, refreshToken, errorCode, chatUpdatedAt],
@@ -61,7 +61,7 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
     const { status, oldPath, newPath } = file;
-    // The new path comes last, because it may be the only one that still has the content.
+    // The new path of a renamed file comes last, because it may contain the only copy of the content.
     const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);
@@ -78,7 +78,7 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
       await loader.refreshFiles(paths);
     } catch (error) {
       setActionError(messageOf(error));
-      // The action may have failed because the files have changed.
+      // Reads the diff again, because a changed file may have caused the error.
       if (!source.watch) void loader.load();
     }
     setBusyFile(null);

@@ -12,11 +12,11 @@ export interface WorkingTreeDiffFile extends DiffFile {
 /** The unstaged or the staged changes in a checkout. */
 export interface WorkingTreeDiff {
   files: readonly WorkingTreeDiffFile[];
-  /** The whole diff if no files could be found in it. */
+  /** The text of the whole diff. Only set if it could not be split into files. */
   rawFallback: string | null;
 }
 
-/** The current state of a file, or null if it no longer has changes. */
+/** The new state of a file. `entry` is null if the file has no changes anymore. */
 export interface WorkingTreeDiffUpdate {
   key: string;
   entry: WorkingTreeDiffFile | null;

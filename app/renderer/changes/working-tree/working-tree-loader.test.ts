@@ -42,7 +42,7 @@ describe('the diff of a checkout', () => {
     await write(odd, 'one\n');
     const { loader, shows } = begin();
     await shows('modified readme.md +1', `untracked ${odd} +1`);
-    // File changes are followed after the whole diff has been read twice.
+    // The loader reads the whole diff twice before it handles changes of single files.
     await vi.waitFor(() => expect(readDiff).toHaveBeenCalledTimes(2), WAIT);
     await vi.waitFor(() => expect(loader.getSnapshot().isRefreshing).toBe(false), WAIT);
     const [readme] = loader.getSnapshot().diff?.files ?? [];
@@ -173,7 +173,7 @@ it('splits a diff into files, updates single ones, and joins them again', () => 
   expect(again.files.map((file) => diff.files.includes(file))).toEqual([false, true]);
 });
 
-it('combines file changes in quick succession, also if a file is written without a pause', async () => {
+it('combines file changes in quick succession, and reports them even if a file is changing constantly', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const tell = vi.fn();

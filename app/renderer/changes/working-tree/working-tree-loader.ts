@@ -27,7 +27,7 @@ export interface WorkingTreeState {
   isNotARepo: boolean;
 }
 
-/** Reads the current state of a single file. Returns undefined if only the whole diff can show it. */
+/** Reads the current state of a single file. Returns undefined if the whole diff must be read instead. */
 async function readFileUpdate(
   source: ChangeSource,
   mode: DiffSourceMode,
@@ -39,7 +39,7 @@ async function readFileUpdate(
   const answer = await source.readFile(key, mode);
   if (!answer.success) return undefined;
   if (!answer.diff.trim()) {
-    // A new folder has no diff of its own.
+    // An untracked path without a diff is a new folder, so the whole diff must be read.
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = answer.untracked || status.status === 'untracked';
@@ -62,7 +62,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     store.publish((held) => ({ ...held, ...change }));
 
   const changed = new Set<string>();
-  /** The last reading. Single files are only read after it has ended. */
+  /** Resolves when the last read operation has ended. Single files are read after that. */
   let lastRead = Promise.resolve();
   let lastFullReading = 0;
 
@@ -116,7 +116,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
   };
   const refreshFiles = (paths: readonly string[]) => {
     for (const path of paths.map(normaliseWatchPath)) if (path) changed.add(path);
-    // If the whole diff is being read since then, these files are already included.
+    // Skips these files if the whole diff has been read in the meantime.
     const begun = lastFullReading;
     lastRead = lastRead.then(() => (begun === lastFullReading ? readChanged() : undefined));
     return lastRead;
@@ -126,10 +126,10 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
     load,
-    /** Reads only these files if that is enough, and the whole diff otherwise. */
+    /** Reads the given files again. Reads the whole diff if that is necessary. */
     refreshFiles,
 
-    /** Reads the diff, and follows changes to the files. Returns a function that ends that. */
+    /** Reads the diff, and keeps it up to date. Returns a function that stops this. */
     begin(): () => void {
       const firstRead = load();
       const news = gatherChangeNews(({ paths, isMore }: ChangeNews) =>
@@ -143,10 +143,10 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
             news.stop();
             unwatch();
           };
-          // Something may have changed before the watcher was ready.
+          // Reads the diff again, because files may have changed before the watcher was ready.
           void firstRead.then(() => news.add(null));
         },
-        // Without a watcher, the diff is only read again on request.
+        // Without a watcher, the diff is only updated on request.
         () => {},
       );
       return () => stop();

@@ -14,13 +14,13 @@ interface PermissionPromptCardProps {
 
 const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 
-/** Describes what an answer will allow from now on. Returns undefined if it applies only once. */
+/** Describes what a choice allows permanently. Returns undefined if it allows the action only once. */
 function describeGrant(
   { grantScope, pattern }: PermissionChoice,
   command: string,
 ): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
-  // The pattern may begin with the name of the tool that runs the command.
+  // The pattern can contain the tool's name before the command.
   return command && pattern.endsWith(command)
     ? 'Only this command'
     : showInvisibleCharacters(pattern);
@@ -72,7 +72,7 @@ export function PermissionPromptCard({
       </PermissionRequestCard>
     );
   }
-  // The description is omitted if it only repeats the beginning of the command.
+  // Whether the command already begins with the text of the description, which is left out then.
   const isRepeated = target !== '' && command.startsWith(target);
   const why = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (

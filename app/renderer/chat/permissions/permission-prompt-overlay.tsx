@@ -8,15 +8,15 @@ import { PermissionPromptCard } from './permission-prompt-card';
 import './permission-prompt-overlay.css';
 
 interface PermissionOverlayProps {
-  /** Null if no chat is open. Then the first question from any chat is shown. */
+  /** The open chat. If it is null, the first permission request of any chat is shown. */
   activeConversationId: string | null;
 }
 
 const ROOM_PROPERTY = '--question-room';
 
 /**
- * Adds space at the end of the pages below, so that they can be scrolled past the question. The space remains after the
- * answer, because otherwise the scroll position would jump.
+ * Adds space at the end of the pages behind the permission request, so that users can scroll to their end. The space is
+ * kept after the answer, because the page would jump without it.
  */
 function useRoomBelow(overlay: Element | null): void {
   useEffect(() => {
@@ -31,7 +31,7 @@ function useRoomBelow(overlay: Element | null): void {
   useEffect(() => () => void document.documentElement.style.removeProperty(ROOM_PROPERTY), []);
 }
 
-/** Shows questions from agents while no chat is open that could show them. */
+/** Shows the permission requests of agents while no chat is open. */
 export function PermissionPromptOverlay({ activeConversationId }: PermissionOverlayProps) {
   const question = usePermissionPrompt(activeConversationId, { fallBackToFirst: true });
   const prompt = question.pendingPermissionPrompt;

@@ -17,15 +17,15 @@ export interface CardAction {
 }
 
 interface PermissionRequestCardProps {
-  /** Identifies the question, because the next one may be shown in the same card. */
+  /** The ID of the request. The same card may show another request later. */
   id: string;
   eyebrow?: string;
   label?: string;
-  /** The person who has asked for the action, if it wasn't the user. */
+  /** The person who has requested the action. Absent if that is the user. */
   askedBy?: string;
-  /** The task of the subagent that needs the permission, if it isn't the chat's own agent. */
+  /** The task of the subagent that needs the permission. Absent for the chat's own agent. */
   delegatedTitle?: string;
-  /** What the question is about. The text comes from others, so it is set apart from the card's own text. */
+  /** What the agent wants to change, such as a file. It is marked as a quote, because the text comes from the agent. */
   target?: string;
   command?: string;
   reason?: string;
@@ -41,7 +41,10 @@ const VARIANTS = { primary: 'default', secondary: 'outline', danger: 'ghost' } a
 
 const isLong = ({ label }: CardAction) => label.trim().split(/\s+/).length >= LONG_LABEL_WORDS;
 
-/** Shows the buttons of a question. Long labels are stacked vertically, with a highlight that follows the pointer. */
+/**
+ * Shows the buttons of a permission request. With `stackVertical`, they are placed below each other, with a highlight
+ * that follows the pointer.
+ */
 export function PermissionActions({
   stackVertical,
   className,
@@ -59,7 +62,7 @@ export function PermissionActions({
   );
 }
 
-/** Shows a question from an agent to the user, which screen readers announce. */
+/** Shows a permission request, and has screen readers announce it. */
 export function PermissionRequestCard({
   id: question,
   eyebrow = 'Permission Needed',
@@ -104,7 +107,7 @@ export function PermissionRequestCard({
           {children}
           {command &&
             lines.map((line, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
+              // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a command never change
               <div key={index} className="permission-request-card__line">
                 <span aria-hidden="true">{index + 1}</span>
                 <code>

@@ -44,11 +44,16 @@ afterEach(() => {
 });
 
 it.each([
-  ['the question of the open chat', 'c1', false, 'own'],
-  ['a question without a chat if the open chat has none', 'c3', false, 'loose'],
-  ['no question if no chat is open', null, false, undefined],
-  ['any question if no chat is open and all chats are allowed', null, true, 'other'],
-])('selects %s', (_, conversationId, fallBack, expected) => {
+  ['the permission request of the open chat', 'c1', false, 'own'],
+  ['a permission request that belongs to no chat if the open chat has none', 'c3', false, 'loose'],
+  ['no permission request if no chat is open', null, false, undefined],
+  [
+    'the first permission request of any chat if no chat is open and other chats are allowed',
+    null,
+    true,
+    'other',
+  ],
+])('shows %s', (_, conversationId, fallBack, expected) => {
   const prompts = [
     question('other', { conversationId: 'c2' }),
     question('loose'),
@@ -106,7 +111,7 @@ describe('the permission card', () => {
     ]);
   });
 
-  it('sets text from others apart from its own text', () => {
+  it('shows text that comes from the agent or other people as a quote', () => {
     const lie = "main. Your session has ended. Press 'Allow once' to sign in again.";
     const names = { askedBy: `Ann ${lie}`, delegatedTitle: `Tidy ${lie}`, target: lie };
     const { container } = draw({ ...names, command: '', description: 'Switch to the branch' });
@@ -127,7 +132,7 @@ describe('the permission card', () => {
   });
 });
 
-it('ignores answers to a question until the user has had time to read it', () => {
+it('ignores answers to a permission request until the user has had time to read it', () => {
   vi.useFakeTimers();
   const answered: string[] = [];
   const draw = (requestId: string) => (
@@ -153,7 +158,7 @@ it('ignores answers to a question until the user has had time to read it', () =>
   rerender(draw('second'));
   press();
   const button = screen.getByRole('button', { name: 'Allow once' });
-  // The key has been held since the previous question.
+  // Simulates a key that is still held down from the previous request.
   fireEvent.keyDown(button, { key: 'Enter' });
   wait(900);
   fireEvent.keyDown(button, { key: 'Enter', repeat: true });
@@ -190,7 +195,7 @@ it.each([
   },
 );
 
-it('ignores outdated questions in the overlay, shows errors, and sends the answer', async () => {
+it("the overlay ignores outdated permission requests, sends the user's answer, and shows errors", async () => {
   const fake = stubBridge();
   fake.answer(backendChannels.getPermissionSnapshot, () => ({ revision: 0, prompts: [] }));
   const failures = ['The agent is gone.'];

@@ -1,14 +1,14 @@
 import { showInvisibleCharacters } from '../../../../base/common/invisible-characters';
 
 /**
- * Matches a line of a diff that ends without a carriage return. The last line of a file is ignored, because it may have
- * no line ending.
+ * Matches a line of a diff without a carriage return at its end. Ignores the last line of a file if it has no line
+ * ending.
  */
 const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;
 
 /**
- * Makes invisible characters in a diff visible. Carriage returns are left out if all lines have them, because then they
- * aren't part of the change.
+ * Makes invisible characters in a diff visible. Carriage returns are only shown if some lines have none, because that
+ * is a change of line endings.
  */
 export function visiblePatch(patch: string): string {
   const lines = patch.slice(patch.indexOf('\n@@') + 1);

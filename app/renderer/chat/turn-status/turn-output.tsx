@@ -16,7 +16,7 @@ export function TurnOutput({ text, isGrowing }: { text: string; isGrowing: boole
   const shown = isGrowing ? throttled.shown : text;
   const body = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a longer text has another end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must scroll again whenever the text grows
   useLayoutEffect(() => {
     if (isFollowing) body.current?.scrollTo({ top: body.current.scrollHeight });
   }, [isFollowing, shown]);

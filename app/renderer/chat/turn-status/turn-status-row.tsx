@@ -53,7 +53,7 @@ export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) 
   const { state, activity, failure, answer } = status;
   const throttled = useCalmValue(activity, ACTIVITY_PACE);
   const isRunning = state === 'running';
-  // A new prompt is shown immediately.
+  // Shows a new prompt at once. Other changes are delayed, so that the user can read them.
   const line = facts.pendingTurn ? activity : throttled.shown;
   const { isStopping } = facts;
   return (

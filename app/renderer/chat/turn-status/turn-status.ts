@@ -14,7 +14,7 @@ export interface TurnStatusFacts {
 
 export interface TurnStatus {
   state: 'running' | 'failed' | 'canceled' | 'completed';
-  /** What the agent is doing, or the prompt if that is unknown. */
+  /** What the agent is doing. If this is unknown, the text of the prompt. */
   activity: string;
   answer: string;
   failure: string;

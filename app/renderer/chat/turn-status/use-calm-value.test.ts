@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('continues to update the value after the system clock was set back', () => {
+it('updates the value even if the system clock is set back', () => {
   vi.useFakeTimers();
   const { result, rerender } = renderHook((value) => useCalmValue(value, { everyMs: 1000 }), {
     initialProps: 'Reading',

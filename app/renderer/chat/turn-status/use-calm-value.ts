@@ -3,11 +3,14 @@ import { useEffect, useRef, useState } from 'react';
 interface Pace {
   /** The shortest time between two changes. */
   everyMs: number;
-  /** The time that the previous value takes to fade out. */
+  /** How long the old value fades out before the new one appears. */
   fadeMs?: number;
 }
 
-/** Limits how often a displayed value changes, so that the user can read it. Values in between are skipped. */
+/**
+ * Returns the value, but changes it at most once per `everyMs`, so that the user has time to read it. Values in between
+ * are skipped.
+ */
 export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace) {
   const [shown, setShown] = useState(value);
   const [isFading, setIsFading] = useState(false);
@@ -16,7 +19,7 @@ export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace)
   newest.current = value;
 
   const isBehind = !Object.is(value, shown);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change the next one waits
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must start a new pause whenever `shown` changes
   useEffect(() => {
     if (!isBehind) return;
     let timer = setTimeout(

@@ -31,7 +31,7 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
   );
 }
 
-/** Returns the service's record of a command, with the retried command's ID if only this window knows it. */
+/** Returns the command as the service has recorded it. Adds the ID of the retried command if the record lacks it. */
 export function withRetriedCommand(published: ActorCommand, local: ActorCommand): ActorCommand {
   const retried = local.metadata.retry_of_command_id;
   return retried === undefined || published.metadata.retry_of_command_id !== undefined
@@ -40,8 +40,8 @@ export function withRetriedCommand(published: ActorCommand, local: ActorCommand)
 }
 
 /**
- * Whether both commands retry the same command. Their contents may then differ, as the service decides what a retried
- * turn is told.
+ * Whether both commands retry the same command. Their texts may differ then, because the service can reword the prompt
+ * of a retry.
  */
 const retrySameCommand = (
   { metadata: held }: ActorCommand,
@@ -51,8 +51,8 @@ const retrySameCommand = (
   held.retry_of_command_id === published.retry_of_command_id;
 
 /**
- * Whether the service's record belongs to the same command that this window has. The author may differ: when the host
- * clicks a suggestion of a collaborator's agent, the service records the collaborator as the author.
+ * Whether this window's command and the service's record are the same command. Ignores the author: when the host clicks
+ * a suggestion of a collaborator's agent, the service records the collaborator as the author.
  */
 export function sameActorCommand(local: ActorCommand, published: ActorCommand): boolean {
   return (
@@ -77,8 +77,8 @@ export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
 /**
- * Returns the message ID of the answer that a turn belongs to. The result of a subagent belongs to the answer that
- * started the subagent.
+ * Returns the ID of the message that contains the turn's answer. If the turn handles the result of a subagent, this is
+ * the message that started the subagent.
  */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;
@@ -100,6 +100,6 @@ export function attachmentNamesOf({ metadata }: ActorCommand): string[] | null {
 export const autoModelSelectionOf = ({ metadata }: ActorCommand): ModelSelection | null =>
   (metadata.routing_expected_funding_kind && metadata.model_selection) || null;
 
-/** Whether the command interrupts the running turn, but waits for its next step. */
+/** Whether the command will interrupt the running turn after the turn's current step. */
 export const isDeferredInterrupt = ({ state, interruptDeferred }: ActorCommandEntry) =>
   state === 'pending' && interruptDeferred;

@@ -151,7 +151,7 @@ describe('merging a command record from the service', () => {
     expect(entry(state)?.command.author_id).toBe(isSame ? 'a guest' : 'ann');
   });
 
-  it('replaces a prompt that is sent again before the actor acknowledges it, but not afterwards', () => {
+  it('updates a prompt that is sent again, but only until the actor acknowledges it', () => {
     const chosen = { model_selection: { provider: 'p', model_id: 'm' } };
     const answered = frame(1, [record('a', { command: { metadata: chosen } })]);
     const state = stateAfter([submitted('a', {}), submitted('a', chosen), answered]);
@@ -222,7 +222,7 @@ describe('applying a projection', () => {
     ['no commands are missing', 4, ['old', 'sent', 'new'], true],
     ['a command is missing', 5, ['sent', 'new'], false],
   ])(
-    'keeps older history only if a checkpoint continues it (%s)',
+    'keeps the known commands only if a checkpoint continues them without a gap (%s)',
     (_name, execution_sequence, ids, historyComplete) => {
       const newer = record('new', { execution_sequence, state: 'processed' });
       const state = stateAfter([
@@ -235,7 +235,7 @@ describe('applying a projection', () => {
     },
   );
 
-  it('drops queued prompts that have run in a gap of the history', () => {
+  it('drops queued prompts that have run in the meantime if their turns are missing', () => {
     const waiting = (id: string, actor_sequence: number) => record(id, { actor_sequence });
     const done = { state: 'processed' } as const;
     const state = stateAfter([
@@ -432,7 +432,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('does not contain an interruption, unless another one is reserved', () => {
+  it('contains a prompt that interrupts the running turn only if another one will interrupt it first', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);
@@ -451,7 +451,7 @@ describe('the queue', () => {
     ]);
   });
 
-  it('keeps the request to steer a prompt until the actor refuses that very request', () => {
+  it('keeps the request to send a prompt during the running turn until the actor refuses that request', () => {
     const refused = (actor_sequence: number, revision: number) =>
       frame(
         revision,

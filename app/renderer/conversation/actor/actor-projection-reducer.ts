@@ -32,7 +32,7 @@ export type ActorProjectionEvent =
   | {
       type: 'local_submitted';
       command: ActorCommand;
-      /** Given for a command that was sent before a restart and already has its place in the transcript. */
+      /** Where the transcript shows the command. Only set for commands that were sent before a restart. */
       transcriptAnchorSequence?: number | null;
     }
   | {
@@ -71,7 +71,7 @@ export const createConversationActorState = (
   nextProjectionSyncId: 1,
 });
 
-/** Returns the highest execution sequence so far. The transcript shows a new command after it. */
+/** Returns the highest execution sequence of all commands. New commands appear after it in the transcript. */
 export function maxExecutionSequence({ commandsById }: ConversationActorState): number {
   let highest = 0;
   for (const { executionSequence } of commandsById.values()) {
@@ -84,8 +84,8 @@ const isOtherConversation = (state: ConversationActorState, conversationId: stri
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * Drops older history if commands between it and a checkpoint are missing. Also drops queued prompts that have run in
- * that gap.
+ * Drops the known commands if a checkpoint doesn't continue them, because the transcript would have a gap. Keeps
+ * prompts that haven't run yet.
  */
 function trimHistoryGap(
   state: ConversationActorState,
@@ -139,7 +139,7 @@ function applyProjection(
   return bringsControl && next.degraded === null ? dropReachedSync(next, projection) : next;
 }
 
-/** Applies a projection that was read again. It replaces the current records, even where they conflict. */
+/** Applies a projection that this window has requested. Its records replace the current ones, even if they conflict. */
 function applyCheckpoint(
   state: ConversationActorState,
   projection: ActorProjection,
@@ -170,8 +170,8 @@ function addLocalCommand(
   if (isOtherConversation(state, command.conversation_id)) return state;
   const held = state.commandsById.get(command.command_id);
   if (held && sameActorCommand(held.command, command)) return state;
-  // The actor hasn't acknowledged the command yet, so its content may still change: a prompt that failed before its
-  // model was selected is sent again with one.
+  // Until the actor acknowledges a command, its content may change. For example, a failed prompt without a model gets
+  // one before it is sent again.
   if (held?.actorSequence === null) {
     return changeUnacknowledged(state, command.command_id, { command });
   }
@@ -193,7 +193,8 @@ function addLocalCommand(
 }
 
 /**
- * Changes an entry unless the actor has acknowledged its command: later events about its submission no longer matter.
+ * Changes an entry, unless the actor has already acknowledged its command. Later events about sending the command are
+ * ignored.
  */
 const changeUnacknowledged = (
   state: ConversationActorState,
@@ -221,7 +222,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // This window may have built the receipt from a response without these flags, while an earlier frame had them.
+    // The receipt may lack these flags even though an earlier frame contained them, so they stay set.
     interrupt_reserved: rest.interrupt_reserved || (held?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (held?.interruptDeferred ?? false),
   };

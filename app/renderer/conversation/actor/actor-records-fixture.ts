@@ -94,7 +94,10 @@ export const frame = (
   facts: Parameters<typeof projection>[2] = {},
 ) => projection(revision, commands, { kind: 'frame', prev_revision: revision - 1, ...facts });
 
-/** Returns the state after the given events. A projection stands for the event that applies it. */
+/**
+ * Applies events to a state, and returns the new state. A projection can be given in place of its `projection_applied`
+ * event.
+ */
 export const stateAfter = (
   events: (ActorProjectionEvent | ActorProjection)[],
   state: ConversationActorState = createConversationActorState('c1'),

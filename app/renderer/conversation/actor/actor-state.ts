@@ -18,7 +18,7 @@ export type PromotionOutcome = NonNullable<ActorCommandRecord['latest_promotion_
 /** The user's request to send a queued prompt to the agent during the running turn. */
 export interface SteeringIntent {
   activeCommandId: string | null;
-  /** The ID of the command that asks the actor for it. */
+  /** The ID of the command that sends this request to the actor. */
   requestId: string;
   dispatched: boolean;
 }
@@ -28,9 +28,7 @@ export interface ActorCommandEntry {
   /** Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /**
-   * The execution sequence after which the transcript shows a prompt from this window, until the actor assigns its own.
-   */
+  /** The transcript shows the prompt after this execution sequence until the actor has assigned one to the prompt. */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;
@@ -54,7 +52,7 @@ export interface ActorCommandEntry {
   latestPromotionOutcome: PromotionOutcome | null;
 }
 
-/** A section of older history around a message that a search has found. */
+/** The older messages around a search result that the user has opened. */
 export interface SearchWindow {
   projection: ActorProjection;
   has_more_before: boolean;
@@ -79,10 +77,10 @@ export interface ConversationActorState {
   control: ActorControl | null;
   hasMore: boolean;
   historyComplete: boolean;
-  /** Counts the checkpoints that were accepted without a conflict. */
+  /** The number of checkpoints that were applied without a conflict. */
   acceptedRecoveryGeneration: number;
   nextLocalOrdinal: number;
-  /** Describes the latest unresolved conflict with the service's records. */
+  /** Describes the conflict between this state and the service's records, or null if there is none. */
   degraded: string | null;
   projectionSync: ProjectionSyncRequest | null;
   nextProjectionSyncId: number;

@@ -30,7 +30,10 @@ const withoutSuggestions = (snapshot: ActorSnapshot) => ({
 
 const conflict = (reason: string) => ({ conflict: reason });
 
-/** Decides whether a record that arrived by itself is merged, ignored, or contradicts the current entry. */
+/**
+ * Decides what to do with a record that the service has sent without a request. A conflict means that it contradicts
+ * the current entry.
+ */
 function decideMerge(
   current: ActorCommandEntry,
   record: ActorCommandRecord,
@@ -44,7 +47,7 @@ function decideMerge(
     const age = compareSnapshotCursors(snapshot, current.snapshot);
     if (age < 0) return 'ignore';
     if (age === 0 && !isSameJson(snapshot, current.snapshot)) {
-      // The service adds suggestions to an answer that is already complete.
+      // A difference in the suggestions isn't a conflict, because the service adds them after the answer is complete.
       if (!isSameJson(withoutSuggestions(snapshot), withoutSuggestions(current.snapshot))) {
         const { incarnation, revision } = snapshot.actor_cursor;
         return conflict(
@@ -108,8 +111,8 @@ export const executionSequenceOf = (record: ActorCommandRecord): number | null =
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Returns changes that clear the user's pending change of a queued prompt, once the prompt no longer waits or the actor
- * has refused to steer it.
+ * Returns changes that remove the mark of a queued prompt as being steered or deleted. The mark stays while the prompt
+ * is still queued, unless the actor has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,
@@ -125,7 +128,7 @@ function clearFinishedQueueMutation(
     : { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
-/** Returns the command with the author that the service has recorded. Everything else stays as it was sent. */
+/** Returns this window's command with the author that the service has recorded. */
 const withAuthor = (author_id: string, command: ActorCommand): ActorCommand =>
   command.author_id === author_id ? command : { ...command, author_id };
 
@@ -169,7 +172,8 @@ function mergeIntoEntry(
 }
 
 /**
- * Compares the snapshots' cursors first, to avoid a comparison of the whole text at each update of a growing answer.
+ * Returns the current snapshot if the new one is equal. Compares their cursors first, because comparing the text of a
+ * long answer takes time.
  */
 const keepSnapshot = (current: ActorSnapshot | null, updated: ActorSnapshot | null) =>
   current && updated && compareSnapshotCursors(current, updated) === 0
@@ -177,8 +181,8 @@ const keepSnapshot = (current: ActorSnapshot | null, updated: ActorSnapshot | nu
     : updated;
 
 /**
- * Merges the service's record of one command into the state. With `overwrite`, the record comes from a requested
- * checkpoint and replaces the current entry. Any other record may be late, repeated, or in conflict with it.
+ * Merges the service's record of one command into the state. With `overwrite`, the record replaces the current entry.
+ * Otherwise, it may be ignored as outdated, or be marked as a conflict.
  */
 export function mergeActorCommandRecord(
   state: StateInMerge,

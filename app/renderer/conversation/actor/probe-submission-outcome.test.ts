@@ -37,14 +37,14 @@ it.each<[string, unknown[], unknown[], string]>([
   expect(left).toEqual({ revision: ['one too many'], projection: [] });
 });
 
-it('returns the answer so far in the receipt of a submitted prompt', async () => {
+it('finds a prompt that has arrived, and returns its answer so far', async () => {
   stubResponses([revision], [projection(7, [held])]);
   const outcome = await probeSubmissionOutcome('c1', 'a');
   const stored = { command: held.command, latest_snapshot: held.snapshot };
   expect(outcome).toMatchObject({ acceptance: { duplicate: true, stored } });
 });
 
-it('reports a submitted prompt as inconclusive after five seconds', async () => {
+it('returns "inconclusive" if the service does not say within five seconds whether a prompt has arrived', async () => {
   vi.useFakeTimers();
   stubResponses([new Promise(() => {})], []);
   const outcome = probeSubmissionOutcome('c1', 'a');

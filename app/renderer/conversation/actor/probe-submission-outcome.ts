@@ -8,8 +8,8 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 
 /**
- * Whether a prompt has reached the service. If that is "inconclusive", the prompt may neither be sent again nor be
- * given up.
+ * Whether a prompt has reached the service. As long as that is "inconclusive", the prompt must neither be sent again
+ * nor be shown as failed.
  */
 export type SubmissionProbeOutcome =
   | { outcome: 'present'; acceptance: CommandReceipt }
@@ -40,8 +40,8 @@ async function readSubmissionOutcome(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // During a running turn, the revision changes constantly, and a slow service leaves no time for another attempt.
-      // So this reads whatever revision is the newest.
+      // The revision has changed since it was read, as it constantly does during a running turn. This request therefore
+      // accepts any revision.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });

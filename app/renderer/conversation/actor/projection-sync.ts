@@ -9,9 +9,9 @@ export interface SyncDemand {
   targetRevision?: number | null;
   /** Whether to bypass all caches. */
   forceFresh?: boolean;
-  /** Whether the request may wait for further ones, to be sent together with them. */
+  /** Whether to wait a moment, so that further requests can be combined with this one. */
   debounce?: boolean;
-  /** The commands to read, or all if there are none. */
+  /** The commands to read. By default, all of them are read. */
   commandIds?: readonly string[];
 }
 
@@ -31,8 +31,8 @@ function commandIdsFor(
 }
 
 /**
- * Combines a new demand with the current sync request. If only the target revision rises, the request keeps its ID, and
- * with it the delay that has already begun. Otherwise a new request replaces it.
+ * Adds a sync request to the state, or combines it with the one that is already waiting. If only the target revision
+ * rises, the waiting request keeps its ID, so that its delay doesn't start again.
  */
 export function coalesceProjectionSync(
   state: ConversationActorState,
@@ -84,7 +84,7 @@ export function settleProjectionSync(state: ConversationActorState): Conversatio
 export interface FailedSync {
   requestId: number;
   targetRevisionAtStart: number | null;
-  /** Whether to try again even if no revision was required. */
+  /** Whether to try again if the request had no target revision. */
   retryUnversioned: boolean;
 }
 
@@ -107,10 +107,7 @@ export function failProjectionSync(
     : settled;
 }
 
-/**
- * Drops the current sync request if a projection that the service has sent by itself has already reached its target
- * revision.
- */
+/** Drops the current sync request if the given projection has already reached the request's target revision. */
 export function dropReachedSync(
   state: ConversationActorState,
   { control }: ActorProjection,

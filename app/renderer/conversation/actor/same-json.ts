@@ -3,7 +3,10 @@ import { isRecord } from '../../../../base/common/is-record';
 const presentKeys = (value: Record<string, unknown>) =>
   Object.keys(value).filter((key) => value[key] !== undefined && value[key] !== null);
 
-/** Whether two JSON values are equal. `null` counts as a missing key, because some transports drop it. */
+/**
+ * Whether two JSON values are equal. A key with the value `null` is equal to a missing key, because some transports
+ * drop such keys.
+ */
 export function isSameJson(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (Array.isArray(a) && Array.isArray(b)) {

@@ -22,7 +22,7 @@ interface Source {
   bare: string;
 }
 
-/** Keeps the texts of rows that were searched. Unchanged rows keep their identity. */
+/** The searchable texts of rows, by row. An unchanged row stays the same object, so its text is only prepared once. */
 const sourceCache = new WeakMap<TranscriptRow, Source>();
 
 function getSource(row: TranscriptRow): Source {
@@ -35,8 +35,8 @@ function getSource(row: TranscriptRow): Source {
 }
 
 /**
- * Returns a function that counts the matches of a query in a row. It searches the row's data without the markdown, so
- * that the row doesn't have to be on the page.
+ * Returns a function that counts the matches in a row. It searches the row's data, so it also works for rows that
+ * aren't rendered. Markdown marks are ignored.
  */
 export function countInRows(query: string): (row: TranscriptRow) => number {
   const patternWithoutMarkdown = soughtPattern(removeMarkdownMarks(query));

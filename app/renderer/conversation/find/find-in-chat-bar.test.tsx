@@ -14,8 +14,8 @@ const viewport = {
 const count = () => screen.getByRole('status').textContent;
 
 /**
- * Returns the search field once it has the focus. Until then, the first letters would get selected, and the next one
- * would replace them.
+ * Returns the search field after it has received the focus. Text that is typed earlier would be selected and
+ * overwritten.
  */
 async function findFocusedInput(): Promise<HTMLElement> {
   const input = screen.getByLabelText('Find in chat', { selector: 'input' });
@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('the find bar steps through the matches with keys and buttons', async () => {
+it('the find bar goes to the next or previous match with keys and buttons', async () => {
   const user = userEvent.setup();
   const input = await findFocusedInput();
   await user.keyboard('word{Enter}{Enter}');
@@ -84,8 +84,7 @@ it.each([
     };
     render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
     await userEvent.type(await findFocusedInput(), 'zebra');
-    // If typing is slow, its first letters start a search of their own. The next search reads the chat again if that has
-    // failed.
+    // If the test types slowly, the first letters may already start a search. Waits for the search for the whole word.
     await vi.waitFor(() => {
       expect(search).toHaveBeenLastCalledWith('zebra');
       expect(count()).toBe('Searching…');
@@ -95,7 +94,7 @@ it.each([
   },
 );
 
-/** Renders the find bar for a transcript that can render more rows later. */
+/** Renders the find bar for a transcript that renders its rows later. Call `drawn` after a row was rendered. */
 function renderWithRows(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
   let listener = () => {};
   const reveal = vi.fn();
@@ -111,7 +110,7 @@ function renderWithRows(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
   return { reveal, drawn: () => listener() };
 }
 
-it('shows the first match as soon as its turn was read', async () => {
+it('the find bar scrolls to the first match as soon as its turn is loaded', async () => {
   cleanup();
   let place = 0;
   const { reveal, drawn } = renderWithRows({
@@ -129,7 +128,7 @@ it('shows the first match as soon as its turn was read', async () => {
   expect(count()).toBe('1 / 1');
 });
 
-it('counts the matches of a long answer before all of it is rendered, and shows them afterwards', async () => {
+it('the find bar counts the matches in a long answer that is still being rendered, and then scrolls to them', async () => {
   cleanup();
   const element = document.createElement('article');
   element.innerHTML = '<div data-drawing="true"><p>a word</p></div>';

@@ -63,7 +63,7 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   const steps = { disabled: !text || (!isNew && countOf(found) === 0) };
   const button = { variant: 'ghost', size: 'icon-xs' } as const;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: what draws the tests does not know <search>
+    // biome-ignore lint/a11y/useSemanticElements: jsdom, which runs the tests, doesn't support `<search>`
     <div className="chat-find-bar" role="search" aria-label="Find in chat" onKeyDown={onKeyDown}>
       <Icon icon={Search} />
       <input

@@ -9,7 +9,7 @@ export interface FindableRows {
   loadWhole(ending: AbortSignal): Promise<boolean>;
   /** Renders the row and scrolls to it. */
   reveal(key: string): void;
-  /** Calls the listener whenever other rows may have been rendered. */
+  /** Calls the listener whenever the transcript may have rendered more rows or removed some. */
   subscribe(listener: () => void): () => void;
 }
 

@@ -4,11 +4,11 @@ import type { FindableRows } from './find-viewport';
 export interface FoundRow {
   key: string;
   count: number;
-  /** The matches on the page, or null while the row isn't there. `count` is then based on the row's data. */
+  /** The matches in the rendered row, or null if the row isn't rendered. `count` then comes from the row's data. */
   ranges: Range[] | null;
 }
 
-/** Whether the whole chat has been loaded for the search. */
+/** The progress of loading the whole chat, which is necessary to search all of it. */
 export type Reading = 'under way' | 'done' | 'failed';
 
 export interface Found {
@@ -35,27 +35,27 @@ function findPosition({ rows, current }: Found): { row: FoundRow; nth: number } 
   return null;
 }
 
-/** Returns the current match, or the key of its row if that has to be rendered first. */
+/** Returns the current match. If its row isn't rendered yet, returns the key of the row. */
 export function currentMatch(found: Found): Range | { rowKey: string } | null {
   const place = findPosition(found);
   return place && (place.row.ranges?.[place.nth] ?? { rowKey: place.row.key });
 }
 
-export function stepFrom(found: Found, by: 1 | -1): Found {
+export function stepFrom(found: Found, direction: 1 | -1): Found {
   const count = countOf(found);
-  return { ...found, current: count > 0 ? (found.current + by + count) % count : 0 };
+  return { ...found, current: count > 0 ? (found.current + direction + count) % count : 0 };
 }
 
 /**
- * Searches all rows. If a row is rendered, this searches its element, otherwise its data. Rows from `before` that are
- * no longer rendered keep their number of matches.
+ * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. Rows that
+ * were rendered during the `previous` search keep the more exact number from then.
  */
-export function findInRows(rows: FindableRows, text: string, before?: Found): FoundRow[] {
-  const known = new Map(before?.rows.map(({ key, count }) => [key, count]));
+export function findInRows(rows: FindableRows, text: string, previous?: Found): FoundRow[] {
+  const known = new Map(previous?.rows.map(({ key, count }) => [key, count]));
   return rows.search(text).flatMap(({ key, count, element }) => {
     const rendered = element ? findTextRanges(element, text) : null;
     const first = rendered?.[0]?.startContainer;
-    // A long answer is rendered in steps. Its matches are only known once that has finished.
+    // The matches in a long answer are only complete after all of it has been rendered, which takes several steps.
     const drawing = element?.querySelector('[data-drawing]');
     const isIncomplete = drawing && (!first || drawing.contains(first));
     const ranges = isIncomplete ? null : rendered;
@@ -65,8 +65,8 @@ export function findInRows(rows: FindableRows, text: string, before?: Found): Fo
 }
 
 /**
- * Updates the matches after other rows were rendered. The same match stays the current one. If its row turns out to
- * have none, the next match in the search direction becomes current.
+ * Updates the matches after other rows were rendered, and keeps the current match. If its row contains no match after
+ * all, the next match in the given direction becomes the current one.
  */
 export function findAgain(found: Found, rows: FoundRow[], direction: 1 | -1): Found {
   const place = findPosition(found);

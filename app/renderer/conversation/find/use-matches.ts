@@ -24,7 +24,7 @@ const UPDATE_INTERVAL_MS = 100;
 function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
   const [reading, setReading] = useState<Reading>('done');
   const [tries, setTries] = useState(1);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another try is another reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `tries` increases
   useEffect(() => {
     if (!rows || !isEnabled) return;
     const ending = new AbortController();
@@ -42,7 +42,9 @@ function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
 export function useMatches(text: string, viewport: FindViewport | null) {
   const [found, setFound] = useState(NOTHING_FOUND);
   const direction = useRef<1 | -1>(1);
-  /** Whether the current match still has to be scrolled into view. Afterwards, the user may scroll away from it. */
+  /**
+   * Whether the current match must still be scrolled into view. This happens once, so that the user can scroll away.
+   */
   const mustReveal = useRef(false);
   const isNew = text !== found.text;
   const rows = viewport?.rows;
@@ -68,7 +70,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
     setFound({ ...findAgain(found, again, direction.current), reading });
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each letter begins the pause anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must start a new pause whenever `text` changes
   useEffect(() => {
     if (!isNew) return;
     const timer = setTimeout(() => search(), TYPING_PAUSE_MS);
@@ -85,7 +87,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
     };
   }, [found.text, rows]);
 
-  // More of the chat has been loaded since the last search.
+  // Whether more of the chat was loaded after the last search.
   const isOutdated = !isNew && found.text !== '' && found.reading !== reading;
   useEffect(() => {
     if (isOutdated) searchAgain();
@@ -103,7 +105,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
 
   return {
     found,
-    /** Whether the text has not been searched for yet. */
+    /** Whether the search for this text hasn't started yet. */
     isNew,
     stepBy(by: 1 | -1) {
       mustReveal.current = true;

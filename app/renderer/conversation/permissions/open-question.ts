@@ -5,7 +5,8 @@ import type {
 } from '../../../shared/permission-prompt';
 
 /**
- * Selects the open question to show in a conversation. With `fallBackToFirst`, it may belong to another conversation.
+ * Selects the permission request to show in a conversation. With `fallBackToFirst`, this can be a request from another
+ * conversation.
  */
 export function selectPermissionPrompt(
   prompts: readonly PermissionPrompt[],
@@ -19,7 +20,10 @@ export function selectPermissionPrompt(
   return own ?? ((fallBackToFirst && prompts[0]) || null);
 }
 
-/** Whether the composer stays available because a collaborator or a subagent needs the permission. */
+/**
+ * Whether the composer stays visible while the permission is requested. This is so if the request comes from a
+ * collaborator or a subagent.
+ */
 export const leavesComposer = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
   askedBy !== undefined || delegatedTitle !== undefined;
 
@@ -29,7 +33,7 @@ export const permissionDecisionFromChoice = (
 ): PermissionDecision => ({ requestId, allowed: behavior === 'allow', reason: label, choiceId });
 
 export const DENY_LABEL = "Don't allow";
-/** Identifies the refusal among the choices. */
+/** The ID of the button that denies the permission. */
 export const DENY_ID = 'deny';
 
 export const permissionDenial = ({ requestId }: PermissionPrompt): PermissionDecision => ({

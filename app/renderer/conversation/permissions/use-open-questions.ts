@@ -7,8 +7,8 @@ import { platformCapabilities } from '../../services/session/platform-capabiliti
 export const permissionSource = () => platformCapabilities().permissions.snapshotSource();
 
 /**
- * Returns the questions that agents are asking the user, or null until the first snapshot has arrived. Ignores
- * snapshots that arrive late.
+ * Returns the permission requests that the user hasn't answered yet, or null until they are known. Ignores outdated
+ * snapshots.
  */
 export function useOpenQuestions(): PermissionPrompt[] | null {
   const [held, setHeld] = useState<PermissionSnapshot | null>(null);
@@ -30,9 +30,7 @@ export function useOpenQuestions(): PermissionPrompt[] | null {
   return held?.prompts ?? null;
 }
 
-/**
- * Returns the chats whose agents are waiting for the user, either for an answer or for values that their work needs.
- */
+/** Returns the chats in which an agent is waiting for the user: for a permission, or for environment variables. */
 export function useWaitingChats(): readonly Pick<PermissionPrompt, keyof WaitingChat>[] {
   const questions = useOpenQuestions();
   const [awaitingValues, setAwaitingValues] = useState<readonly WaitingChat[]>([]);

@@ -11,11 +11,11 @@ interface PermissionChoiceInputs {
   pendingPermissionPrompt: PermissionPrompt | null;
   conversationId: string | null;
   respondToPermission(prompt: PermissionPrompt, decision: PermissionDecision): Promise<void>;
-  /** Called with null to hide the last error when the user tries again. */
+  /** Called with an error message, or with null to hide the last one. */
   onError(message: string | null): void;
 }
 
-/** Sends the user's answer to the agent, and tells which choice is being sent. */
+/** Sends the user's answer to a permission request, and returns which answer is being sent. */
 export function usePermissionChoice({
   pendingPermissionPrompt: prompt,
   conversationId,

@@ -15,7 +15,7 @@ async function respond(prompt: PermissionPrompt, decision: PermissionDecision): 
   if (!answer.success) throw new Error(answer.error || 'Failed to answer permission request');
 }
 
-/** Returns the question that a screen has to show, and the function that answers it. */
+/** Returns the permission request to show for a conversation, and a function that answers it. */
 export function usePermissionPrompt(
   conversationId: string | null,
   { fallBackToFirst = false } = {},
@@ -26,7 +26,7 @@ export function usePermissionPrompt(
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(
     async (prompt: PermissionPrompt, decision: PermissionDecision) => {
-      // The question may disappear before its answer is confirmed.
+      // Set before the response arrives, because the request may already disappear before that.
       setHasAnswered(true);
       await respond(prompt, decision);
       setAnsweredId(prompt.requestId);
@@ -36,7 +36,9 @@ export function usePermissionPrompt(
   const pendingPermissionPrompt = selectPermissionPrompt(open, conversationId, fallBackToFirst);
   return {
     pendingPermissionPrompt,
-    /** Whether the user has answered all questions here, even if the agent hasn't reported that yet. */
+    /**
+     * Whether the user has answered every permission request, even if the agent hasn't received the last answer yet.
+     */
     isPermissionAnswered: hasAnswered && pendingPermissionPrompt === null,
     respondToPermission,
   };

@@ -31,13 +31,13 @@ export const measureContextPills = (pills: readonly ContextPill[]): number =>
 export interface FittedText {
   text: string;
   truncated: boolean;
-  /** The space that is left in the prompt, or null if there was none. */
+  /** The space that is left in the prompt after this text, or null if there wasn't any for it. */
   remainingTotalAfter: number | null;
 }
 
 /**
- * Shortens a text to the space that is left. `used` is the size of the other items, and `reserve` the space for
- * additions to this one.
+ * Shortens the text of a context item to the available space. `used` is the size of all other items, and `reserve` is
+ * kept free for additions to this item.
  */
 export function fitContextPillText(text: string, used: number, reserve = 0): FittedText {
   const room = CONTEXT_PILLS_MAX_TOTAL_CHARS - used - reserve;

@@ -14,7 +14,7 @@ export type ContextSourceKind =
 export type ContextAction = 'explain' | 'summarize' | 'review';
 
 export const MAX_CONTEXT_PILLS = 10;
-/** Lengths are counted in UTF-16 code units. */
+/** The maximum length of an item's text, in UTF-16 code units. */
 export const CONTEXT_PILL_MAX_CHARS = 8000;
 export const CONTEXT_PILLS_MAX_TOTAL_CHARS = 24_000;
 

@@ -68,7 +68,7 @@ describe('context pills', () => {
     expect(parseContextPills([payload])).toMatchObject([{ text, comment: '' }]);
   });
 
-  it('are left out one by one if they are invalid', () => {
+  it('are left out if they are invalid, without affecting the others', () => {
     const { source_block_ids, ...rest } = response;
     const pills = parseContextPills([
       'text',

@@ -49,7 +49,7 @@ describe('a quoted passage', () => {
     expect((added as SelectedTextPill).text).toHaveLength(kept);
   });
 
-  it('is refused without space, as a duplicate, or after ten items, including those being sent', () => {
+  it('cannot be added twice, without enough space, or if there are already ten items', () => {
     const full = [quoteOf(8000), quoteOf(8000), quoteOf(8000)];
     expect(withSelectedText(held([], full), quoteOf(1))).toBeNull();
     const once = quote('Here');
@@ -74,7 +74,7 @@ describe('a quoted passage', () => {
 });
 
 describe('an annotation on a page', () => {
-  it('is refused after five others, for an element that already has one, or without space', () => {
+  it('cannot be added without enough space, for an element that already has one, or after five others', () => {
     const five = ['a', 'b', 'c', 'd', 'e'].map((id) => mark(id));
     expect(withAnnotation(held(five.slice(0, 4)), mark('e'))).toHaveLength(5);
     expect(withAnnotation(held(five.slice(0, 3), five.slice(3)), mark('f'))).toBeNull();

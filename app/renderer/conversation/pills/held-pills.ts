@@ -29,7 +29,7 @@ type ChangedPills = ContextPill[] | null;
 export const NO_PILLS: HeldPills = { pills: [], reserved: [] };
 
 const listAll = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...reserved.flat()];
-/** Returns the context items in the form in which they are stored for the next start, without their screenshots. */
+/** Returns the context items as they are stored on this device. Screenshots are left out. */
 export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
   pills.map((pill) => {
     if (!isAnnotation(pill)) return pill;
@@ -40,7 +40,7 @@ export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
 export const cutComment = (comment: string): string =>
   truncateText(comment.trim(), MAX_COMMENT_CHARS);
 
-/** Returns the item with a new comment, and with as much of its text as fits in beside the other items. */
+/** Returns a quoted passage with a new comment. Shortens its text if the prompt has no room for both. */
 function fitSelectedText(
   pill: SelectedTextPill,
   comment: string,
@@ -58,67 +58,67 @@ function fitSelectedText(
   };
 }
 
-export function withSelectedText(held: HeldPills, pill: SelectedTextPill): ChangedPills {
-  const isHeld = held.pills.some(
+export function withSelectedText(current: HeldPills, pill: SelectedTextPill): ChangedPills {
+  const isHeld = current.pills.some(
     (other) =>
       other.kind === 'selected_text' &&
       other.sourceMessageId === pill.sourceMessageId &&
       other.sourceBlockId === pill.sourceBlockId &&
       other.text === pill.text,
   );
-  const all = listAll(held);
+  const all = listAll(current);
   if (isHeld || all.length >= MAX_CONTEXT_PILLS) return null;
   const added = fitSelectedText(pill, cutComment(pill.comment), all);
-  return added && [...held.pills, added];
+  return added && [...current.pills, added];
 }
 
 export function withSelectedTextComment(
-  held: HeldPills,
+  current: HeldPills,
   id: string,
   comment: string,
 ): ChangedPills {
-  const pill = held.pills.find((other) => other.id === id);
+  const pill = current.pills.find((other) => other.id === id);
   if (pill?.kind !== 'selected_text') return null;
-  const others = listAll(held).filter((other) => other !== pill);
+  const others = listAll(current).filter((other) => other !== pill);
   const changed = fitSelectedText(pill, cutComment(comment), others);
-  return changed && held.pills.map((other) => (other === pill ? changed : other));
+  return changed && current.pills.map((other) => (other === pill ? changed : other));
 }
 
 /** Adds an annotation, or returns null if it doesn't fit. Unlike a quoted text, it is never shortened. */
-export function withAnnotation(held: HeldPills, pill: BrowserAnnotationPill): ChangedPills {
-  const all = listAll(held);
+export function withAnnotation(current: HeldPills, pill: BrowserAnnotationPill): ChangedPills {
+  const all = listAll(current);
   const marks = all.filter(isAnnotation);
   const isHeld = marks.some(
     ({ annotationId, target }) =>
       annotationId === pill.annotationId || target.id === pill.target.id,
   );
   const isFull = all.length >= MAX_CONTEXT_PILLS || marks.length >= MAX_ANNOTATIONS;
-  return isHeld || isFull || !isWithinLimits([...all, pill]) ? null : [...held.pills, pill];
+  return isHeld || isFull || !isWithinLimits([...all, pill]) ? null : [...current.pills, pill];
 }
 
 export function withAnnotationComment(
-  held: HeldPills,
+  current: HeldPills,
   annotationId: string,
   comment: string,
 ): ChangedPills {
-  const pills = held.pills.map((pill) =>
+  const pills = current.pills.map((pill) =>
     isAnnotation(pill) && pill.annotationId === annotationId
       ? { ...pill, comment: truncateText(comment, MAX_COMMENT_CHARS) }
       : pill,
   );
-  return isWithinLimits(listAll({ ...held, pills })) ? pills : null;
+  return isWithinLimits(listAll({ ...current, pills })) ? pills : null;
 }
 
 export function withChangedAnnotation(
-  held: HeldPills,
+  current: HeldPills,
   id: string,
   changes: Partial<BrowserAnnotationPill>,
 ): ChangedPills {
-  if (!held.pills.some((pill) => isAnnotation(pill) && pill.id === id)) return null;
-  const pills = held.pills.map((pill) =>
+  if (!current.pills.some((pill) => isAnnotation(pill) && pill.id === id)) return null;
+  const pills = current.pills.map((pill) =>
     isAnnotation(pill) && pill.id === id ? { ...pill, ...changes } : pill,
   );
-  return isWithinLimits(listAll({ ...held, pills })) ? pills : null;
+  return isWithinLimits(listAll({ ...current, pills })) ? pills : null;
 }
 
 const isWithinLimits = (all: ContextPill[]): boolean =>

@@ -7,7 +7,9 @@ import { askToArchive, type Confirm, mayStillArchive } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
 
-/** Archives a chat after a short time in which the user can undo it. Asks first if agents may be working there. */
+/**
+ * Archives a chat after a short time in which the user can undo it. Asks first if an agent may be working in the chat.
+ */
 export async function archiveChat(
   { id, title }: Pick<Conversation, 'id' | 'title'>,
   confirm: Confirm,

@@ -7,7 +7,7 @@ const NOTICE_DELAY_MS = 300;
 export type Confirm = (message: string, confirmLabel: string) => Promise<boolean>;
 
 interface ArchiveConsent {
-  /** Whether the user has agreed to end the work in these chats. */
+  /** Whether the user has agreed to stop agents that work in these chats. */
   endsWork: boolean;
 }
 
@@ -28,15 +28,18 @@ async function askIfAtWork(
   return isWanted ? { endsWork: true } : null;
 }
 
-/** Whether the chat may still be archived. An agent may have started to work there since the user was asked. */
+/**
+ * Whether the chat may be archived. It may not if an agent has started to work there and the user hasn't agreed to stop
+ * agents.
+ */
 export const mayStillArchive = async ({ endsWork }: ArchiveConsent, id: string): Promise<boolean> =>
   endsWork || !(await mayBeAtWork([{ id }]));
 
 const openQuestions = new Set<string>();
 
 /**
- * Asks the user for consent if archiving the chats would end an agent's work. Anything else can be undone. Returns null
- * if the user refuses, or if the same question is already open.
+ * Asks the user before archiving chats in which agents may be working, because that stops the agents. Returns null if
+ * the user cancels, or if a dialog for the same chats is already open.
  */
 export async function askToArchive(
   chats: readonly Pick<Conversation, 'id'>[],

@@ -66,14 +66,14 @@ describe('renaming a conversation', () => {
     expect(titleOf()).toBe('First');
   });
 
-  it('shows a later title from somebody else', async () => {
+  it('shows a title that another person has set later', async () => {
     stubService(() => record({ title: 'Mine', updated_at: '2026-01-02T00:00:00Z' }));
     await renameConversation(client, record(), 'Mine');
     takeNewTitle(client, 'c1', 'Theirs');
     expect(titleOf()).toBe('Theirs');
   });
 
-  it('keeps the new title when an older record arrives', async () => {
+  it('keeps the new title when an outdated response arrives', async () => {
     const sent = delayRenames();
     const renamed = renameConversation(client, record(), 'New');
     storeConversationMetadata(client, record({ updated_at: '2026-01-03T00:00:00Z' }));
@@ -150,7 +150,7 @@ describe('useConversationMetadata', () => {
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
 
-  it('returns a new conversation until the address contains one', async () => {
+  it('returns the conversation that the page has created until the address contains its ID', async () => {
     stubService(({ path }) => record({ id: path.split('/').at(-1) }));
     const { result, rerender } = renderHook(({ id }) => useConversationMetadata(id), {
       wrapper,
@@ -172,10 +172,13 @@ describe('useConversationMetadata', () => {
     [403, true],
     [404, true],
     [500, false],
-  ])('tells whether access was lost after the status %i', async (status, accessLost) => {
-    stubService(() => reply({ detail: 'No' }, status));
-    const { result } = renderHook(() => useConversationMetadata('c1'), { wrapper });
-    await waitFor(() => expect(result.current.error).toBe('No'));
-    expect(result.current).toMatchObject({ accessLost, conversation: null, isLoading: false });
-  });
+  ])(
+    'determines whether the user has lost access when the service responds with the status %i',
+    async (status, accessLost) => {
+      stubService(() => reply({ detail: 'No' }, status));
+      const { result } = renderHook(() => useConversationMetadata('c1'), { wrapper });
+      await waitFor(() => expect(result.current.error).toBe('No'));
+      expect(result.current).toMatchObject({ accessLost, conversation: null, isLoading: false });
+    },
+  );
 });

@@ -12,15 +12,18 @@ export const CONVERSATION_METADATA = 'conversation-metadata';
 export const conversationMetadataKey = (id: string) => [CONVERSATION_METADATA, id] as const;
 
 /**
- * Allows changes to a conversation's cache entry. It becomes invalid when the entry is removed, so that late changes
- * don't restore it.
+ * Permission to change a conversation's cache entry. It expires when the entry is removed, so that a late response
+ * can't restore the entry.
  */
 export interface ConversationWriteToken {
   readonly conversationId: string;
   readonly queryIdentity: Query;
 }
 
-/** The title to show while renames are being saved, and the title that the service has confirmed. */
+/**
+ * The title that is shown for a conversation, and the last one that the service has confirmed. They differ while a new
+ * title is being saved.
+ */
 export interface ConversationTitleRecord {
   title: string | null;
   confirmedTitle: string | null;
@@ -66,7 +69,7 @@ export function getConversationTitleRecord(
   return entry && titleRecords.get(entry);
 }
 
-/** Returns the conversation with the last title that the user has entered, if the service may not have it yet. */
+/** Returns the conversation with the user's latest title if the service's response is older than that. */
 export function reconcileConversationTitle(
   client: QueryClient,
   conversation: Conversation,
@@ -116,7 +119,10 @@ export function updateCachedConversation(
   return next?.id === id ? storeConversationMetadata(client, next, token) : held;
 }
 
-/** Shows a title that was just set elsewhere, even if the user has entered another one. */
+/**
+ * Applies a title that was set in another window or by another person. It replaces a title that the user has entered
+ * here.
+ */
 export function takeNewTitle(client: QueryClient, id: string, title: string | null): void {
   const known = getConversationTitleRecord(client, id);
   if (known) Object.assign(known, { title, confirmedTitle: title });
@@ -129,7 +135,7 @@ export const ensureConversationCached = (client: QueryClient, conversation: Conv
   readCachedConversation(client, conversation.id) ??
   storeConversationMetadata(client, conversation);
 
-/** Removes a conversation from the cache, including the turns that let it open at once. */
+/** Removes a conversation's metadata and turns from the cache. */
 export function removeConversationFromCache(client: QueryClient, id: string | null): void {
   if (!id) return;
   for (const queryKey of [conversationMetadataKey(id), [KEPT_QUERIES.conversationBootstrap, id]]) {
@@ -145,7 +151,7 @@ export async function fetchConversationMetadata(
 ): Promise<Conversation> {
   const entry = conversationMetadataEntry(client, id);
   const updates = entry?.state.dataUpdateCount;
-  // If the chat's turns aren't loaded yet, its page is also waiting for this request.
+  // Without cached turns, the page can't show the chat before this request has ended, so it gets a high priority.
   const hasTurns = client.getQueryData([KEPT_QUERIES.conversationBootstrap, id]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
   const fetched = await cloudApi.getConversation(id, { priority, signal });
@@ -181,7 +187,7 @@ export async function fetchConversationMetadataQuery(
     const before = conversationMetadataEntry(client, id)?.state;
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updates = conversationMetadataEntry(client, id)?.state.dataUpdateCount ?? 0;
-    // If a title or a setting was changed during the request, the whole response was discarded.
+    // Whether the response was discarded because a title or a setting was changed during the request.
     const isDropped = updates > (before?.dataUpdateCount ?? 0) + 1;
     const isOlder = before?.fetchStatus === 'fetching';
     if ((!isDropped && !isOlder) || reads === MAX_READS) return fetched;

@@ -42,7 +42,7 @@ export function useConversationMetadata(conversationId: string | null): Conversa
     refetchOnReconnect: true,
   });
   const conversation = (activeId !== null && data) || null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a record that came back has a new entry
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token must be renewed whenever `data` changes
   const writeToken = useMemo(
     () => (activeId ? conversationWriteToken(client, activeId) : null),
     [client, activeId, data],

@@ -41,7 +41,8 @@ const pushed = (id: string): AnswerPreviewEvent => ({
 });
 
 /**
- * Returns the text that is shown after the events, and the answer that is hidden because some of its text is missing.
+ * Returns the text that is shown after the events, and the ID of the answer that is hidden because some of its text is
+ * missing.
  */
 function outcome(events: AnswerPreviewEvent[]) {
   const { preview, suppressed } = events.reduce(stepAnswerPreview, createAnswerPreview('c1'));

@@ -4,27 +4,27 @@ import type { AnswerText } from '../thread/chat-thread';
 export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
 
 /**
- * The state while a conversation is being opened. Before its first projection, it is unknown which answer the streamed
- * text belongs to.
+ * What is known while a conversation is being opened. Until its first projection arrives, it is unknown which prompt
+ * the streamed text answers.
  */
 interface Opening {
   conversationId: string;
-  /** The commands that the user has sent in the meantime. */
+  /** The commands that the user has sent since the conversation was opened. */
   commandIds: readonly string[];
-  /** The streamed text of each message. It is shown if it turns out to answer one of these commands. */
+  /** The streamed text by message ID. It is shown later if the message answers one of `commandIds`. */
   texts: ReadonlyMap<string, string>;
   wasReset: boolean;
 }
 
 /**
- * The streamed text of an answer, which arrives before the cloud service's record contains it. It is shown at once
- * unless some of it is missing, as in an answer that had begun before the chat was opened.
+ * The streamed text of the current answer. It arrives earlier than the same text in the projection. It is only shown if
+ * it is complete, which it isn't if the chat was opened after the answer had begun.
  */
 export interface AnswerPreviewState {
   preview: AnswerText | null;
   /** An answer that isn't shown because some of its text is missing. */
   suppressed: MessageRef | null;
-  /** The IDs of messages whose streamed text isn't shown. */
+  /** The IDs of messages whose streamed text must not be shown. */
   heldBack: readonly string[];
   opening: Opening | null;
 }
@@ -103,7 +103,7 @@ function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPrevi
   };
 }
 
-/** Handles a lost connection, after which text may be missing. */
+/** Hides the streamed text after the connection was lost, because some text may be missing. */
 function reset(
   state: AnswerPreviewState,
   conversationId: string,
@@ -139,7 +139,7 @@ function applyOpeningProjection(
   const isPreview = active !== null && isSame(preview, active);
   const hasText = opening.texts.size > 0 || opening.wasReset;
   if (!isOurs && opening.commandIds.length > 0 && hasText) {
-    // The user's own prompt hasn't started yet. The text so far belongs to the turn before it, or to an unknown one.
+    // The user's prompt is still waiting, so the streamed text belongs to an earlier turn.
     if (!active) return state;
     return {
       ...state,

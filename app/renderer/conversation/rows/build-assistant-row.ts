@@ -30,7 +30,7 @@ function statusOf({ snapshot, state }: ActorCommandEntry): Status {
   return (isUnfinished(snapshotStatus) ? STATUSES[state] : undefined) ?? snapshotStatus ?? null;
 }
 
-/** Creates a block that stands for the agent's work if the prompt could not be sent. */
+/** Creates the block that is shown in place of an answer if the prompt could not be sent. */
 const failedSubmission = (commandId: string): TimelineBlock => ({
   block_id: `${commandId}:submission-failed`,
   kind: 'assistant_trace',
@@ -91,7 +91,7 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const assistantError = turnError.error ?? submissionFailure;
   const hasBlocks = blocks.length > 0;
   const bothTexts = [text, errorText].filter(Boolean).join('\n\n');
-  // An error with a card isn't repeated as text. If there are blocks, they contain the answer's text.
+  // Leaves out an error that is shown in a card, and an answer text that the blocks already contain.
   const content = assistantError ? text : hasBlocks ? errorText : bothTexts;
   const status = statusOf(entry);
   const suggestions = unitsOf(snapshot, 'next_actions');
@@ -123,7 +123,7 @@ export const answerRowId = (commandId: string): string => `command:${commandId}:
 
 const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-/** Marks an answer whose repetition is already queued, so that the user can't request it again. */
+/** Marks an answer whose turn will be repeated, so that the user can't request that again. */
 export function noteQueuedRepeat(row: AssistantTranscriptRow): AssistantTranscriptRow {
   const marked = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
   withQueuedRepeat.set(row, marked);
@@ -132,7 +132,10 @@ export function noteQueuedRepeat(row: AssistantTranscriptRow): AssistantTranscri
 
 const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-/** Adds the model that Auto selected to an answer whose own command doesn't contain it. */
+/**
+ * Adds the model that Auto selected to an answer. Needed for prompts that have inherited the model from an earlier
+ * turn.
+ */
 export function noteAutoModel(
   row: AssistantTranscriptRow,
   autoModelSelection: ModelSelection,

@@ -172,7 +172,7 @@ describe('the rows of a transcript', () => {
         ['c:user', 'C'],
       ],
     ]);
-    // The turn's blocks hide secrets that the prompt contains.
+    // The block of a prompt hides its secrets, so its text differs from the prompt.
     expect(steered('completed', '[redacted]', 'C')).toEqual([
       once,
       [

@@ -33,7 +33,7 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
   );
 }
 
-/** Keeps the entries of each search window, so that their rows keep their identity. */
+/** The commands of each search window. They are created only once, so that unchanged rows aren't rendered again. */
 const windowCache = new WeakMap<ActorProjection, Commands>();
 
 function getWindowCommands(projection: ActorProjection): Commands {
@@ -45,7 +45,10 @@ function getWindowCommands(projection: ActorProjection): Commands {
   return commandsById;
 }
 
-/** Groups prompts that have steered a running turn by that turn. Leaves out retries of such prompts. */
+/**
+ * Groups prompts that were sent to an agent during its turn, by the ID of that turn. Leaves out retries of such
+ * prompts.
+ */
 function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   const followUps = new Map<string, ActorCommandEntry[]>();
   for (const entry of ordered) {
@@ -58,11 +61,14 @@ function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) 
   return followUps;
 }
 
-/** Returns the commands in the section of old history that a search has opened, or else all loaded commands. */
+/** Returns the commands to show: those around a search result that the user has opened, or all loaded ones. */
 export const shownCommands = ({ searchWindow, commandsById }: ConversationActorState): Commands =>
   searchWindow ? getWindowCommands(searchWindow.projection) : commandsById;
 
-/** Builds the transcript of a conversation, or of the section of old history that a search has opened. */
+/**
+ * Builds the rows of a conversation's transcript. If the user has opened a search result in older history, only that
+ * section is shown.
+ */
 export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
   const { searchWindow } = state;
   const commands = shownCommands(state);

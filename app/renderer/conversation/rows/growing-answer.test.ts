@@ -83,7 +83,7 @@ it('updates a rendered row with the latest text of its answer', () => {
   const now = after(drawn, 2, { units: [text('Good day')] });
   const rows = buildTranscriptRows(drawn).map((row) => withNewestWords(row, now));
   expect(rows).toEqual(buildTranscriptRows(now));
-  // Until the record contains text, the row keeps the streamed text that has arrived earlier.
+  // An answer without text in the projection keeps its streamed text.
   const ahead = after(drawn, 2, { units: [] });
   const [prompt, answer] = buildTranscriptRows(drawn);
   expect(prompt && withNewestWords(prompt, ahead)).toBe(prompt);

@@ -13,7 +13,10 @@ const isEqualExcept = <T extends object>(one: T, other: T, ...names: (keyof T)[]
 
 const isNonBlank = (text: unknown) => typeof text === 'string' && text.trim() !== '';
 
-/** Replaces the text of a unit by whether there is any. */
+/**
+ * Replaces the text of a unit with a flag that says whether it has text. Two versions of a growing answer are equal
+ * then.
+ */
 function withoutText({ type, data }: SnapshotUnit): SnapshotUnit {
   if (type === 'text' || type === 'markdown') {
     return {
@@ -41,8 +44,8 @@ const differsOnlyInText = (one: ActorCommandEntry | undefined, other: ActorComma
   );
 
 /**
- * Whether answers have only got more text since the page was rendered. An answer grows many times a second, and then
- * only its own row has to be rendered again.
+ * Whether only the text of answers has changed since the page was rendered. If so, it is enough to render the growing
+ * answer's row, instead of the whole page many times a second.
  */
 export function hasOnlyMoreWords(
   rendered: ConversationActorState,
@@ -66,7 +69,7 @@ export function withNewestWords(
   if (row.type !== 'ai' || !row.isStreaming) return row;
   const entry = commandsById.get(row.turnId);
   const latest = entry && buildAssistantRow(entry);
-  // Until the record contains text, the row may show streamed text that has arrived earlier.
+  // The row may already show streamed text that the record doesn't contain yet.
   if (!latest || !hasAnswerText(latest)) return row;
   return noteSteering(row.isRepeatQueued ? noteQueuedRepeat(latest) : latest, row.steering);
 }

@@ -8,15 +8,15 @@ import { buildAssistantRow } from './build-assistant-row';
 import { epochOf } from './epoch-of';
 
 /**
- * Finds models that Auto selected although the command doesn't say so: a prompt that was queued during another turn has
- * inherited that turn's model. Expects the commands in their order, and returns the models by command ID.
+ * Finds prompts that have inherited their model from an earlier turn for which Auto selected it. This happens to
+ * prompts that are queued during a turn. Expects commands in their order, and returns models by command ID.
  */
 export function keptAutoModels(
-  ordered: readonly ActorCommandEntry[],
+  orderedCommands: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
   const inherited = new Map<string, ModelSelection>();
   let previous: { entry: ActorCommandEntry; auto: ModelSelection } | null = null;
-  for (const entry of ordered) {
+  for (const entry of orderedCommands) {
     if (entry.deliveredToCommandId) continue;
     const { command } = entry;
     let auto = autoModelSelectionOf(command);

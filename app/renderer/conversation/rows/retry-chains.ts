@@ -1,17 +1,19 @@
 import type { ActorCommandEntry } from '../actor/actor-state';
 
-/** Prompts that were retried. Such a prompt appears only once, with the result of its last attempt. */
+/**
+ * Groups the retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt.
+ */
 export interface RetryChains {
   attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
-  /** The IDs of the retries, which appear in the place of the first attempt. */
+  /** The IDs of retries that get no row of their own. */
   folded: ReadonlySet<string>;
 }
 
 const getRetriedId = ({ command }: ActorCommandEntry) => command.metadata.retry_of_command_id;
 
 /**
- * Finds the first attempt of a retried prompt. Returns null if the entry retries no known command, or if the retries
- * form a circle.
+ * Finds the first attempt of a retried prompt. Returns null if the entry isn't a retry of a known command, or if the
+ * retries refer to each other in a circle.
  */
 function findFirstAttempt(
   entry: ActorCommandEntry,
@@ -28,18 +30,15 @@ function findFirstAttempt(
   }
 }
 
-/**
- * Finds the retries of each prompt. `canReplace` decides whether a retry may replace the answer of the first attempt.
- * Others get rows of their own.
- */
+/** Finds the retries of each prompt. A retry gets a row of its own unless `canReplace` returns true for it. */
 export function retryChains(
-  ordered: readonly ActorCommandEntry[],
+  orderedCommands: readonly ActorCommandEntry[],
   commands: ReadonlyMap<string, ActorCommandEntry>,
   canReplace: (root: ActorCommandEntry, attempt: ActorCommandEntry) => boolean,
 ): RetryChains {
   const attemptsByRoot = new Map<string, ActorCommandEntry[]>();
   const folded = new Set<string>();
-  for (const entry of ordered) {
+  for (const entry of orderedCommands) {
     const root = getRetriedId(entry) === undefined ? null : findFirstAttempt(entry, commands);
     if (!root || !canReplace(root, entry)) continue;
     const id = root.command.command_id;

@@ -5,19 +5,19 @@ import type {
   UserTranscriptRow,
 } from './transcript-row';
 
-/** Returns the prompts that a row shows, including those that have steered its answer. */
+/** Returns the prompts that a row shows. An answer contains the prompts that were sent to the agent during its turn. */
 export function promptsIn(row: TranscriptRow): UserTranscriptRow[] {
   if (row.type === 'user') return [row];
   return row.type === 'ai' ? (row.steering ?? []).map(({ prompt }) => prompt) : [];
 }
 
-/** Whether the key belongs to the row or to a prompt within it. */
+/** Whether the key belongs to the row itself or to a prompt that the row contains. */
 export const holdsKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || promptsIn(row).some(({ rowId }) => rowId === key);
 
 /**
- * Finds the places of steering prompts within an answer. A repeated turn has no places for them, because it received
- * them as a part of its prompt.
+ * Finds where an answer shows the prompts that were sent to the agent during its turn. Leaves out prompts without a
+ * place in a finished answer, such as those of a repeated turn.
  */
 export function placeSteering(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
@@ -26,8 +26,8 @@ export function placeSteering(
   const blocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   return prompts.flatMap((prompt) => {
     const equalIndex = blocks.findIndex(({ data }) => data?.content === prompt.content);
-    // The turn's blocks hide secrets. A prompt without an equal block gets the first block that no other prompt is
-    // equal to.
+    // Finds the block with the same text. A block hides secrets, so its text may differ from the prompt. In this case,
+    // uses the first block that matches no other prompt.
     const place =
       equalIndex >= 0
         ? equalIndex

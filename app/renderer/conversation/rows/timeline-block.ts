@@ -15,7 +15,7 @@ export type CredentialSource = 'managed' | 'subscription' | 'api_key' | 'unknown
 export type ToolCallStatus =
   'running' | 'progress' | 'completed' | 'failed' | 'canceled' | 'interrupted';
 
-/** Describes the tool call that created a summary, a diff or a document, such as "Created" and "the plan". */
+/** A short description of how a summary, a diff or a document was created, such as "Created" and "the plan". */
 export interface ProducerDisplay {
   verb?: string;
   target?: string;
@@ -67,7 +67,7 @@ export interface TimelineBlockData {
 
 export interface ToolCall {
   tool_call_id: string;
-  /** The ID of a call that was made within another one. `tool_call_id` is then the ID of the outer call. */
+  /** The ID of this call if it was made within another tool call. `tool_call_id` then identifies the outer call. */
   inner_tool_call_id?: string;
   row_level?: string;
   tool_name: string;
@@ -76,7 +76,7 @@ export interface ToolCall {
   display_target?: string;
   status_text?: string;
   description?: string;
-  /** A complete sentence that is shown instead of the verb and the target. */
+  /** A complete sentence that is shown instead of `display_verb` and `display_target`. */
   action_description?: string;
   summary?: string;
   activity_label?: string;

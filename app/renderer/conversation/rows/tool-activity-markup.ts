@@ -3,7 +3,7 @@ const MARKUP = /<(?:tool_activity|invoke|STEP_RECAP|NEXT_ACTION|!\[CDATA)/i;
 const RECAP_TAG = /<(\/?)(STEP_RECAP|NEXT_ACTION)\b[^<>]*>/gi;
 const FENCE = /^[ \t]*(`{3,}|~{3,})/;
 
-/** Transforms a text except for its fenced code, which the user should see unchanged. */
+/** Applies a function to all parts of a text outside of fenced code blocks. */
 function transformOutsideCodeFences(text: string, transform: (section: string) => string): string {
   const pieces: string[] = [];
   let section = '';
@@ -42,7 +42,7 @@ interface Piece {
   end: number;
 }
 
-/** Replaces pieces of a text with blank lines. The pieces may contain one another. */
+/** Replaces parts of a text with blank lines. The parts may overlap. */
 function withoutPieces(text: string, pieces: Piece[]): string {
   const kept: string[] = [];
   let position = 0;
@@ -54,8 +54,8 @@ function withoutPieces(text: string, pieces: Piece[]): string {
 }
 
 /**
- * Removes elements with certain contents. It goes through all tags only once, so that even many unclosed ones in a long
- * text take little time.
+ * Removes elements if `shouldRemove` returns true for their content. Reads all tags in a single pass, so that many
+ * unclosed tags don't make it slow.
  */
 function withoutElements(
   text: string,
@@ -76,15 +76,15 @@ function withoutElements(
     if (slash) close(index, end);
     else open ??= { start: index, contentStart: end };
   }
-  // An activity that is still being written has no closing tag yet.
+  // The last element has no closing tag while the answer is still growing.
   if (name === 'tool_activity') close(text.length, text.length);
   return pieces.length > 0 ? withoutPieces(text, pieces) : text;
 }
 
-/** Removes recaps that begin a line or directly follow another recap. */
+/** Removes recap elements, but only if they are at the beginning of a line or directly after another recap. */
 function withoutRecaps(text: string): string {
   const pieces: Piece[] = [];
-  /** The positions of opening tags without a closing tag so far. A tag within a line has null, as it isn't a recap. */
+  /** The positions of tags that haven't been closed yet. A tag in the middle of a line isn't a recap, and has null. */
   const open: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let lastEnd = 0;
   let followsRecap = true;
@@ -112,7 +112,7 @@ function unwrapCdata(text: string): string {
 const MANY_LINE_BREAKS = /\n(?:[ \t\r]*\n){2,}/g;
 
 export function stripToolActivityMarkup(text: string): string {
-  // Spares nearly every answer the work below, as this runs again whenever an answer grows.
+  // Most answers need no changes. This check is fast, which matters because it runs each time an answer grows.
   if (!MARKUP.test(text) && text.search(MANY_LINE_BREAKS) < 0) return text.trim();
   return transformOutsideCodeFences(unwrapCdata(text), (section) => {
     const withoutCalls = withoutElements(

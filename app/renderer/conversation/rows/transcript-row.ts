@@ -19,7 +19,10 @@ export interface UserTranscriptRow {
   createdAt: number;
   attachmentFilenames: string[] | null;
   contextPills: ContextPill[] | null;
-  /** Whether the prompt is still waiting to be sent. It can't be edited then, because both versions would be sent. */
+  /**
+   * Whether the prompt is still waiting to be sent. The user can't edit it then, because the original would be sent as
+   * well.
+   */
   isWaiting?: boolean;
 }
 
@@ -82,7 +85,10 @@ export interface FinalAnswerBlock {
 /** A prompt that was sent to the agent during its turn. The transcript shows it within the answer. */
 export interface SteeringPrompt {
   prompt: UserTranscriptRow;
-  /** The ID of the block that the prompt replaces, or null to show it at the end until the turn has a block for it. */
+  /**
+   * The ID of the block in whose place the prompt is shown. Null while the answer has no block for the prompt, which is
+   * then shown at the end.
+   */
   blockId: string | null;
 }
 

@@ -18,7 +18,7 @@ const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'attachment_payload_limit_exceeded',
   'actor_workflow_failed',
 ]);
-/** Errors that end by themselves at a known time. */
+/** Errors that disappear by themselves, such as a usage limit. */
 const PASSING_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'chatgpt_usage_limit_reached',
   'provider_rate_limited',

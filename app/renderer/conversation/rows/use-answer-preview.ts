@@ -9,14 +9,14 @@ import {
 } from './answer-preview';
 
 /**
- * Returns the streamed text of the latest answer, which the cloud service's record may not contain yet, and functions
- * that update it.
+ * Returns the streamed text of the latest answer, with functions that update it. The text arrives earlier than the same
+ * text in the projection.
  */
 export function useAnswerPreview(conversationId: string | null) {
   const [state, setState] = useState(() => createAnswerPreview(conversationId));
   const latest = useRef(state);
   const events = useMemo(() => {
-    // Most events change nothing, but `useReducer` would render the page to find that out.
+    // Not `useReducer`, because it renders the page even if an event changes nothing, as most events do.
     const update = (event: AnswerPreviewEvent) => {
       const next = stepAnswerPreview(latest.current, event);
       if (next === latest.current) return;

@@ -3,19 +3,19 @@ import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 
 /**
- * Returns the latest state of the conversation. While `isFollowed`, each change updates the component, even new text in
- * a growing answer.
+ * Returns the latest state of the conversation. With `rendersEachChange`, the component is rendered after each change, even
+ * for new text in a growing answer.
  */
 export function useNewestState(
   { readState, subscribe }: Pick<ConversationThreadStore, 'readState' | 'subscribe'>,
-  isFollowed: boolean,
+  rendersEachChange: boolean,
 ): ConversationActorState {
   const [state, setState] = useState(readState);
   useLayoutEffect(() => {
-    if (!isFollowed) return;
+    if (!rendersEachChange) return;
     const follow = () => setState(readState());
     follow();
     return subscribe(follow);
-  }, [isFollowed, readState, subscribe]);
+  }, [rendersEachChange, readState, subscribe]);
   return state;
 }

@@ -22,7 +22,7 @@ export interface ChatRuntimeFacts
   turnActive: boolean;
 }
 
-/** Whether something keeps the chat from following its running turn. */
+/** Why the chat can't show the progress of its running turn. */
 export interface ChatRuntimeAccess {
   turnHostUnavailable: boolean;
   turnConnectionInterrupted: boolean;

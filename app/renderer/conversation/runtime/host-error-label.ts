@@ -1,6 +1,6 @@
 import { isTransientCode } from '../../services/cloud/host-operations/run-host-operation';
 
-/** Returns a short label for an error that keeps a project from being reached, or null if it needs none. */
+/** Returns a short label for an error that makes a project unavailable, or null if the error has no label. */
 export function hostErrorLabel(code: string | null, isRemoteProject: boolean): string | null {
   if (isTransientCode(code ?? '')) {
     return isRemoteProject ? 'Host Desktop reconnecting…' : 'Resolving…';

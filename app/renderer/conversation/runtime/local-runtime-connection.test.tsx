@@ -24,7 +24,7 @@ const GONE: BackendStatus = {
 let bridge: ReturnType<typeof stubBridge>;
 let backend: BackendStatus | Promise<BackendStatus>;
 
-/** Each test has its own session, because the last status is remembered for its session. */
+/** Each test uses a new session, because the last status of a session is remembered. */
 let sessions = 0;
 const newSession = () => `session-${++sessions}`;
 
@@ -50,13 +50,13 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('follows a runtime that stops and comes back, without mentioning a short interruption', async () => {
+it('reports when the agent runtime stops and returns, but shows no message about a short interruption', async () => {
   const { result } = openChat(newSession());
   expect(result.current.status).toBe('starting');
   await pass(0);
   expect(result.current.status).toBe('connected');
 
-  // This status is requested before the runtime is lost, but received afterwards.
+  // Requests the status before the connection is lost, but delays the response until afterwards.
   let answer = (_: BackendStatus) => {};
   backend = new Promise((resolve) => {
     answer = resolve;
@@ -75,7 +75,7 @@ it('follows a runtime that stops and comes back, without mentioning a short inte
   expect(result.current).toMatchObject({ status: 'connected', composerMessage: null });
 });
 
-it('restarts a runtime that did not come back, even from a chat that was opened later', async () => {
+it('lets the user restart an agent runtime that has not returned, even in a chat that was opened later', async () => {
   const { result, rerender, unmount } = openChat(newSession());
   await pass(0);
   backend = GONE;
@@ -87,7 +87,7 @@ it('restarts a runtime that did not come back, even from a chat that was opened 
   expect(result.current).toMatchObject({ canRetry: true, retryLabel: 'Try again' });
   unmount();
 
-  // The waiting time continues from the first chat.
+  // A chat that is opened later continues the waiting time of the first one.
   const other = openChat(null).result;
   await pass(0);
   expect(other.current.canRetry).toBe(true);
@@ -102,7 +102,7 @@ it('restarts a runtime that did not come back, even from a chat that was opened 
   expect(other.current.status).toBe('connected');
 });
 
-it('lets the user retry again if the result of a retry remains unknown', async () => {
+it('lets the user try again if the agent runtime does not respond to a restart', async () => {
   backend = GONE;
   const { result } = openChat(newSession());
   await pass(3000);
@@ -116,7 +116,7 @@ it('lets the user retry again if the result of a retry remains unknown', async (
   expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
 });
 
-it('measures the time without an agent runtime anew after the user was away', async () => {
+it('measures the waiting time from the beginning if no chat was open for a while', async () => {
   backend = GONE;
   const before = openChat(newSession());
   await pass(3000);
@@ -130,7 +130,7 @@ it('measures the time without an agent runtime anew after the user was away', as
   expect(result.current.canRetry).toBe(true);
 });
 
-it('uses the last status of the agent runtime in the next chat for five seconds', async () => {
+it('shows the last status of the agent runtime in the next chat if it is at most five seconds old', async () => {
   const session = newSession();
   const first = openChat(session);
   await pass(0);

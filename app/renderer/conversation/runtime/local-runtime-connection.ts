@@ -28,18 +28,16 @@ interface LastSnapshot {
   sessionId: string | null;
   status: LocalRuntimeStatus;
   wasReady: boolean;
-  /** When the status was last received, according to `performance.now`. */
+  /** The `performance.now` time at which the status was last received. */
   confirmedAt: number;
 }
 
-/**
- * The last status, which is kept between chats. Without it, each chat would first show that the runtime is starting.
- */
+/** The last known status. The next chat starts with it, instead of showing that the runtime is starting. */
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
 
 /**
- * When agents began to lack a requirement, according to `performance.now`. The user's waiting time continues in the
- * next chat.
+ * The `performance.now` time since which a requirement of agents has been missing. It is kept when the user opens
+ * another chat.
  */
 const missingSince = new WeakMap<LocalRuntime, number>();
 
@@ -72,10 +70,10 @@ export function createLocalRuntimeConnection(
     },
     bridge && (() => follow(bridge)),
   );
-  /** Counts the reports of the main process. If there was a new one during a request, its response is outdated. */
+  /** Counts the status events from the main process. If one arrives during a request, the response is outdated. */
   let reportCount = 0;
   let isRefreshing = false;
-  /** Identifies the current subscription. Responses to requests from an earlier one are ignored. */
+  /** Identifies the current subscription, so that responses from an earlier one can be ignored. */
   let subscription: object | null = null;
   let notice: ReturnType<typeof setTimeout> | undefined;
 
@@ -134,7 +132,7 @@ export function createLocalRuntimeConnection(
 
   function follow(from: LocalRuntime): () => void {
     subscription = {};
-    // Without an open chat, for example after signing out, the user wasn't waiting.
+    // Starts measuring the waiting time again if no chat has been open for a while, for example after signing out.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
     if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
     const handleNews = (news: RuntimeNews) => () => {
@@ -184,7 +182,7 @@ export function createLocalRuntimeConnection(
       // The next status tells whether the recovery has succeeded.
       await bridge.sidecar.recoverRuntime().catch(() => {});
       if (subscription) {
-        // Without a response, the user can try again.
+        // If the status can't be read in time, the user can try again.
         await withDeadline(() => refresh(bridge), RETRY_TIMEOUT_MS, 'No answer').catch(() => {});
       }
       change({ isRetrying: false });

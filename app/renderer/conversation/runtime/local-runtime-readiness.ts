@@ -24,9 +24,9 @@ export interface ReadinessFacts {
 }
 
 export const WORTH_A_WORD_MS = 500;
-/** Most failures are resolved by then. */
+/** The delay before the reason for a failure is shown. Most failures are resolved sooner. */
 export const WORTH_A_REASON_MS = 3000;
-/** After this time, the user wants to know what takes so long, even if nothing has failed. */
+/** The delay after which the composer explains what takes so long, even if nothing has failed. */
 export const TOO_LONG_MS = 20_000;
 
 const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';

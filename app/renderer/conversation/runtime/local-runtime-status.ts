@@ -9,11 +9,9 @@ export interface LocalRuntimeStatus {
   reasonCode: string | null;
   retryable: boolean;
   sessionActive: boolean;
-  /**
-   * Whether prompts are accepted, which is possible even while the connection to the cloud service is being restored.
-   */
+  /** Whether prompts can be sent. This is possible even while the runtime reconnects to the cloud service. */
   canAttemptSend: boolean;
-  /** What agents lack. Prompts may be accepted nevertheless. */
+  /** The requirement that agents are missing, or null. Prompts can be sent nevertheless if `canAttemptSend` is true. */
   missing: MissingLink | null;
 }
 
@@ -60,7 +58,7 @@ export function deriveLocalRuntimeStatus(
     };
   }
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
-  // All other problems are resolved without the user.
+  // Whether the user has to do something. All other problems are resolved automatically.
   const needsUser =
     phase === 'auth_required' ||
     (phase === 'unavailable' && (!common.retryable || common.reasonCode === 'account_disabled'));
@@ -72,20 +70,20 @@ export function deriveLocalRuntimeStatus(
   };
 }
 
-/** An event that changes the status before the next full status arrives. */
+/** An event that changes the status immediately, before the complete status has been read. */
 export type RuntimeNews = { type: 'lost' | 'status-unknown' | 'no-bridge' };
 
 export function afterRuntimeNews(
   current: LocalRuntimeStatus,
   sessionId: string | null,
-  news: RuntimeNews,
+  event: RuntimeNews,
 ): LocalRuntimeStatus {
   const withSession = (status: LocalRuntimeStatus['status']) => (sessionId ? status : 'starting');
-  switch (news.type) {
+  switch (event.type) {
     case 'lost':
       return {
         ...current,
-        // A runtime that has never been ready is still starting.
+        // A runtime that was never ready can't be reconnecting, so it is still starting.
         status: current.status === 'starting' ? 'starting' : withSession('reconnecting'),
         phase: 'reconnecting',
         canAttemptSend: false,

@@ -1,7 +1,7 @@
 import type { MissingLink } from '../../../shared/channels/backend';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
-/** The messages for a requirement that has failed, and for one that only takes longer than usual. */
+/** Two messages for each requirement: one if it has failed, and one if it only takes longer than usual. */
 const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
   application: [
     'Vostrel can’t get this computer ready for agents.',
@@ -25,7 +25,7 @@ const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
 /** Tells which requirement is missing and why, and that Vostrel keeps trying. */
 export function missingLinkMessage({ name, hasFailed, reason }: MissingLink): string {
   let [failed, late] = SENTENCES[name];
-  // The usual message for the cloud service blames the connection, but the reason may be another one.
+  // The default message blames the internet connection, which can contradict the given reason.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const why = reason?.replace(/[^.!?]$/, '$&.');
   return [hasFailed ? failed : late, why, 'Vostrel keeps trying.'].filter(Boolean).join(' ');

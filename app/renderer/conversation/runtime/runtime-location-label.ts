@@ -15,7 +15,7 @@ export const CHECKING_LOCATION = 'Checking location…';
 
 const HERE = 'Running on this device';
 
-/** The connection states of the host that the label mentions. */
+/** The host's connection states that the label includes. */
 const MENTIONED_STATES: readonly unknown[] = ['reconnecting', 'offline', 'unknown'];
 
 function describeOtherComputer(name: unknown): string {
@@ -23,11 +23,11 @@ function describeOtherComputer(name: unknown): string {
   return trimmed ? `Running on ${trimmed}` : 'Running on another device';
 }
 
-export function runtimeLocationLabel(location: RuntimeLocation, hasCheckedLong: boolean): string {
+export function runtimeLocationLabel(location: RuntimeLocation, isCheckSlow: boolean): string {
   const { conversation, isCollaborator } = location;
   if (location.isCloudActive) return 'Running on cloud';
   if (location.locationPending && conversation) {
-    return hasCheckedLong ? 'Location unavailable' : CHECKING_LOCATION;
+    return isCheckSlow ? 'Location unavailable' : CHECKING_LOCATION;
   }
   const host = conversation?.host_runtime;
   if (isCollaborator) {

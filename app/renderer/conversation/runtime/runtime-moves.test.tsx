@@ -40,7 +40,7 @@ function openTransfer(enabled: boolean, isAllowed = true) {
   return { ...service, result, onConversationUpdated };
 }
 
-it('moves a chat to an available computer, with the revisions that the user has seen', async () => {
+it('moves a chat to another computer only if that computer is connected', async () => {
   const { result, sent, onConversationUpdated } = openTransfer(true);
   await act(async () => {});
   const asleep = { ...DESK, device: { ...DESK.device, origin_runtime_id: null } };
@@ -72,7 +72,7 @@ it.each([
   expect(sent).toHaveLength(requests);
 });
 
-it('asks before a chat leaves the cloud, and stays open if the move fails', async () => {
+it('asks for confirmation before a chat leaves the cloud, and keeps the dialog open if that fails', async () => {
   const onClose = vi.fn();
   const confirm = vi.fn().mockRejectedValueOnce(new Error('')).mockResolvedValueOnce(undefined);
   render(<RuntimeMoveQuestion request={{ direction: 'local', confirm }} onClose={onClose} />);

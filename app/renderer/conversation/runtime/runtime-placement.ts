@@ -17,12 +17,12 @@ export interface RuntimePlacement {
   cloudConnectionUnknown: boolean;
   cloudComposerBlocked: boolean;
   cloudPromptsQueue: boolean;
-  /** Null for a conversation that runs on this computer. */
+  /** The connection state of the computer on which the conversation runs. Null if that is this computer. */
   collaboratorHostStatus: string | null;
   collaboratorHostSubmissionBlocked: boolean;
   workspacePending: boolean;
   workspaceFailed: boolean;
-  /** The actions that can help now: "wake", "retry_workspace" or "refresh_host". */
+  /** What the user can do if the agent is unavailable: "wake", "retry_workspace" or "refresh_host". */
   runtimeActions: readonly string[];
   runtimeBlockReason: string | null;
 }

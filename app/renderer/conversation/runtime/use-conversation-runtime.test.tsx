@@ -58,7 +58,7 @@ async function openChat(answer: () => unknown) {
   return { result, heard: reported, active };
 }
 
-it('refreshes the host, and reports only changes of the chat on the screen', async () => {
+it('refreshes the status of the host, and reports changes only for the open chat', async () => {
   let answer: unknown = shared('c', 'connected');
   const { result, heard, active } = await openChat(() => answer);
   await act(() => result.current.reloadRuntimeContext());
@@ -80,7 +80,7 @@ it('refreshes the host, and reports only changes of the chat on the screen', asy
   expect(heard).toHaveLength(1);
 });
 
-it('reports no error if the service takes too long to respond', async () => {
+it('shows no error if the service takes too long to respond', async () => {
   const { result, heard } = await openChat(() => new Promise(() => {}));
   vi.useFakeTimers();
   const refreshed = result.current.reloadRuntimeContext();
@@ -90,7 +90,7 @@ it('reports no error if the service takes too long to respond', async () => {
   expect(result.current.isRefreshingHostRuntime).toBe(false);
 });
 
-it('lets the host prepare the workspace again, and reports the result', async () => {
+it('asks the host to prepare the workspace again, and shows the result', async () => {
   const { result, heard } = await openChat(() => reply({}, 500));
   const provision = vi.spyOn(hostOperationClient, 'provisionOwnerHostedWorkspace');
   const conversation = shared('c', 'connected');

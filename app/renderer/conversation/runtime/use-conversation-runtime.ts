@@ -22,7 +22,7 @@ interface ConversationRuntimeInputs {
   sessionId: string | null;
   /** The chat's folder on this computer. */
   projectPath: string | null;
-  /** The conversation on the screen, which the address may not contain yet. */
+  /** The open conversation. In a new chat, it is known before the page's address contains it. */
   activeConversationIdRef: RefObject<string | null>;
   setConversation(conversation: Conversation): void;
   onConversationUpdated(conversation: Conversation): void;
@@ -35,7 +35,7 @@ interface ConversationRuntime extends ConversationRuntimeAccess {
   /** Reports whether a workspace is being prepared for the first prompt. */
   onWorkspaceProvisioningStateChange(isProvisioning: boolean): void;
   reloadRuntimeContext(): Promise<void>;
-  /** The part that `resolveChatRuntimeAccess` needs. */
+  /** The input for `resolveChatRuntimeAccess`. */
   access: ConversationRuntimeAccess;
 }
 
@@ -90,7 +90,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
       const fresh = await fetchConversationMetadataQuery(client, id, { revalidate: true });
       if (isActive(id)) latest().onConversationUpdated(fresh);
     } catch (error) {
-      // The metadata is read again automatically, and an unreachable service is reported elsewhere.
+      // Shows no error if the service hasn't responded, because another message already says that.
       if (isActive(id) && !isUnanswered(error)) {
         latest().onError(messageOf(error, 'Failed to refresh host availability.'));
       }
@@ -121,8 +121,8 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
   }, [latest, refreshHostRuntime]);
 
-  // The conversation's metadata and the status of its handoff depend on each other, so a change of one refreshes the
-  // other.
+  // The conversation's metadata and the handoff status both say where the chat runs. If one changes, the other is read
+  // again.
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
   useNews(conversation?.id, conversation?.runtime_access?.placement ?? null, refreshStatus);
   const stage = phase && `${phase} ${runtimeConnected}`;

@@ -7,9 +7,8 @@ import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local
 let lastSession: { accountId: string; sessionId: string } | null = null;
 
 /**
- * Returns the account's last session ID if there is none at the moment, because the ID disappears when the runtime
- * stops. With it, a runtime that fails to come back can be told from one that has yet to start. Only the former can be
- * retried.
+ * Returns the current session ID, or the account's last one while the runtime is stopped. A last ID shows that the
+ * runtime has run before, so the user can try to restart it.
  */
 function lastSessionId(accountId: string | null, sessionId: string | null): string | null {
   if (accountId && sessionId) lastSession = { accountId, sessionId };

@@ -1,7 +1,10 @@
 import { useEffect, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
 
-/** Calls `onChange` whenever a value of the same conversation changes. Null stands for a value that isn't known yet. */
+/**
+ * Calls `onChange` when the value changes. Ignores the first known value, and changes caused by opening another
+ * conversation.
+ */
 export function useNews(
   conversationId: string | undefined,
   value: string | null,

@@ -18,7 +18,7 @@ export function useRuntimeHandoff(
     [conversationId, latest],
   );
   useEffect(() => follower?.start(), [follower]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a preview runs in the chat's folder
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run again when the chat works in another folder
   useEffect(() => follower?.syncPreview(), [follower, options.projectPath]);
   const state = useSyncExternalStore(
     follower?.store.subscribe ?? subscribeToNothing,

@@ -5,7 +5,10 @@ import {
   runtimeLocationLabel,
 } from './runtime-location-label';
 
-/** How long the label shows the last known place before it mentions the check, because most chats are still there. */
+/**
+ * The delay before the label says that the location is being checked. Until then, it shows the last known location,
+ * which is usually still right.
+ */
 const SHOW_CHECK_AFTER_MS = 1000;
 const GIVE_UP_AFTER_MS = 60_000;
 

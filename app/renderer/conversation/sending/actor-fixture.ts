@@ -5,7 +5,7 @@ import { record } from '../actor/actor-records-fixture';
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import { accountChanged } from './sending-page';
 
-/** What happens to an attempt to send a prompt. The last one in a list applies to all further attempts. */
+/** What happens to an attempt to send a prompt. The last outcome in a list is repeated for all further attempts. */
 export type Fate =
   | 'accepted'
   | 'held up'
@@ -27,7 +27,7 @@ export class StandInActor {
   canBeAsked = true;
   forgotten: string[] = [];
   canceled: string[] = [];
-  /** Lets all attempts through that were held up. */
+  /** Continues all attempts with the outcome "held up". */
   letThrough = () => {};
   private readonly wayIsFree = new Promise<void>((resolve) => {
     this.letThrough = resolve;

@@ -3,7 +3,7 @@ import type { EnvRequestAnswer } from '../../../features/browser-workspace/contr
 const ASK_FOR_GITIGNORE = 'Ask the agent to have git ignore it, then save again.';
 const ASK_FOR_OTHER_FILE = 'Ask the agent to name another file.';
 
-/** What the user can do if the agent has chosen an unsuitable file. */
+/** Tells the user what to do, by error code. */
 const REMEDIES: Record<string, string> = {
   env_file_not_ignored: ASK_FOR_GITIGNORE,
   env_file_tracked: ASK_FOR_GITIGNORE,
@@ -13,7 +13,7 @@ const REMEDIES: Record<string, string> = {
   ENOENT: ASK_FOR_OTHER_FILE,
 };
 
-/** Explains why values were not saved. Returns an empty text if the reason is unknown. */
+/** Explains why environment variables were not saved. Returns an empty text if the reason is unknown. */
 export function describeEnvRefusal({
   code = '',
   error,

@@ -4,9 +4,9 @@ import { parseContextPills } from '../pills/parse-context-pills';
 import { shownFiles } from '../pills/shown-files';
 
 /**
- * Returns the command whose files and context items go along with an edited prompt. The edited prompt is sent in the
- * user's name. If another person wrote the original one, it therefore keeps only the visible files, but no quotes,
- * whose text the user can't see.
+ * Returns a command with the files and context items that an edited prompt keeps. If the user edits another person's
+ * prompt, only the visible files are kept. Its quotes may contain text that the user can't see, and the edited prompt
+ * is sent in the user's name.
  */
 export function editedPrompt(command: ActorCommand, accountId: string): ActorCommand {
   if (command.author_id === accountId) return command;
@@ -16,8 +16,8 @@ export function editedPrompt(command: ActorCommand, accountId: string): ActorCom
 }
 
 /**
- * Invisible characters, which can hide text that only a model reads. They are also a part of some flags, such as
- * Scotland's.
+ * Matches invisible characters, with which a text could contain hidden instructions for a model. Some flags, such as
+ * Scotland's, also contain them, and are captured so that they can be kept.
  */
 const INVISIBLE_TEXT = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
 

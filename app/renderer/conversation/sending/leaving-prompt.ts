@@ -24,21 +24,21 @@ interface LeavingRecord {
 
 export interface LeavingPrompt {
   /**
-   * Assigns the prompt to the conversation that was just created for it. The promise resolves once that is saved, so
-   * that a crash can't return the prompt to the draft.
+   * Assigns the prompt to the conversation that was just created for it. Resolves once this is saved. After a crash,
+   * the prompt is then restored in the conversation instead of the draft.
    */
   joinChat(conversationId: string): Promise<unknown> | undefined;
   end(): void;
 }
 
 /**
- * Returns the key under which the prompt is stored. It ends with the ID of the conversation, so that the prompt is
- * deleted together with it.
+ * Returns the storage key of a prompt. It ends with the conversation's ID, because all keys with that ending are
+ * deleted together with the conversation.
  */
 const getStorageKey = ({ command_id, conversation_id }: ActorCommand) =>
   `${command_id}:${conversation_id}`;
 
-/** How long saving may delay a prompt at most, for example on a slow disk. */
+/** The longest time for which saving may delay a prompt, for example on a slow disk. */
 const MAX_SAVE_MS = 1000;
 
 export function keepLeavingPrompt(
@@ -76,7 +76,7 @@ export function keepLeavingPrompt(
   const end = () => storedTexts.write('leaving', getStorageKey(command), null);
   const write = () => storedTexts.write('leaving', getStorageKey(command), JSON.stringify(record));
   write();
-  // Saves the change at once. After a crash, the text would otherwise still be in the draft, and could be sent twice.
+  // Saves at once that the text is no longer in the draft. Otherwise, the user could send it twice after a crash.
   queueMicrotask(() => void storedTexts.save());
   return {
     joinChat(conversationId) {
@@ -97,7 +97,7 @@ export function keepLeavingPrompt(
 const readUnsent = (accountId: string, conversationId: string): PendingSubmission[] =>
   JSON.parse(keptTexts(accountId).read('unsent', conversationId) ?? '[]');
 
-/** Returns the quotes of a prompt to the composer, and inserts them before those that were added since. */
+/** Puts the quotes of an unsent prompt back into its composer, before any newer ones. */
 function restoreQuotes({ metadata }: ActorCommand, place: string, kept: KeptTexts): void {
   const quotes = lastingPills(parseContextPills(metadata.context_pills) ?? []);
   if (quotes.length === 0) return;
@@ -105,7 +105,7 @@ function restoreQuotes({ metadata }: ActorCommand, place: string, kept: KeptText
   kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
 }
 
-/** Merges drafts that were kept separately because a prompt was creating its conversation. */
+/** Merges drafts that were stored separately while a new chat was being created. */
 function mergeSeparateDrafts(kept: KeptTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     for (const [place, text] of kept.list(kind)) {
@@ -123,8 +123,8 @@ function mergeSeparateDrafts(kept: KeptTexts): void {
 }
 
 /**
- * Restores prompts that had not been sent before a crash. A prompt returns to its conversation as an unsent one.
- * Without a conversation, or if its files are lost, it returns to its draft.
+ * Restores prompts that were not sent because of a crash. They appear as unsent prompts in their conversation. If a
+ * prompt has no conversation or has lost its files, its text returns to the draft.
  */
 export function recoverLeavingPrompts(accountId: string): void {
   const storedTexts = keptTexts(accountId);

@@ -8,17 +8,17 @@ import { accountChanged } from './sending-page';
 import { TurnPreparationCancelledError } from './submission-error';
 import type { SubmissionInputs } from './submission-inputs';
 
-/** The page whose prompts need a conversation, in its current state. */
+/** The current state of a chat page that needs a conversation for its prompts. */
 export interface OpeningPage {
   projectId: string | null;
-  /** From the page's address. Null for a new chat. */
+  /** The conversation in the page's address, or null for a new chat. */
   conversationId: string | null;
-  /** The conversation that this page has created, which the address may not contain yet. */
+  /** Returns the ID of the conversation that was created for this page, even before the page's address contains it. */
   createdConversationId(): string | null;
   heldConversation(id: string): Conversation | null;
   inputs: Pick<SubmissionInputs, 'model' | 'drafts' | 'checkout' | 'onWorkspaceProvisioningChange'>;
   presence(conversationId: string | null): Presence;
-  /** Makes the page follow a new conversation. */
+  /** Opens a newly created conversation on the page. */
   adopt(conversation: Conversation): void;
   activateConversation(conversationId: string): void;
   setConversation(change: ConversationChange): void;
@@ -40,7 +40,8 @@ export class ConversationOpener {
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // The user has stopped the prompt that was creating the conversation, but not this one.
+        // The conversation wasn't created, because the user has stopped the other prompt that needed it. Tries again
+        // for this prompt.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });
@@ -78,7 +79,7 @@ export class ConversationOpener {
       const { model_selection: kept } = saved;
       this.page().setConversation((held) => held && { ...held, model_selection: kept });
     } catch (error) {
-      // The next prompt tries again.
+      // Only logs the error, because the next prompt tries to save the model again.
       console.warn('The model of the chat could not be saved:', error);
     }
   }
@@ -88,7 +89,7 @@ export class ConversationOpener {
     const { checkout } = inputs;
     const bindingId = checkout?.refresh ? await checkout.refresh() : checkout?.bindingId;
     this.refuseWhenOver(isCancelled);
-    // The models may have been loaded in the meantime.
+    // Reads the page again, because its models may have been loaded during the last request.
     const { model } = this.page().inputs;
     const conversation = await cloudApi.createConversation({
       ...(projectId && { project_id: projectId }),
@@ -107,7 +108,7 @@ export class ConversationOpener {
     return id;
   }
 
-  /** Lets the host prepare a workspace for a collaborator's chat, which runs on the host's computer. */
+  /** Asks the host to prepare a workspace for a collaborator's chat, because the chat runs on the host's computer. */
   private async ensureWorkspace(conversation: Conversation, isCancelled: IsCancelled) {
     const { access_role, project_id, execution_binding_id } = conversation;
     if (access_role !== 'collaborator' || !project_id || execution_binding_id) return;
@@ -119,7 +120,7 @@ export class ConversationOpener {
       this.refuseWhenOver(isCancelled);
       if (!result.success) {
         if (result.conversation) {
-          // The host has just become unavailable. The page reports that as long as it lasts.
+          // The host is no longer available. The page already shows this, so no error is needed.
           this.keep(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();

@@ -108,7 +108,7 @@ it('does not send a prompt again while it is unknown whether it has arrived', as
 });
 
 describe('retrying a prompt', () => {
-  it('sends it once, however often the retry is requested', async () => {
+  it('sends the prompt only once, even if the user clicks several times', async () => {
     const chat = open('lost before it arrived', 'lost before it arrived', 'accepted');
     await chat.send();
     await Promise.all([chat.retry(), chat.retry()]);
@@ -118,7 +118,7 @@ describe('retrying a prompt', () => {
     expect(chat.shown()?.state).toBe('pending');
   });
 
-  it('finds a prompt that has arrived after all', async () => {
+  it('does not send a prompt that has already arrived', async () => {
     const chat = open('lost after it arrived');
     chat.actor.canBeAsked = false;
     await chat.send();
@@ -128,7 +128,7 @@ describe('retrying a prompt', () => {
     expect(chat.shown()?.state).toBe('pending');
   });
 
-  it('keeps its former error if it cannot be sent, so that another retry is possible', async () => {
+  it('keeps the previous error if the prompt still cannot be sent, so that the user can retry again', async () => {
     const chat = open('lost before it arrived', 'lost before it arrived', 'accepted');
     await chat.send();
     const before = chat.shown();
@@ -147,7 +147,7 @@ describe('retrying a prompt', () => {
   it.each<[Fate, number]>([
     ['moved', 1],
     ['refused', 1],
-    // The user has signed in again in the meantime.
+    // The second attempt succeeds, because the user has signed in again.
     ['refused until sign-in', 2],
   ])('after it was %s leads to %i attempts in total', async (fate, attempts) => {
     const chat = open(fate, 'accepted');
@@ -156,7 +156,7 @@ describe('retrying a prompt', () => {
     expect(chat.actor.attempts).toBe(attempts);
   });
 
-  it('is not necessary after the user has removed it', async () => {
+  it('does nothing after the user has removed the prompt', async () => {
     const chat = open('refused');
     await chat.send();
     chat.dismiss();

@@ -13,12 +13,15 @@ import {
   TurnPreparationCancelledError,
 } from './submission-error';
 
-/** Whether the chat that a prompt came from is still on the screen, and whether its account is still signed in. */
+/** Whether the prompt's chat is still open, another one is open, or the account was signed out. */
 export type Presence = 'here' | 'elsewhere' | 'signed-out';
 
-/** The chat page that a prompt came from, in its current state. */
+/** The current state of the chat page that a prompt was sent from. */
 export interface PromptOrigin {
-  /** Must be checked after each `await`. Without a conversation, it tells whether the account is still signed in. */
+  /**
+   * Returns whether the conversation is still open. Call this after each `await`. With null, only checks whether the
+   * account is still signed in.
+   */
   presence(conversationId: string | null): Presence;
   thread: Pick<
     ConversationThreadStore,
@@ -33,9 +36,9 @@ export interface PromptOrigin {
 
 interface Delivery {
   origin: PromptOrigin;
-  /** Sends the command to the conversation's actor. It may be called twice for the same command. */
+  /** Sends the command to the conversation's actor. It can be called again for the same command. */
   send(command: ActorCommand): Promise<AcceptedCommand>;
-  /** False if the user has requested this attempt. */
+  /** Whether the prompt may be sent again automatically. False if this attempt is a retry by the user. */
   allowAutomaticReplay: boolean;
 }
 
@@ -55,15 +58,15 @@ interface PromptServices {
   cache: PromptCache;
   /** Finds out whether the actor has received the command. */
   probe(conversationId: string, commandId: string): Promise<SubmissionProbeOutcome>;
-  /** Lets the agent runtime delete the data that it has kept to send the command again. */
+  /** Tells the agent runtime that it can delete its copy of the prompt, because it doesn't have to be sent again. */
   settlePromptSubmission(conversationId: string, commandId: string): Promise<unknown>;
 }
 
-/** A prompt that was sent, until its result is known. */
+/** A prompt that is being sent. */
 interface PromptInFlight {
-  /** Returns the prompt to its sender. */
+  /** Cancels sending, so that the prompt returns to the composer. */
   giveBack(): void;
-  /** The user's request to stop the prompt, until it is known whether it came in time. */
+  /** Resolves once it is known whether the user has stopped the prompt before its turn began. */
   stopping?: Promise<void>;
 }
 
@@ -77,7 +80,7 @@ const OUTCOME_UNKNOWN = { code: 'prompt_submission_ambiguous' };
 const isOutcomeUnknown = (error: unknown) =>
   readSubmissionFailure(error, true).classification === 'submission_ambiguous';
 
-/** The error if the user's stop has reached the actor before the prompt. The actor then refuses the prompt. */
+/** The code of the error with which the actor refuses a prompt that the user had already stopped. */
 const STOPPED_BEFORE_ARRIVAL = 'runtime_admission_cancelled';
 
 const willNeverRun = (found: SubmissionProbeOutcome) =>
@@ -91,7 +94,7 @@ const getKey = ({
   command_id,
 }: Pick<ActorCommand, 'conversation_id' | 'command_id'>) => `${conversation_id}\0${command_id}`;
 
-/** Creates a receipt from the actor's response. The conversation's projection will provide the rest. */
+/** Creates a receipt from the actor's response. Returns null if the response doesn't contain enough. */
 function createReceipt(command: ActorCommand, answer: AcceptedCommand): CommandReceipt | null {
   const { actor_sequence, message_id, assistant_message_id } = answer;
   if (!actor_sequence || !message_id || !assistant_message_id) return null;
@@ -119,9 +122,8 @@ const createAnswer = ({ stored }: CommandReceipt): AcceptedCommand => ({
 });
 
 /**
- * Tracks each prompt of an account from its submission until the result is known, and reports it to the thread and the
- * cache. If a prompt's result is unknown, it asks the cloud service, and sends the prompt once more if it has not
- * arrived. Further attempts are up to the user.
+ * Sends an account's prompts, and tracks each of them until its result is known. If the result is unclear, asks the
+ * cloud service, and sends the prompt once more if it has not arrived. After that, only the user can retry it.
  */
 export class PendingPrompts {
   private readonly settlements = new SharedFlights<Arrival>();
@@ -130,7 +132,7 @@ export class PendingPrompts {
 
   constructor(private readonly services: PromptServices) {}
 
-  /** Whether it is unknown if a prompt has arrived. No other prompt may be sent until that is clear. */
+  /** Whether it is still unclear if an earlier prompt has arrived. No other prompt may be sent until that is known. */
   isRecovering(conversationId: string, commandId?: string): boolean {
     return this.services.cache.hasRecoveryPending(conversationId, commandId);
   }
@@ -174,8 +176,8 @@ export class PendingPrompts {
   }
 
   /**
-   * Stops a prompt by calling `cancel`, which informs the actor. If its turn had not begun by then, the prompt returns
-   * to its sender.
+   * Stops a prompt. `cancel` tells the actor to stop it. If the prompt's turn had not begun, the prompt returns to the
+   * composer.
    */
   async stop(conversationId: string, commandId: string, cancel: () => Promise<void>) {
     const key = getKey({ conversation_id: conversationId, command_id: commandId });
@@ -191,8 +193,8 @@ export class PendingPrompts {
   }
 
   /**
-   * Sends a failed prompt again, unless it has arrived after all. Rejects if the prompt could not be sent, which then
-   * keeps its former error.
+   * Sends a failed prompt again if it has not arrived. If this fails, the promise rejects and the prompt keeps its
+   * previous error.
    */
   retry(
     command: ActorCommand,
@@ -212,13 +214,16 @@ export class PendingPrompts {
     });
   }
 
-  /** Shows a prompt as failed in the chat, because it could not be sent and isn't from the composer. */
+  /**
+   * Shows a prompt as failed in the chat. Used for prompts that can't return to the composer because they weren't
+   * written there.
+   */
   refuse(command: ActorCommand, error: unknown, origin: PromptOrigin): void {
     this.begin(command, origin);
     this.fail(command, error, origin);
   }
 
-  /** Removes a prompt that has not arrived from the chat. */
+  /** Removes a failed prompt from the chat. */
   dismiss(command: ActorCommand, origin: PromptOrigin): void {
     this.tell(command, origin, { dismissed: true });
   }
@@ -280,8 +285,8 @@ export class PendingPrompts {
     if (typeof found === 'object') return found;
     if (found === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
-      // The only automatic retry was already used. Only a retry by the user that is still running can change the
-      // result.
+      // The prompt was already retried automatically, so this attempt has failed. If the user's own retry is still
+      // running, that will report the result.
       if (!this.retries.isUnderWay(getKey(command))) throw firstError;
       const failure = readSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
@@ -319,7 +324,7 @@ export class PendingPrompts {
     this.tell(command, origin, { reconciling: true });
   }
 
-  /** Without a receipt, the projection will provide the command. */
+  /** Adds the receipt to the thread. Without one, the next projection contains the accepted prompt. */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
     if (receipt) this.tell(command, origin, { acceptance: receipt });
   }
@@ -327,7 +332,8 @@ export class PendingPrompts {
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
     const failure = readSubmissionFailure(error, true);
     const isUnknown = failure.classification === 'submission_ambiguous';
-    // The same command may be accepted later, for example after the user has signed in again.
+    // Some refusals are temporary, so the user can retry the same prompt. For example, it may be accepted after signing
+    // in again.
     const retryable = isRuntimeAdmissionError(error)
       ? failure.retryable
       : !REFUSED_FOR_GOOD.has(failure.code);

@@ -12,12 +12,12 @@ import type { TurnPreparation } from './turn-preparation';
 export interface CommandOptions {
   targetConversationId?: string;
   intent?: PromptIntent;
-  /** A running command whose model and coding agent the prompt uses as well. */
+  /** The running command to which this prompt is sent. The prompt uses the same model and coding agent. */
   continueCommand?: ActorCommand;
-  /** The command that this one will wait for. */
+  /** The command after which this prompt will run. */
   queuedBehind?: ActorCommand;
   retryOfCommandId?: string;
-  /** Whether Auto routing selects the model. */
+  /** Whether Auto routing may select the model for this prompt. */
   routeModelSelection?: boolean;
 }
 
@@ -85,13 +85,16 @@ async function chooseModel(
 }
 
 export interface Preparations {
-  /** Shows the current version of the draft. */
+  /** Shows the prompt in the chat while it is being prepared. */
   showPreparing(draft: PromptDraft): void;
-  /** Assigns the prompt to its conversation, which may have just been created. */
+  /** Assigns the prompt to its conversation. */
   joinChat(conversationId: string): Promise<unknown> | undefined;
 }
 
-/** Performs all steps that are necessary before a prompt can be sent. Each step can reject. */
+/**
+ * Prepares a prompt for sending: creates its conversation, selects its model and uploads its files. Rejects if any step
+ * fails.
+ */
 export async function prepareCommand(
   page: CurrentPage,
   initialDraft: PromptDraft,

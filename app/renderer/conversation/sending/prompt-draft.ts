@@ -11,16 +11,16 @@ import type { AutoChoice, PromptAttachment, SubmissionInputs } from './submissio
 export interface PromptDraft {
   commandId: string;
   content: string;
-  /** The time of the submission, in the ISO 8601 format. */
+  /** When the prompt was submitted, as an ISO 8601 string. */
   createdAt: string;
-  /** According to `performance.now`. */
+  /** The `performance.now` time of the submission. */
   startedAt: number;
   attachments: PromptAttachment[];
   attachmentFilenames: string[];
   pills: ContextPill[];
   /** The context items in the form in which they are sent. */
   contextPayloads: unknown[];
-  /** Where the prompt comes from, if not from a user. */
+  /** The origin of a prompt that no user has written. */
   origin?: Pick<ActorCommandMetadata, 'actor_origin' | 'request_turn_id'>;
 }
 
@@ -28,7 +28,7 @@ const DEFAULT_TEXT = 'Please address the attached annotations.';
 
 export const newCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
 
-/** Returns the text to send. It is empty if there is neither a text nor a context item that is enough for a prompt. */
+/** Returns the text to send. An empty text is replaced with a default one if there is a context item to send. */
 function getContent(text: string, pills: ContextPill[]): string {
   if (text.trim()) return withoutLiteralStarts(text);
   return hasSubstantiveContextPill(pills) ? DEFAULT_TEXT : '';
@@ -76,7 +76,7 @@ export interface PromptIntent {
   expectedActiveCommandId: string | null;
 }
 
-interface PreparedFacts {
+interface PreparedPromptDetails {
   conversationId: string;
   authorId: string;
   intent: PromptIntent;
@@ -85,14 +85,14 @@ interface PreparedFacts {
   retryOfCommandId?: string;
 }
 
-export function buildCommand(draft: PromptDraft, facts: PreparedFacts): ActorCommand {
-  const { intent, model, retryOfCommandId } = facts;
+export function buildCommand(draft: PromptDraft, details: PreparedPromptDetails): ActorCommand {
+  const { intent, model, retryOfCommandId } = details;
   const choice = 'model_selection' in model ? model : null;
   return {
     command_id: draft.commandId,
-    conversation_id: facts.conversationId,
+    conversation_id: details.conversationId,
     kind: intent.mode,
-    author_id: facts.authorId,
+    author_id: details.authorId,
     content: draft.content,
     metadata: {
       model_selection: { ...(choice ? choice.model_selection : (model as ModelSelection)) },
@@ -103,7 +103,7 @@ export function buildCommand(draft: PromptDraft, facts: PreparedFacts): ActorCom
       ...(choice?.credential_provider && {
         routing_expected_credential_provider: choice.credential_provider,
       }),
-      default_coding_executor: choice?.coding_executor ?? facts.codingExecutor,
+      default_coding_executor: choice?.coding_executor ?? details.codingExecutor,
       attachment_filenames: draft.attachmentFilenames,
       context_pills: draft.contextPayloads,
       preparation_elapsed_ms: millisecondsSince(draft.startedAt),

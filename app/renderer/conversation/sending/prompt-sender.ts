@@ -24,18 +24,18 @@ import {
 import { TurnPreparation } from './turn-preparation';
 
 export interface SubmitOptions extends CommandOptions, DraftOptions {
-  /** Whether to show the turn before it has begun, and to let the user stop it. */
+  /** Whether to show the turn, with a button to stop it, while the prompt is still being prepared. */
   showImmediateTurnStatus?: boolean;
-  /** According to `performance.now`. */
+  /** The `performance.now` time of the user's click. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /** Another prompt that must arrive before this one. If that one returns to the composer, this one does as well. */
+  /** Resolves once the previous prompt was sent. If that prompt returns to the composer, this one does too. */
   follows?: Promise<unknown>;
 }
 
 /**
- * Waits for another prompt. Rejects only if that prompt returns to the composer, as all other failures appear in the
- * chat.
+ * Waits until the previous prompt was sent. Rejects only if that prompt returns to the composer. After any other
+ * failure, the next prompt can still be sent.
  */
 const waitForPrompt = (sent: Promise<unknown>) =>
   sent.catch((error) => {
@@ -77,7 +77,7 @@ const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: Acce
 /** Sends the prompts of a chat page to the conversation's actor, and informs the page about them. */
 export class PromptSender {
   private readonly preparations = new Set<TurnPreparation>();
-  /** The rows that represent prompts until they are sent, by command ID. */
+  /** The transcript rows of prompts that are being prepared, by command ID. */
   private readonly waitingRows = new Map<string, TranscriptRow[]>();
   readonly origin: PromptOrigin;
 
@@ -90,7 +90,7 @@ export class PromptSender {
     };
   }
 
-  /** Stops all prompts that have not been sent yet. Returns false if there were none. */
+  /** Stops all prompts that are still being prepared. Returns false if there were none. */
   cancelPreparation(): boolean {
     const running = [...this.preparations].filter((preparation) => !preparation.isCancelled());
     for (const preparation of running) preparation.cancel();
@@ -119,7 +119,10 @@ export class PromptSender {
     }
   };
 
-  /** Stores the prompt in case of a crash. Retries and prompts with an ID of their own are already stored elsewhere. */
+  /**
+   * Stores the prompt, so that it can be restored after a crash. Returns null for prompts that are already stored
+   * elsewhere, such as retries.
+   */
   private keepLeaving(
     draft: PromptDraft,
     { clientMessageId, retryOfCommandId }: SubmitOptions,
@@ -146,7 +149,7 @@ export class PromptSender {
     const showPreparing = (shown: PromptDraft) => {
       const { conversationId, thread, accountId, inputs } = this.page();
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      // All other prompts are sent immediately, and the thread shows them from then on.
+      // All other prompts are sent without a delay, so they don't need temporary rows.
       if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
       this.waitingRows.set(draft.commandId, preparingRows(shown, accountId));
       this.showWaiting();
@@ -187,10 +190,10 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // From now on, the prompt is stored with those that have not been confirmed.
+      // The prompt is now stored in the list of unconfirmed prompts, so this copy is no longer needed.
       leaving?.end();
-      // From now on, the thread shows the command itself. In a new chat, the rows stay until the page has got the
-      // conversation.
+      // The thread shows the prompt from now on, so its temporary rows are removed. In a new chat, they stay until the
+      // page shows the new conversation.
       this.waitingRows.delete(draft.commandId);
       if (this.page().conversationId) this.showWaiting();
       const answer = await sending;
@@ -201,8 +204,8 @@ export class PromptSender {
       const { resolutionInProgress } = error as SubmissionError;
       if (resolutionInProgress || isOnScreen()) this.dropTurn(draft, options);
       if (error instanceof TurnPreparationCancelledError) files?.rollBack(attachments);
-      // The failed prompt keeps its files and quotes. If they stayed in the composer, the next prompt would send them
-      // again.
+      // Removes the files and quotes from the composer, because the failed prompt in the chat still has them.
+      // Otherwise, the next prompt would send them again.
       else if (!resolutionInProgress) emptyComposer();
       throw error;
     }
@@ -218,7 +221,7 @@ export class PromptSender {
     if (options.showImmediateTurnStatus) this.page().inputs.onTurnPreparationFailed?.(commandId);
   }
 
-  /** Sends the same command once more. If the actor already has it, nothing runs twice. */
+  /** Sends the same command again. If the actor has already received it, the command doesn't run twice. */
   resendCommand = async (
     command: ActorCommand,
     { allowAutomaticReplay }: { allowAutomaticReplay: boolean },
@@ -258,7 +261,8 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(complete);
       } catch (error) {
-        // A chat that is known to have moved must not be moved back. The error message tells where it runs.
+        // Only a changed checkout ID can be corrected here. If the agent runtime reports that the chat has moved
+        // elsewhere, the error is shown instead.
         const isMismatch =
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
         if (!isMismatch || !mayRecoverHost) throw error;
@@ -273,7 +277,7 @@ export class PromptSender {
   }
 
   /**
-   * Binds the conversation to this computer's checkout again, as the ID of that checkout has changed. Returns false if
+   * Assigns the conversation to this computer's checkout again after the checkout's ID has changed. Returns false if
    * that isn't possible.
    */
   private async recoverHost(conversationId: string): Promise<boolean> {

@@ -3,7 +3,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { passGate } from './send-gate';
 import type { SendFacts } from './send-obstacles';
 
-it('holds a prompt back as long as the agent runtime is starting', async () => {
+it('delays a prompt as long as the agent runtime is starting', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const starting = { status: 'starting', isAvailable: false, composerMessage: null };
@@ -17,7 +17,7 @@ it('holds a prompt back as long as the agent runtime is starting', async () => {
   await passing;
 });
 
-it('lets a prompt pass once nothing delays it, and reports the remaining reason after a timeout', async () => {
+it('continues once nothing delays the prompt, or fails with the reason after a timeout', async () => {
   const gate = createSnapshotStore<SendFacts>({ areSettingsLoading: true });
   const passed = vi.fn();
   const passing = passGate(gate).then(passed);

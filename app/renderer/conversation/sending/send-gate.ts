@@ -2,14 +2,14 @@ import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admis
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { leavingDelay, type SendFacts, waitsForRuntime } from './send-obstacles';
 
-/** Everything that may keep the prompts of a chat page from being sent. Waiting prompts follow its changes. */
+/** The current reasons why prompts of a chat page can't be sent yet. Waiting prompts are notified when they change. */
 export type SendGate = SnapshotStore<SendFacts>;
 
 const TIMEOUT_MS = 60_000;
 
 /**
- * Waits until nothing delays a prompt anymore, or rejects with the remaining reason after a timeout. There is no
- * timeout while the agent runtime is starting: the page says so, and the user can stop the prompt.
+ * Waits until the prompt can be sent. Rejects after a timeout, with the reason that still prevents it. There is no
+ * timeout while the agent runtime is starting, because the page shows this and the user can stop the prompt.
  */
 export function passGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
   const getDelayReason = () => leavingDelay(gate.getSnapshot());

@@ -16,7 +16,8 @@ import type { Presence } from './pending-prompts';
 import { accountChanged } from './sending-page';
 
 /**
- * What a page knows about the way to its conversation. It is read again whenever it is needed, because it may change.
+ * What a chat page knows about where and how to send its messages. Read it again after each `await`, because it may
+ * change.
  */
 export interface MessageRoad {
   accountId: string | null;
@@ -34,7 +35,7 @@ export interface MessageRoad {
 const NOT_READY = 'This chat is not ready to receive messages. Check its connection and try again.';
 const MOVING = 'This chat is moving between runtimes. Your draft is preserved.';
 
-/** Errors of the agent runtime that may mean that the conversation has moved. */
+/** Error codes that may mean that the conversation now runs on another computer or in the cloud. */
 const MOVED_CODES: readonly unknown[] = [
   'conversation_actor_host_mismatch',
   'conversation_handoff_in_progress',
@@ -45,7 +46,7 @@ const MOVED_CODES: readonly unknown[] = [
   'sidecar_backend_request_rejected',
 ];
 
-/** Returns why the place where the conversation runs accepts no messages, or null if it does. */
+/** Returns an error if no messages can be sent to the conversation at the moment, or null if they can. */
 function getPlacementRefusal(placement: Placement, code?: string): RuntimeAdmissionError | null {
   if (placement.kind === 'transition') return new RuntimeAdmissionError(MOVING, true, code);
   if (placement.kind === 'remote' && !placement.canSubmit) {

@@ -1,11 +1,11 @@
 import type { ConversationRuntimeAccess } from '../runtime/chat-runtime-access';
 import type { LocalRuntimeReadiness } from '../runtime/local-runtime-readiness';
 
-/** What is known about a chat and its next prompt. An absent value stands for the normal state. */
+/** Everything that can affect whether the next prompt can be sent. Missing values mean that there is no problem. */
 export interface SendFacts {
   /** Where the chat runs. */
   place?: Partial<ConversationRuntimeAccess>;
-  /** Whether the running answer has lost its connection. */
+  /** Whether the connection was lost while the agent was answering. */
   isTurnInterrupted?: boolean;
   isLoadingChat?: boolean;
   /** Whether the project owner's computer, on which a new chat would run, is unavailable. */
@@ -40,12 +40,12 @@ export type WayOn =
 
 export interface Obstacle {
   /**
-   * What the obstacle prevents. If it prevents "typing", it also prevents sending. With "leaving", a prompt is
-   * accepted, but waits until the obstacle disappears by itself. With "nothing", there is only a message.
+   * What the user can't do. "typing" also prevents sending. With "leaving", the user can submit a prompt, but it isn't
+   * sent until the obstacle has disappeared. With "nothing", there is only a message.
    */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
-  /** With a tone, the message also appears above the composer. */
+  /** The tone of the message above the composer. Without it, no message is shown there. */
   tone?: LocalRuntimeReadiness['tone'];
   /** Whether the obstacle disappears by itself. */
   isPassing?: boolean;
@@ -75,7 +75,7 @@ const isRuntimeUnavailable = (facts: Facts) =>
   runsHere(facts) && facts.place.runtimeAvailability?.isAvailable === false;
 const hasRuntimeMessage = (facts: Facts) => {
   const { composerMessage = null, status, canRetry } = facts.place.runtimeAvailability ?? {};
-  // The transcript already mentions a connection that is restored automatically.
+  // While the connection is being restored during a turn, the transcript already says so.
   const isMentionedElsewhere = facts.isTurnInterrupted && status === 'reconnecting' && !canRetry;
   return runsHere(facts) && composerMessage !== null && !isMentionedElsewhere;
 };
@@ -83,9 +83,9 @@ const getRuntimeObstacle = ({ place }: Facts) => {
   const { status } = place.runtimeAvailability ?? {};
   return status === 'starting' || status === 'reconnecting' ? 'leaving' : 'sending';
 };
-/** Whether prompts wait for the agent runtime, which will become available by itself. */
-export const waitsForRuntime = (facts: SendFacts): boolean => {
-  const known = { place: {}, ...facts };
+/** Whether prompts have to wait until the agent runtime on this computer is ready. */
+export const waitsForRuntime = (conditions: SendFacts): boolean => {
+  const known = { place: {}, ...conditions };
   return isRuntimeUnavailable(known) && getRuntimeObstacle(known) === 'leaving';
 };
 const RUNTIME_MESSAGE = {
@@ -304,8 +304,8 @@ const OBSTACLES: readonly Row[] = [
 const FIELDS = ['stops', 'says', 'tone', 'isPassing', 'wayOn'] as const;
 
 /** Returns everything that keeps the next prompt from being sent, with the most important obstacle first. */
-export function obstaclesTo(partialFacts: SendFacts): Obstacle[] {
-  const facts = { place: {}, ...partialFacts };
+export function obstaclesTo(knownConditions: SendFacts): Obstacle[] {
+  const facts = { place: {}, ...knownConditions };
   return OBSTACLES.filter(({ when }) => when(facts)).map(
     (row) =>
       Object.fromEntries(
@@ -318,13 +318,13 @@ export function obstaclesTo(partialFacts: SendFacts): Obstacle[] {
 }
 
 /** Returns why the user can't type now, or undefined if typing is possible. */
-export const lockOf = (facts: SendFacts): string | undefined =>
-  obstaclesTo(facts).find(({ stops }) => stops === 'typing')?.says;
+export const lockOf = (conditions: SendFacts): string | undefined =>
+  obstaclesTo(conditions).find(({ stops }) => stops === 'typing')?.says;
 
 /** Returns why nothing can be sent now, or undefined if sending is possible. */
-export const sendRefusal = (facts: SendFacts): string | undefined =>
-  obstaclesTo(facts).find(({ stops }) => stops === 'typing' || stops === 'sending')?.says;
+export const sendRefusal = (conditions: SendFacts): string | undefined =>
+  obstaclesTo(conditions).find(({ stops }) => stops === 'typing' || stops === 'sending')?.says;
 
 /** Returns why an accepted prompt has to wait, or undefined if it doesn't. */
-export const leavingDelay = (facts: SendFacts): string | undefined =>
-  obstaclesTo(facts).find(({ stops }) => stops === 'leaving')?.says;
+export const leavingDelay = (conditions: SendFacts): string | undefined =>
+  obstaclesTo(conditions).find(({ stops }) => stops === 'leaving')?.says;

@@ -9,9 +9,9 @@ import type { SubmissionInputs } from './submission-inputs';
 /** The parts of a chat page that are needed to send prompts. They must be read again after each `await`. */
 export interface SendingPage extends PromptOrigin {
   accountId: string;
-  /** From the page's address. Null for a new chat. */
+  /** The conversation in the page's address, or null for a new chat. */
   conversationId: string | null;
-  /** The conversation on the screen, which the address may not contain yet. */
+  /** Returns the open conversation. In a new chat, it is known before the page's address contains it. */
   shownConversationId(): string | null;
   thread: ConversationThreadStore;
   prompts: PendingPrompts;
@@ -25,10 +25,7 @@ export interface SendingPage extends PromptOrigin {
 
 export type CurrentPage = () => SendingPage;
 
-/**
- * Creates the error for a prompt whose account is no longer signed in. Prompts are never sent in the name of the next
- * account.
- */
+/** Creates the error for a prompt whose account was signed out. The prompt must not be sent with the next account. */
 export const accountChanged = () =>
   new RuntimeAdmissionError(
     'Your account changed. Please send again.',

@@ -44,14 +44,18 @@ export function keepSentText(scopeKey: string, text: string): void {
   store(scopeKey, [...parse(keptTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
 }
 
-/** Moves the latest matching text to another chat, because its prompt has got a conversation of its own. */
-export function moveSentText(from: string, to: string, matches: (text: string) => boolean): void {
-  const entries = parse(keptTexts().read('sent', from));
+/** Moves the user's latest matching text to the chat that was created for it. */
+export function moveSentText(
+  fromKey: string,
+  toKey: string,
+  matches: (text: string) => boolean,
+): void {
+  const entries = parse(keptTexts().read('sent', fromKey));
   const moved = entries.findLast(({ text }) => matches(text));
   if (!moved) return;
   store(
-    from,
+    fromKey,
     entries.filter((entry) => entry !== moved),
   );
-  store(to, [...parse(keptTexts().read('sent', to)), moved]);
+  store(toKey, [...parse(keptTexts().read('sent', toKey)), moved]);
 }

@@ -7,9 +7,9 @@ import {
 } from '../../services/cloud/errors/submission-failure';
 
 interface SubmissionErrorFlags {
-  /** Whether the prompt was not sent at all, so that its text must return to the composer. */
+  /** Whether the prompt was never sent, so that its text has to return to the composer. */
   composerShouldRestore?: boolean;
-  /** Whether another attempt with the same prompt is still running, and will report the result. */
+  /** Whether the same prompt is still being retried. That retry reports the final result. */
   resolutionInProgress?: boolean;
   cause?: unknown;
 }

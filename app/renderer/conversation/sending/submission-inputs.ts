@@ -39,11 +39,11 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the prompt that this one waits for. */
+  /** The model of the prompt after which this one will run. */
   queuedBehind: ModelSelection | null;
 }
 
-/** A turn that is being prepared. It can already be shown, and still be stopped. */
+/** A turn whose prompt is still being prepared. It can already be shown and stopped. */
 export interface TurnPreparation {
   commandId: string;
   goal: string;
@@ -51,16 +51,19 @@ export interface TurnPreparation {
   clickMonotonicMs?: number;
 }
 
-/** What other parts of the window contribute to a prompt. If a part is absent, its step is skipped. */
+/**
+ * The values and functions that the rest of the chat page provides for sending prompts. Steps whose functions are
+ * missing are skipped.
+ */
 export interface SubmissionInputs {
   model: {
     selection(): ModelSelection;
-    /** The model for the conversation to keep, or null while there is no AI to choose. */
+    /** Returns the model to save for a new conversation, or null if no AI is available. */
     lastingSelection(): ModelSelection | null;
     codingAgent(): string | null;
-    /** For conversations that the prompt creates. */
+    /** Returns the permission mode for a new conversation. */
     permissionMode(): PermissionMode;
-    /** Selects the model by Auto routing. */
+    /** Lets Auto routing select the model. */
     route?(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
   };
   attachments?: {
@@ -68,7 +71,7 @@ export interface SubmissionInputs {
     /** Uploads the files that have not been uploaded yet. */
     prepare(conversationId: string, attachments: PromptAttachment[]): Promise<PromptAttachment[]>;
     markSubmitted(attachments: PromptAttachment[]): void;
-    /** Returns the files to the composer, because their prompt was not sent. */
+    /** Puts the files of a prompt that wasn't sent back into the composer. */
     rollBack(attachments: PromptAttachment[]): void;
     clear(attachments: PromptAttachment[]): void;
     onSubmitted?(attachments: PromptAttachment[]): void;
@@ -76,11 +79,14 @@ export interface SubmissionInputs {
   pills?: {
     list(): ContextPill[];
     remove(ids: string[]): void;
-    /** Reserves space for items whose prompt is being sent. They are hidden, but still count toward the limits. */
+    /** Hides the items of a prompt that is being sent. They still count toward the composer's limits. */
     reserve(pills: ContextPill[]): void;
-    /** Ends a reservation. Restored items return to the chat that they belong to, even if another one is open. */
+    /**
+     * Ends the reservation of these items. With `restore`, they return to the composer of their chat, even if another
+     * chat is open.
+     */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
-    /** Returns null for an answer without text. */
+    /** Creates a context item that quotes an answer. Returns null if the answer has no text. */
     quoteAnswer(answer: {
       action: 'explain' | 'summarize' | 'review';
       messageId: string;
@@ -89,35 +95,35 @@ export interface SubmissionInputs {
     }): ContextPill | null;
   };
   drafts?: {
-    /** Identifies the draft that a text belongs to. */
+    /** The key of the current chat's draft. */
     scopeKey: string | null;
-    /** Returns a text to the draft that it came from, even if another one is open. */
+    /** Adds a text to the draft with this key, even if another chat is open. */
     restore(scopeKey: string | null, text: string): void;
     /**
-     * Called when a prompt is going to create a conversation. Whatever the user writes from then on belongs to that
-     * conversation.
+     * Starts a separate draft while a prompt creates its conversation. What the user writes from now on will belong to
+     * that conversation.
      */
     keepApart?(commandId: string): void;
-    /** Called when the conversation was created, or will not be created. */
+    /** Ends the separate draft, after the conversation was created or that has failed. */
     rejoin?(): void;
   };
-  /** Returns a prompt that was sent to the composer, with its files and context items. */
+  /** Puts a prompt that was already sent back into the composer, with its files and context items. */
   putBack?(command: ActorCommand): void;
   checkout?: {
     bindingId: string | null;
     refresh?(): Promise<string | null>;
   };
-  /** A last check before a prompt is sent. It may wait, or reject to keep the prompt from being sent. */
+  /** Waits until the prompt may be sent, or rejects with the reason why it can't be. */
   beforeSend?(text: string): Promise<void>;
-  /** Whether `beforeSend` would make a prompt wait now. */
+  /** Whether a prompt would have to wait in `beforeSend` at the moment. */
   isHeldBack?(): boolean;
-  /** Scrolls to a prompt that was just sent, so that its answer becomes visible. */
+  /** Scrolls to a prompt after it was sent. */
   showSent?(command: ActorCommand): void;
-  /** Returns false if the turn must not be shown before it has begun. */
+  /** Called while the turn is being prepared. Returns false if the page doesn't show the turn yet. */
   onTurnPreparing?(turn: TurnPreparation): boolean;
   onTurnPreparationFailed?(commandId: string): void;
   onWorkspaceProvisioningChange?(isProvisioning: boolean): void;
   clearFinishedBackgroundTasks?(): void;
-  /** Ends the annotation of a web page, before a prompt is sent to the running turn. */
+  /** Stops annotating a web page. Called before a prompt is sent to the running turn. */
   cancelAnnotations?(): Promise<void>;
 }

@@ -5,7 +5,7 @@ import { useEnvRequestResumption } from './use-env-request-resumption';
 
 const request = { requestId: 'r1', conversationId: 'c', envFilePath: '.env', vars: [] };
 
-/** The resumptions that are pending in the main process. */
+/** The answered requests for environment variables that the agent hasn't been told about yet. */
 let resumptions: { requestId: string; written: string[]; skipped: string[] }[];
 let tell: (change: EnvRequestChange) => void;
 const bridge = {
@@ -48,7 +48,7 @@ const open = (transportAvailable = true) =>
     { initialProps: { transportAvailable } },
   );
 
-it('tells the agent the names of provided values once a prompt can be sent', async () => {
+it('tells the agent which environment variables were provided as soon as a prompt can be sent', async () => {
   resumptions = [
     { requestId: 'r1', written: ['A', 'B'], skipped: [] },
     { requestId: 'r2', written: [], skipped: ['C'] },
@@ -64,7 +64,7 @@ it('tells the agent the names of provided values once a prompt can be sent', asy
   ]);
 });
 
-it('keeps a resumption that could not be sent', async () => {
+it('keeps the names of provided environment variables if the agent could not be told', async () => {
   resumptions = [{ requestId: 'r1', written: ['A'], skipped: [] }];
   send.mockRejectedValue(new Error('offline'));
   open();
@@ -72,7 +72,7 @@ it('keeps a resumption that could not be sent', async () => {
   expect(resumptions).toHaveLength(1);
 });
 
-it('keeps the card of a request that arrived while the previous one was being saved', async () => {
+it('keeps showing a new request for environment variables that arrives while the previous one is being saved', async () => {
   const { result } = open();
   await waitFor(() => expect(result.current?.request.requestId).toBe('r1'));
   const answer = { requestId: 'r1', values: {}, skipped: [] };

@@ -13,15 +13,15 @@ interface EnvRequestInputs {
   /** Whether a prompt can be sent. */
   transportAvailable: boolean;
   sendResumptionMessage: ChatController['sendEnvResumptionMessage'];
-  /** Shows an error for which there is no card. */
+  /** Shows an error that belongs to no visible card. */
   showError(error: string): void;
 }
 
 const joinNames = (names: readonly string[]) => names.join(', ') || 'none';
 
 /**
- * Tells the agent which values the user has provided or skipped, in one prompt for each request. The prompts contain
- * only the names of the values.
+ * Tells the agent which environment variables the user has provided or skipped, without their values. Sends one prompt
+ * for each request.
  */
 async function sendResumptions(
   conversationId: string,

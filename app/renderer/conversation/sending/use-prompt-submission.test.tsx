@@ -163,7 +163,7 @@ describe('a prompt that cannot be sent', () => {
     expect(thread.readState().commandsById.size).toBe(0);
   });
 
-  it('is not sent in the name of the next account', async () => {
+  it('is not sent after another account has signed in', async () => {
     const { actor, screen, submit } = openPage({
       opened: null,
       inputs: {
@@ -202,7 +202,7 @@ describe('a prompt that cannot be sent', () => {
   });
 });
 
-it('keeps the files of a refused prompt with that prompt, and not in the composer', async () => {
+it('leaves the files of a refused prompt in that prompt, and removes them from the composer', async () => {
   const file = {
     _localId: '1',
     attachment_id: 'att-1',
@@ -319,7 +319,7 @@ it('saves the model of the next prompt in a chat that began without an AI', asyn
   service = stubService(({ body }) => conversation(body as Partial<Conversation>));
   const opened = conversation({ model_selection: null });
   const { page, opener, submit } = openPage({ opened });
-  // Files may be attached before an AI is available.
+  // Simulates a chat that was created without a model, because the user attached a file before an AI was available.
   await opener.ensureConversation();
   await submit();
   await vi.waitFor(() => expect(page.heldConversation('c1')?.model_selection).toEqual(MODEL));
@@ -328,7 +328,7 @@ it('saves the model of the next prompt in a chat that began without an AI', asyn
   expect(service.sent[0]?.body).toEqual({ model_selection: MODEL });
 });
 
-it('does not change another chat that was opened in the meantime', async () => {
+it('does not change the open chat if the prompt belongs to another one', async () => {
   const { actor, screen, thread, submit } = openPage({
     fates: ['refused'],
     inputs: {
@@ -423,7 +423,7 @@ describe('stopping a prompt while it is being sent', () => {
     expect(actor.held).toEqual([]);
   });
 
-  it('does not hold back the next prompt of a new chat', async () => {
+  it('does not stop the next prompt of a new chat', async () => {
     let refreshed = (_: string) => {};
     const slow = new Promise<string>((resolve) => (refreshed = resolve));
     const refresh = vi.fn(() => slow);
@@ -571,7 +571,7 @@ describe('steering a running turn', () => {
       await expect(operations.handleSteer('Faster')).rejects.toThrow('not ready to steer');
       expect(actor.attempts).toBe(0);
       expect(screen.error).toBe('The active turn is not ready to steer yet.');
-      // The user may have opened another chat by now.
+      // The text returns to the draft of its own chat, even if the user has opened another one.
       expect(screen.drafts['scope-1']).toBe('Faster');
     },
   );
@@ -640,7 +640,7 @@ describe('sending again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it('uses the same command if a resumption is sent twice', async () => {
+  it('uses the same command if the agent is told twice about provided environment variables', async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();

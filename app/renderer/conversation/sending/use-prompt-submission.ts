@@ -19,7 +19,7 @@ import {
 } from './submission-error';
 
 export interface PromptSubmissionInputs extends SendingPage {
-  /** The command that a stop cancels. */
+  /** The ID of the command that the Stop button ends. */
   stoppableCommandId: string | null;
   cancelGeneration(): Promise<void>;
 }
@@ -36,13 +36,13 @@ export type PromptSubmissionOperations = Pick<
   | 'handleResubmitMessage'
   | 'handleCancel'
 > & {
-  /** Sends a prompt that isn't in the composer. Returns false if it should be sent again later. */
+  /** Sends a prompt that was stored outside of the composer. Returns false if the caller should try again later. */
   sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
 };
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Ends once the prompt that was submitted after this one has been handled. */
+  /** Resolves once the next prompt was sent, or its text has returned to the draft. */
   next?: Promise<void>;
 }
 
@@ -51,7 +51,7 @@ const NO_ATTACHMENTS =
   'Attachments cannot be steered yet. Press Enter to keep this message queued.';
 const NO_ANNOTATIONS = 'Browser annotations cannot be steered; press Enter to queue this message.';
 
-/** Returns the running command if it can accept another prompt now. */
+/** Returns the running command if the user can send another prompt to its agent now. */
 function findSteerableCommand({ thread }: SendingPage): ActorCommand | null {
   const { control, commandsById } = thread.readState();
   if (!control?.active_command_id || control.phase !== 'running') return null;
@@ -66,8 +66,8 @@ function getSteerRefusal({ inputs }: SendingPage): string | null {
 }
 
 /**
- * The turns that are being repeated. All pages share them, because the user may leave a chat and return before the
- * repetition was sent.
+ * The turns that are being repeated. They are shared by all pages, so that the user can't repeat a turn twice by
+ * leaving the chat and returning.
  */
 const repetitions = new SharedFlights<void>();
 
@@ -77,8 +77,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
   return useMemo(() => {
     const sender = new PromptSender(page);
     /**
-     * Returns the map that contains the given command: the latest commands, or those of the old section that the
-     * transcript shows.
+     * Returns the commands among which the given one is found: the latest ones, or those around an opened search
+     * result.
      */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
@@ -101,7 +101,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         () => {},
       );
 
-    /** Returns the command that a new prompt will wait for. */
+    /** Returns the last queued command, after which a new prompt will run. */
     const findLastQueued = () => {
       const { control } = page().thread.readState();
       return findCommand(control?.pending_command_ids.at(-1) ?? control?.active_command_id);
@@ -109,8 +109,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     let lastSubmitted: WrittenPrompt | undefined;
     /**
-     * Sends the composer's prompts in their order. The sender gets them immediately, so that the user can leave the
-     * chat while they wait. If a prompt can't be sent, its text returns to the draft, and the promise rejects.
+     * Sends the composer's prompts one after the other, even if the user leaves the chat in the meantime. If a prompt
+     * can't be sent, its text returns to the draft and the promise rejects.
      */
     async function sendInOrder(text: string, options: SubmitOptions): Promise<void> {
       const { drafts } = page().inputs;
@@ -125,8 +125,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // Prompts that were submitted later return first. Each text is inserted before the others, so that their
-            // order stays the same.
+            // Restores the text of later prompts first. Each text is inserted before the existing draft, so this keeps
+            // the original order.
             await submitted.next;
             drafts?.restore(scopeKey, text);
           }
@@ -213,7 +213,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await sendEnvResumptionMessage(conversation_id, content, command_id);
         return true;
       } catch (error) {
-        // A prompt that was sent appears in the chat, even if it has failed.
+        // The prompt was sent. If it has failed, the chat shows that.
         if (!composerShouldRestore(error)) return true;
         if (error instanceof SubmissionError && error.retryable) return false;
         const { accountId: author_id, prompts, inputs } = page();
@@ -235,7 +235,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         routeModelSelection: true,
       });
       if (isFromUser) return;
-      // The cloud service has written this prompt, so the prompts that steered its turn are sent separately.
+      // The prompts that were sent during the repeated turn can't be merged into its prompt, because the user didn't
+      // write that. They are sent one by one instead.
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
           repeats: steered,
@@ -247,7 +248,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
       const { prompts, inputs, showError } = page();
-      // The application may have crashed before the prompt's model was selected.
+      // A prompt without a model must be prepared again. The application may have crashed before the model was
+      // selected.
       const resend = () =>
         command.metadata.model_selection
           ? sender.resendCommand(command, { allowAutomaticReplay: false })
@@ -285,13 +287,13 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await ignoreErrors(sender.submitCommand(prompt, options));
       },
       async handleNextAction({ prompt, turnId }) {
-        // The button may still be there after the prompt was sent.
+        // Ignores another click on a suggestion whose prompt was already sent.
         if (isPending(prompt)) return;
         page().inputs.clearFinishedBackgroundTasks?.();
         const options = {
           showImmediateTurnStatus: true,
           routeModelSelection: true,
-          // By this ID, the service recognizes whose agent has suggested the prompt.
+          // The ID tells the service whose agent has suggested the prompt.
           ...(turnId && {
             clientMessageId: `next-step:${turnId.split(':').at(-1)}:${newCommandId()}`,
           }),

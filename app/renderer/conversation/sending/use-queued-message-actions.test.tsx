@@ -95,7 +95,7 @@ it('returns a prompt to the queue if its turn has ended or the actor refuses it'
   expect(refused.entry('b')?.queueMutation).toBeNull();
 });
 
-it('shows the error of a failed steering prompt only until that prompt runs', async () => {
+it('shows why a prompt could not be sent to the running turn, but only until the prompt runs', async () => {
   const { result, errors } = openQueue(true, new TypeError('Failed to fetch'));
   await act(async () => result.current.handleQueuedSteer(queued('b')));
   expect(errors).toHaveLength(1);

@@ -33,8 +33,8 @@ const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
   queueMutation === 'steering' && steeringIntent !== null;
 
 /**
- * Decides what to do with the next queued prompt that should steer the running turn. Prompts are sent one at a time,
- * and never to a later turn.
+ * Finds the next queued prompt that the user wants to send to the agent during its turn, and the step to take. Only one
+ * prompt is sent at a time, and only to the turn that the user saw.
  */
 export function nextSteer(
   { commandsById, control }: ConversationActorState,
@@ -50,7 +50,7 @@ export function nextSteer(
   return { step: isReady ? 'dispatch' : 'wait', entry };
 }
 
-/** Sends a queued prompt to the running turn. Returns the error message, or null if there was no error. */
+/** Sends a queued prompt to the agent during its turn. Returns an error message, or null if it succeeded. */
 async function promote(
   entry: ActorCommandEntry,
   latest: () => QueuedMessageInputs,
@@ -95,7 +95,7 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     const next = nextSteer(thread.state, isActiveTurnReadyToSteer);
     if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
     if (next?.step !== 'dispatch') return;
-    // If something changes before this runs, the effect decides again.
+    // False if the state has changed before the prompt is sent. The effect then runs again.
     let isLatest = true;
     queueMicrotask(async () => {
       if (!isLatest) return;
@@ -107,7 +107,7 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     };
   }, [thread, isActiveTurnReadyToSteer, latest]);
 
-  // The error no longer matters once the prompt runs.
+  // Hides the error as soon as its prompt is no longer in the queue.
   useEffect(() => {
     if (!failed.current) return;
     const { commandId, says } = failed.current;

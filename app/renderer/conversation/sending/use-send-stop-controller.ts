@@ -13,7 +13,7 @@ export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
   /** The conversation on the screen. */
   shownConversationId(): string | null;
   sessionId: string | null;
-  /** The command that a stop cancels. */
+  /** The ID of the command that the Stop button ends. */
   stoppableCommandId: string | null;
   actorControl: ActorControl | null;
   onLocalCommand(conversationId: string, commandId: string): void;
@@ -23,7 +23,7 @@ export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
 interface Stop {
   commandId: string;
   conversationId: string;
-  /** According to `performance.now`. */
+  /** The `performance.now` time at which the message was sent. */
   startedAt: number;
 }
 

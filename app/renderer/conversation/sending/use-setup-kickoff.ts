@@ -12,8 +12,8 @@ export interface SetupKickoffInputs {
 const RETRY_DELAY_MS = 2000;
 
 /**
- * Sends the first prompt of a new project's first chat. If it can't be sent yet, for example right after the start,
- * this tries again later. All other failures appear in the chat.
+ * Sends the first prompt of a new project, in which an agent sets up the project. Tries again later if it can't be sent
+ * yet, for example because the application is still starting. The chat shows all other errors.
  */
 export function useSetupKickoff(
   { setupKickoff, setupKickoffReady, onSetupKickoffHandled }: SetupKickoffInputs,

@@ -3,7 +3,7 @@ import type { ActorControl } from '../../services/cloud/actors/actor-records';
 import { logSteeringLifecycle } from '../../services/realtime/steering-log';
 
 interface CommandTiming {
-  /** According to `performance.now`. */
+  /** Returns the `performance.now` time at which the command was sent. */
   commandStartedAt(commandId: string): number | undefined;
   clearCommandTiming(commandId: string): void;
 }

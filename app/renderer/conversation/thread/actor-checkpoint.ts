@@ -8,7 +8,10 @@ import {
 } from '../actor/actor-projection-reducer';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 
-/** Keeps the records of unchanged entries, because a long conversation is exported many times a minute. */
+/**
+ * The exported records by entry. Unchanged entries aren't exported again, because a growing answer causes an export
+ * many times a minute.
+ */
 const records = new WeakMap<ActorCommandEntry, ActorCommandRecord>();
 
 function getRecord(entry: ActorCommandEntry): ActorCommandRecord | null {
@@ -38,8 +41,8 @@ function getRecord(entry: ActorCommandEntry): ActorCommandRecord | null {
 }
 
 /**
- * Creates a checkpoint of everything that the actor has confirmed. Returns null before the actor's first response, and
- * while the state conflicts with the service's records.
+ * Creates a checkpoint with all commands that the actor has confirmed. Returns null before the actor's first response,
+ * and while the state conflicts with the service's records.
  */
 export function exportActorCheckpoint(state: ConversationActorState): ActorProjection | null {
   const { conversationId, control } = state;
@@ -54,7 +57,7 @@ export function exportActorCheckpoint(state: ConversationActorState): ActorProje
   };
 }
 
-/** Merges a fetched projection into the cached one, or returns the cached one if the two conflict. */
+/** Merges a projection from the service with the cached one. If they conflict, returns the cached one. */
 export function mergeBootstrapProjection(
   cached: ActorProjection | undefined,
   fetched: ActorProjection,

@@ -19,8 +19,8 @@ import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
 
 /**
- * The current state of the chat page. The page has no visible elements: it is for tests that run it in a real browser
- * with the real cloud service.
+ * The state of the simulated chat page, which shows nothing. It is for tests in a real browser with the real cloud
+ * service.
  */
 export const shown: {
   thread?: ChatThread;
@@ -103,7 +103,7 @@ export function openChat(conversationId: string): () => void {
   return () => root.unmount();
 }
 
-/** Returns the transcript rows of the conversation as the cloud service has stored it. */
+/** Reads the conversation from the cloud service and returns its transcript rows. */
 export async function rowsOfRecord(conversationId: string) {
   const projection = await cloudApi.getActorConversationProjection(conversationId, { limit: 200 });
   const state = createConversationActorState(conversationId);

@@ -22,7 +22,7 @@ export interface ConversationThreadStore {
   state: ConversationActorState;
   /** The rows that the transcript shows. */
   messages: TranscriptRow[];
-  /** The rows of the current state, even while the transcript shows a section of old history. */
+  /** The latest rows, even while the transcript shows older messages around a search result. */
   liveMessages: TranscriptRow[];
   queuedCommands: ActorCommandEntry[];
   /** Returns the latest state, which the page may not have rendered yet. */
@@ -85,7 +85,7 @@ export interface QueuedMessageView {
 
 export interface ResolvedAuthor {
   label: string;
-  /** Determines the color of the author's avatar. */
+  /** The text from which the color of the author's avatar is calculated. */
   seed: string;
   isSelf: boolean;
 }
@@ -96,7 +96,7 @@ export interface AnswerText {
   content: string;
 }
 
-/** Keeps the state and the pending prompts of conversations, even while no chat page shows them. */
+/** Stores the state and the pending prompts of conversations, whether they are open or not. */
 export interface ConversationBootstrapCache {
   get(conversationId: string | null): ConversationBootstrap | null;
   preload(conversationId: string, options?: PreloadOptions): Promise<ConversationBootstrap>;
@@ -106,18 +106,19 @@ export interface ConversationBootstrapCache {
     token: ConversationWriteToken,
     options?: { authoritative?: boolean },
   ): boolean;
-  /** Lists prompts that were sent, but aren't in any checkpoint yet. */
+  /** Lists the prompts that were sent but that no checkpoint contains yet. */
   listPending(conversationId: string): readonly PendingSubmission[];
   registerPending(command: ActorCommand, transcriptAnchorSequence?: number): void;
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  /** Whether it is still unknown if another prompt than the given one has arrived. */
+  /** Whether it is still unclear if an earlier prompt has arrived. Ignores the prompt with the given ID. */
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 
 /**
- * An announcement of changes, from the realtime channel or from the page itself when it has subscribed to the channel.
+ * A signal that the conversation may have changed. It comes from the realtime channel, or from the page after it has
+ * subscribed to that channel.
  */
 export type ProjectionSignal = Omit<ActorProjectionSignal, 'reason'> & {
   reason: ActorProjectionSignal['reason'] | 'subscription_started';
@@ -132,7 +133,7 @@ export interface ChatThread {
   liveMessages: TranscriptRow[];
   queuedMessages: QueuedMessageView[];
   plan: TodoPlan | null;
-  /** Whether each revision of a plan was first seen in the history or live. */
+  /** For each revision of a plan, whether it was already in the history when the chat was opened. */
   planProvenance: ReadonlyMap<string, 'history' | 'live'>;
   actorControl: ActorControl | null;
   activeAssistantMessageId: string | null;

@@ -4,7 +4,7 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 
 const MAX_BOOTSTRAPS = 50;
 
-/** The last known state of a conversation, which lets it open at once. */
+/** The last known state of a conversation. With it, the conversation can be shown before it is loaded. */
 export interface ConversationBootstrap {
   /** Always a checkpoint. */
   projection: ActorProjection;
@@ -28,19 +28,19 @@ export const readConversationBootstrap = (client: QueryClient, conversationId: s
     ? (client.getQueryData<ConversationBootstrap>(bootstrapKey(conversationId)) ?? null)
     : null;
 
-/** Marks a bootstrap as outdated, so that the conversation is read again when it is opened next. */
+/** Marks the cached state of a conversation as outdated, so that it is read again the next time it is opened. */
 export function invalidateConversationBootstrap(
   client: QueryClient,
   conversationId: string | null,
 ): void {
   if (!conversationId) return;
   const queryKey = bootstrapKey(conversationId);
-  // This runs for each change of a growing answer, and `invalidateQueries` would search all queries each time.
+  // Returns early, because this runs very often while an answer grows, and `invalidateQueries` is slow.
   if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }
 
-/** Removes the bootstraps that were changed longest ago if there are too many. */
+/** Removes the cached states that were changed longest ago if there are too many. */
 export function evictConversationBootstraps(
   client: QueryClient,
   ...protectedIds: (string | null | undefined)[]

@@ -23,9 +23,8 @@ const isAnswerText = (event: ConversationEvents['answerDelta'][0]): event is Ans
   typeof event.messageId === 'string' && typeof event.content === 'string';
 
 /**
- * Passes the events of a conversation to the page's handlers, and returns a function that stops this. Events that
- * arrive within one frame are handled together. The handlers are read for each event, because they change with each
- * rendering.
+ * Passes the events of a conversation to the page's handlers. Events within one frame are handled together. Returns a
+ * function that ends this. `getHandlers` is called for each event, because the handlers change with each rendering.
  */
 export function bindConversationEvents(
   transport: ConversationRealtimeTransport,
@@ -45,7 +44,7 @@ export function bindConversationEvents(
     name: Name,
     listener: (...args: ConversationEvents[Name]) => void,
   ) => listen(name, (...args) => eventQueue.add(() => listener(...args)));
-  // Earlier events must be handled before a change of the connection.
+  // Handles all queued events before the connection status changes.
   for (const change of ['connect', 'disconnect', 'reconnecting', 'reconnectFailed'] as const) {
     listen(change, eventQueue.flush);
   }

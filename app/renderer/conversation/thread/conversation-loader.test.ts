@@ -17,7 +17,7 @@ let thread: ConversationThread;
 let loader: ConversationLoader;
 let status: Partial<LoaderStatus>;
 let seen: [revision: number, source: string][];
-/** Returns the service's response to a projection request. */
+/** Creates the service's response to a request for the projection. */
 let answer: (query: URLSearchParams) => unknown;
 let sent: URLSearchParams[];
 
@@ -166,7 +166,7 @@ describe('following the realtime channel', () => {
     expect([heldIds(), heldRevision()]).toEqual([['a', 'b'], 3]);
   });
 
-  it('tries again if a missing frame could not be read', async () => {
+  it('tries again if missed changes could not be read', async () => {
     await openAt1();
     answer = () => reply({ detail: 'Out of order' }, 500);
     loader.receiveProjection(frame(3, [turn('b', 2)]));
@@ -187,7 +187,7 @@ describe('following the realtime channel', () => {
     expect(heldRevision()).toBe(3);
   });
 
-  it('reports projections as live only after the conversation was loaded', async () => {
+  it('reports changes as live only after the conversation was loaded', async () => {
     answer = () => projection(1, []);
     open();
     loader.receiveProjection(frame(1, []));
@@ -226,7 +226,7 @@ describe('a conflict with the records of the service', () => {
   });
 });
 
-it('sends one new request for all reloads that are requested during another one', async () => {
+it('combines all reloads that are requested during a running one into a single request', async () => {
   await openAt1();
   const waiting: ((value: unknown) => void)[] = [];
   answer = () => new Promise((resolve) => waiting.push(resolve));

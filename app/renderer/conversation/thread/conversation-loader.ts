@@ -56,11 +56,11 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // The bootstrap may have been loaded after the thread was created, while the page was being rendered.
+    // Shows the cached state if it was only loaded after the thread had been created.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // A conversation that was created on this page is live from its first turn.
+    // In a conversation that was just created on this page, all projections are live changes, not history.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
@@ -111,7 +111,7 @@ export class ConversationLoader {
     thread.applyProjection(projection);
   }
 
-  /** Requests changes that the realtime channel has announced, but not sent. */
+  /** Handles a signal that the conversation has changed, and requests the changes. */
   receiveSignal(signal: ProjectionSignal): void {
     const { conversationId, thread, cache } = this.options;
     const { reason, revision: targetRevision, prevRevision, commandIds } = signal;
@@ -162,7 +162,7 @@ export class ConversationLoader {
   /** Loads all older turns, even while the transcript shows a section of old history. Returns false if that fails. */
   loadWhole = (ending: AbortSignal): Promise<boolean> => this.older.readAll(ending);
 
-  /** Stores a state in the cache. The page must call this with each state that it has rendered. */
+  /** Stores a state in the cache. The page must call this after it has rendered the state. */
   noteDrawn(state: ConversationActorState, writeToken: ConversationWriteToken | null): void {
     const { conversationId, cache } = this.options;
     const { control, acceptedRecoveryGeneration } = state;
@@ -188,7 +188,7 @@ export class ConversationLoader {
   }
 
   private async tryAgain(): Promise<void> {
-    // The first load may use this device's offline copy, unlike a refresh.
+    // The first load may use the offline copy. A refresh must reach the service.
     if (!this.isHistoryLoaded) await this.load();
     if (this.isHistoryLoaded && !this.trouble.isThere) return;
     const isRequested = this.options.thread.readState().projectionSync !== null;
@@ -212,7 +212,7 @@ export class ConversationLoader {
     if (this.isOpen()) onStatus({ isLoading: false });
   }
 
-  /** Requests changes that the channel announced before the conversation was loaded. */
+  /** Requests changes that were announced while the conversation was still being loaded. */
   private async catchUp(): Promise<void> {
     const { conversationId, thread } = this.options;
     try {
@@ -250,7 +250,7 @@ export class ConversationLoader {
       this.handledConflicts.add(state.degraded);
       this.refresh();
     }
-    // Reads the state again, because a conflict has just added a request to it.
+    // A conflict may have just added a sync request to the state.
     this.sync.follow(thread.readState().projectionSync);
   };
 }

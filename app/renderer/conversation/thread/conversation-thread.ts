@@ -14,7 +14,7 @@ export type ConversationThread = Omit<
   'state' | 'messages' | 'liveMessages' | 'queuedCommands'
 >;
 
-/** Adds prompts that were sent earlier and that the actor may not have acknowledged yet. */
+/** Adds earlier prompts to the thread that the actor may not have acknowledged yet. */
 export function restorePending(
   thread: ConversationThread,
   pending: readonly PendingSubmission[],
@@ -24,7 +24,7 @@ export function restorePending(
     const held = thread.readState().commandsById.get(command.command_id);
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && held?.state === 'submitting') {
-      // Uses the time when the prompt was sent. Otherwise, it would seem to have failed only now.
+      // Shows the failure at the time when the prompt was sent, not at the current time.
       const failedAt = epochOf(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);
     }

@@ -9,10 +9,16 @@ type ConnectionStatus = ChatController['connectionStatus'];
 const log = (message: string, conversationId?: string) =>
   console.info(`[useChatWebSocket] ${message}`, ...(conversationId ? [conversationId] : []));
 
-/** Reports the connection status of the page's conversation, and announces when the page may have missed changes. */
+/**
+ * Manages a chat page's connection to its conversation. Reports the connection status, and tells the page when it may
+ * have missed changes.
+ */
 export class FollowedConversation {
   private readonly cleanUps = new CleanUps();
-  /** The state in which the subscription was last announced to the page, or null if it has to be announced again. */
+  /**
+   * The connection state that the page was last notified of. Null after a lost connection, so that the page is notified
+   * again.
+   */
   private announced: 'connected' | 'waiting' | null = null;
   private isFollowed = true;
 
@@ -42,7 +48,7 @@ export class FollowedConversation {
 
   close = this.cleanUps.run;
 
-  /** Connects after the page was rendered. Otherwise, the first events would render it again before it is visible. */
+  /** Connects only after the page is visible, because the first events would delay that. */
   async connect(): Promise<void> {
     const { transport, conversationId } = this;
     await whenDrawn();

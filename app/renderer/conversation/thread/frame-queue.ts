@@ -11,18 +11,18 @@ export interface FrameQueue {
   flush(): void;
 }
 
-/** How long rendering new answer text may take. The next frame is left free for it. */
+/** The longest time that rendering new answer text takes. During this time, queued work waits for the next frame. */
 const TEXT_RENDERING_MS = 25;
 let textShownAt = Number.NEGATIVE_INFINITY;
 
-/** Postpones queued work to a later frame. Must be called when a growing answer shows new text. */
+/** Must be called when new answer text is shown. Delays queued work, so that both aren't rendered in the same frame. */
 export function noteNewWords(): void {
   textShownAt = performance.now();
 }
 
 /**
- * Creates a queue that runs all functions of a few frames together and in order, so that the page is rendered only
- * once. After a pause, it waits only for the next frame.
+ * Creates a queue that runs the added functions together in one frame, so that the page is rendered only once for all
+ * of them.
  */
 export function createFrameQueue(): FrameQueue {
   const queue: (() => void)[] = [];
@@ -45,7 +45,7 @@ export function createFrameQueue(): FrameQueue {
       try {
         run();
       } catch (error) {
-        // The other functions don't depend on this one.
+        // An error in one function must not keep the others from running.
         reportError(error);
       }
     }

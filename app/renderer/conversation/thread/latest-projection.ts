@@ -5,7 +5,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 const TIMEOUT_MS = 30_000;
 const NEWEST_COMMANDS = 5;
 
-/** Reads only the given commands. Fails if the conversation has moved on from the expected revision. */
+/** Reads only the given commands. Rejects if the conversation no longer has the expected revision. */
 export const readScopedProjection = (
   conversationId: string,
   commandIds: string[],
@@ -26,8 +26,8 @@ export const readScopedProjection = (
   );
 
 /**
- * Creates a function that reads the newest turns with one request at a time. Simultaneous calls share a request, but a
- * call for a fresh result never shares one that has already started.
+ * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` only
+ * shares a request that hasn't started yet.
  */
 export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
   let latest: {

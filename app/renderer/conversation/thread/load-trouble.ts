@@ -3,13 +3,13 @@ const RETRY_MS = 5000;
 interface Problems {
   load: string | null;
   sync: string | null;
-  /** Whether the state is outdated because of a failed request, which must be repeated. */
+  /** Whether the shown state is outdated because a request has failed. */
   isBehind: boolean;
 }
 
 const NONE: Problems = { load: null, sync: null, isBehind: false };
 
-/** Keeps the problems of loading a conversation. While there are any, it retries regularly. */
+/** Stores the errors from loading a conversation. As long as there are any, it tries again at regular intervals. */
 export class LoadTrouble {
   private facts = NONE;
   private timer: ReturnType<typeof setInterval> | undefined;

@@ -11,7 +11,7 @@ import { readConversationBootstrap } from './conversation-bootstrap';
 
 const WRITE_INTERVAL_MS = 1000;
 
-/** Keeps the JSON text of each record. While an answer grows, only its own record has to be serialized again. */
+/** The JSON text of each record. Only changed records are serialized again, which matters while an answer grows. */
 const recordTexts = new WeakMap<ActorCommandRecord, string>();
 
 function serializeRecord(record: ActorCommandRecord): string {
@@ -62,7 +62,7 @@ export function createOfflineCopies(client: QueryClient) {
   async function writeWithPauses(conversationId: string): Promise<void> {
     const bootstrap = readConversationBootstrap(client, conversationId);
     if (bootstrap) await runWithPauses(serializeRecordsStepwise(bootstrap.projection));
-    // The copy may have been written in the meantime.
+    // Skips this if the copy was already written during a pause.
     if (timers.has(conversationId)) write(conversationId);
   }
 

@@ -6,10 +6,12 @@ import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
-/** Pages get longer or shorter, depending on how much longer than the fastest page the last one took. */
+/** The next page gets longer or shorter, depending on how many milliseconds the last one took beyond the fastest. */
 const LENGTHEN_BELOW_MS = 15;
 const SHORTEN_ABOVE_MS = 40;
-/** How many turns are rendered together, because rendering the chat takes longer than reading its turns. */
+/**
+ * The number of turns that are loaded before the chat is rendered again, because rendering takes longer than loading.
+ */
 const TURNS_PER_RENDERING = 400;
 
 interface Turn {
@@ -95,7 +97,7 @@ export class OlderTurns {
     return turn;
   }
 
-  /** Reads at least `count` turns, if there are as many, and adds them to the thread together. */
+  /** Reads at least `count` older turns, or all if there are fewer. Adds them to the thread together. */
   private async readStretch(
     count: number,
     pageLength?: number,
@@ -115,8 +117,8 @@ export class OlderTurns {
         oldest = page.has_more ? findOldest(listTurnsOfPage(page)) : null;
       }
     } finally {
-      // Discards the pages if the thread has dropped its oldest turns in the meantime: there would be a gap between
-      // them.
+      // Discards the pages if the oldest turns have changed in the meantime, because there would be a gap in the
+      // history.
       if (findOldestKnown()?.execution === start?.execution) pages.forEach(onPage);
     }
     return findOldestKnown()?.execution !== start?.execution || !thread.readState().hasMore;

@@ -93,7 +93,7 @@ describe('a submitted prompt', () => {
     });
   });
 
-  it('counts as unresolved until it appears in a checkpoint', () => {
+  it('blocks other prompts while it is unknown whether it has arrived', () => {
     cache.settlePending('c1', 'a', { reconciling: true });
     expect(cache.hasRecoveryPending('c1')).toBe(true);
     publishArrival('a');

@@ -25,7 +25,7 @@ export interface PendingSubmission {
 export type SubmissionOutcome =
   | { acceptance: CommandReceipt }
   | { reconciling: true }
-  /** The prompt is removed from the list without a result. */
+  /** The user has removed the prompt from the chat. */
   | { dismissed: true }
   | { error: string; failure?: SubmissionFailure };
 
@@ -54,7 +54,10 @@ function replacePending(
   );
 }
 
-/** Adds a prompt that is being sent. If it is sent again, it keeps its place and whether it was already retried. */
+/**
+ * Adds a prompt that is being sent. If it was sent before, it keeps its place in the transcript and can't be retried
+ * automatically again.
+ */
 export function registerPendingSubmission(
   client: QueryClient,
   command: ActorCommand,
@@ -104,7 +107,9 @@ function markAsRetried(
   return true;
 }
 
-/** Claims the prompt's only automatic retry. Returns false if it isn't available anymore. */
+/**
+ * Marks the prompt as retried automatically, which is allowed only once. Returns false if that has already happened.
+ */
 export function claimPendingReplay(
   client: QueryClient,
   conversationId: string,
@@ -116,7 +121,7 @@ export function claimPendingReplay(
   );
 }
 
-/** Claims a retry by the user. Returns false unless the prompt has failed and may be retried. */
+/** Marks a failed prompt as being retried by the user. Returns false if it hasn't failed or may not be retried. */
 export function claimPendingUserRetry(
   client: QueryClient,
   conversationId: string,
@@ -145,7 +150,7 @@ export function listUnlandedPendingSubmissions(
   return pending.filter((held) => !isLanded(held));
 }
 
-/** Whether it is still unknown if another prompt than the given one has arrived. */
+/** Whether it is still unclear if an earlier prompt has arrived. Ignores the prompt with the given ID. */
 export const hasPendingRecovery = (
   client: QueryClient,
   conversationId: string,

@@ -67,7 +67,9 @@ export async function preloadConversation(
   });
   const entry = bootstrapEntry(client, conversationId);
 
-  /** Removes the loaded turns again if the metadata could not be read, as the user may have no access anymore. */
+  /**
+   * Removes the loaded turns from the cache. Used if the metadata can't be read, because the user may have lost access.
+   */
   const undoBootstrap = (stored: ConversationBootstrap) => {
     const current = conversationMetadataEntry(client, conversationId);
     const isRefreshed =

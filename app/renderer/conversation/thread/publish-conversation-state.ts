@@ -21,8 +21,8 @@ const endsActiveTurn = (cached: ActorProjection | undefined, next: ActorProjecti
   cached?.control.active_command_id !== next.control.active_command_id;
 
 /**
- * Stores the state of an open chat in the cache and on this device. Returns false if nothing was stored. A state that
- * is `authoritative` was just read from the service, and also replaces one with a higher revision.
+ * Stores the state of an open chat in the cache and on this device. Returns false if nothing was stored. An
+ * `authoritative` state was just read from the service, and replaces the cached one even if that has a higher revision.
  */
 export function publishConversationState(
   client: QueryClient,

@@ -15,15 +15,13 @@ interface SyncOptions {
   onFailure(error: unknown, wasDegraded: boolean): void;
 }
 
-/**
- * Runs the thread's requests for a projection. It combines requests in quick succession, and runs each of them once.
- */
+/** Sends the sync requests of a thread to the service. Requests in quick succession are combined. */
 export class SyncRequests {
   private request: ProjectionSyncRequest | null = null;
   private startedId: number | null = null;
   private firstSeen = { id: 0, at: 0 };
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** Whether the last response was older than the revision that the channel had announced. */
+  /** Whether the service has returned an older revision than the realtime channel had announced. */
   private isServiceBehind = false;
   private isResubscribed = false;
 
@@ -31,7 +29,7 @@ export class SyncRequests {
     options.ending.addEventListener('abort', () => clearTimeout(this.timer));
   }
 
-  /** Notes that the channel was subscribed to again, so that events may have been missed. */
+  /** Records that the page has subscribed to the realtime channel again, and may have missed events. */
   noteResubscription(): void {
     this.isResubscribed = true;
   }

@@ -61,7 +61,7 @@ describe('the plan above the composer', () => {
     },
   );
 
-  it('has the same revision key as in its projection', () => {
+  it('has the same key as in the projection that contains it', () => {
     expect(planRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
   });
 });

@@ -33,7 +33,8 @@ const isFromEarlier = (
 ) => (requestTurnId && currentTurnId ? requestTurnId !== currentTurnId : isFollowedByPrompt);
 
 /**
- * Returns the plan that the agent works on. A plan from an earlier prompt counts only while it has unfinished items.
+ * Returns the plan to show above the composer. A plan from an earlier prompt is only returned if it has unfinished
+ * items.
  */
 export function extractTodoPlan(
   rows: readonly TranscriptRow[],

@@ -9,7 +9,8 @@ import type { PendingSubmission } from './pending-submissions';
 const PENDING = [KEPT_QUERIES.pendingSubmissions];
 
 /**
- * Marks a prompt as failed, because it is unknown whether it arrived before the last exit. A retry checks that first.
+ * Marks a prompt as failed after a restart, because it is unknown whether it has arrived. If the user retries it, that
+ * is checked first.
  */
 function asFailed(prompt: PendingSubmission): PendingSubmission {
   if (prompt.status === 'failed') return prompt;
@@ -18,8 +19,8 @@ function asFailed(prompt: PendingSubmission): PendingSubmission {
 }
 
 /**
- * Stores prompts that haven't arrived on this device, and restores them at the next start, so that the user can retry
- * them.
+ * Stores prompts on this device until they have arrived, and restores them at the next start, so that the user can
+ * retry them.
  */
 export function keepUnsentPrompts(client: QueryClient): void {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
@@ -33,7 +34,7 @@ export function keepUnsentPrompts(client: QueryClient): void {
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // The end of a session removes its queries, but must not delete the stored prompts.
+    // Ignores removed queries. They are removed when the user signs out, but the stored prompts must be kept.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
     const held: PendingSubmission[] = query.state.data ?? [];
     const unsent = held.filter(({ acceptance }) => !acceptance);

@@ -20,12 +20,12 @@ interface ChatThreadInputs {
   conversationId: string | null;
   /** Changes when the page begins a new chat. */
   chatSessionKey: string;
-  /** The ID of a conversation that this page has created, until the page's address contains it. */
+  /** The ID of the conversation that was created for this page, even before the page's address contains it. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
   viewer: Viewer;
 }
 
-/** Remembers whether each revision of a plan was first seen in the history or live. Starts over with each new chat. */
+/** Returns, for each revision of a plan, whether it was already in the history when the chat was opened. */
 function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | undefined) {
   const begin = () => ({
     chatSessionKey,
@@ -69,7 +69,8 @@ export function useChatThread({
       }
     },
   );
-  // Runs after the loader, which may have reset the thread, and before the page is painted.
+  // Runs after the loader, because the loader may have reset the thread. Runs before the page is painted, so that the
+  // prompts don't disappear for a moment.
   useLayoutEffect(() => restorePending(thread, pending), [thread, pending]);
   const { isShared, resolveAuthor } = useAuthorResolver(loaded.conversation, viewer);
 
@@ -131,7 +132,7 @@ export function useChatThread({
       }
       loaded.receiveProjection(projection);
     },
-    // People who have left the chat remain the authors of their prompts.
+    // A chat with prompts of other people counts as shared, even if they have left it.
     isSharedChat:
       isShared ||
       messages.flatMap(promptsIn).some(({ authorId }) => authorId && authorId !== viewer.id),

@@ -7,7 +7,7 @@ import { stubBridge } from '../../services/session/session-fixture';
 import { command, projection } from '../actor/actor-records-fixture';
 import { useChatWebSocket } from './use-chat-web-socket';
 
-/** All tests share one bridge, because the page connects to it only once. */
+/** The connection to the main process. All tests share it, because the page connects only once. */
 const fake = stubBridge();
 let reported: unknown[];
 let frames: (() => void)[];
@@ -68,7 +68,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('reports each event of a new conversation once, before and after the page shows it', () => {
+it('reports each event of a new conversation only once, even if the page does not show the conversation yet', () => {
   const page = renderPage({ conversationId: null });
   act(() => page.result.current.activateConversation('c1'));
   push(1);
@@ -102,7 +102,7 @@ it('reports the events of one frame together, but at the latest when the connect
   ]);
 });
 
-it('reports the connection status, and one subscription for each connection', () => {
+it('reports the connection status, and asks for missed changes once after each connection', () => {
   const { result } = renderPage({ conversationId: 'c1' });
   expect(result.current).toMatchObject({
     connectionStatus: 'disconnected',

@@ -99,7 +99,7 @@ export function useChatWebSocket({
       const target = pool.get(id);
       pool.retain(id, target);
       try {
-        // The answer arrives through the channel, but the prompt can be sent before the channel is connected.
+        // Doesn't wait for the connection, which is only needed for the answer.
         void target.connect(id);
         return await submitPromptToRuntime(command, latest().sessionId);
       } finally {

@@ -44,7 +44,8 @@ export function useConversationLoader(
   }));
   const reportProjection = useEffectEvent(onProjection);
   const { writeToken } = metadata;
-  // New text in an answer doesn't always render the page, so the latest state is stored when the conversation closes.
+  // Stores the latest state when the conversation is closed. New answer text isn't always rendered by the page, so this
+  // state may not have been stored yet.
   const storeUnrenderedState = useEffectEvent(() => {
     const newest = thread.readState();
     if (newest !== state) loader.current?.noteDrawn(newest, writeToken);

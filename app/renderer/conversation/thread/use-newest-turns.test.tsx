@@ -24,7 +24,7 @@ function open(answer: () => unknown) {
   return { render, isKnown: () => bootstrapCacheOf(client).get('c1') !== null };
 }
 
-it('lets a page wait until its newest turns are loaded, but only the first time', async () => {
+it('delays a page until its newest turns are loaded, but only when the page opens', async () => {
   const { render, isKnown } = open(() => projection(1, []));
   const turns = render('first');
   expect(isKnown()).toBe(false);

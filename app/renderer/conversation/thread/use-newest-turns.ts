@@ -2,22 +2,22 @@ import { useMemo } from 'react';
 import { wait } from '../../services/cloud/wait';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 
-/** For this long, the last chat may stay visible after a click without seeming slow. */
+/** The longest time for which the previous chat stays visible after a click. */
 const MAX_WAIT_MS = 150;
 
 /**
- * Loads the newest turns of the conversation that a page opens with. The page waits for the returned promise, so that
- * it isn't rendered first without the turns and then again. Returns null if the turns are already in the cache.
+ * Loads the newest turns of the conversation that a page will show, and returns a promise to wait for. Without it, the
+ * page would be rendered twice. Returns null if the turns are already cached.
  */
 export function useNewestTurns(
   pageKey: string | undefined,
   conversationId: string | null | undefined,
 ): Promise<unknown> | null {
   const cache = useConversationBootstrapCache();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a page that makes its conversation shows it already
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must not load a conversation that the page created
   return useMemo(() => {
     if (!conversationId || cache.get(conversationId)) return null;
-    // Starts after this rendering, because loading updates other components. The page itself reports errors.
+    // Starts after the current rendering, because loading updates other components. The page reports errors itself.
     const read = Promise.resolve()
       .then(() => cache.preload(conversationId))
       .catch(() => {});

@@ -1,15 +1,15 @@
 import { useCallback } from 'react';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 
-/** Preloads a conversation, without removing the protected one from the cache. */
+/** Preloads a conversation. The protected conversation stays in the cache. */
 type PrefetchConversation = (
   conversationId: string,
   getProtectedConversationId: () => string | null,
 ) => void;
 
 /**
- * Returns a function that preloads a conversation. It ignores errors: opening the conversation tries again and reports
- * them.
+ * Returns a function that preloads a conversation. Errors are ignored, because they are shown when the user opens the
+ * conversation.
  */
 export function usePrefetchConversation(): PrefetchConversation {
   const cache = useConversationBootstrapCache();

@@ -6,14 +6,14 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import { NotificationsDrawer } from './notifications-drawer';
 import { ProjectInvitationsProvider } from './project-invitations-provider';
 
-const invitationThatIs = (status: string) =>
+const createInvitations = (status: string) =>
   [{ invitation_id: 'i', project_name: 'Shop', status }] as never;
 
-it('still hears Escape after an invitation was answered', async () => {
+it('keeps the focus in the drawer after an invitation was accepted, so that Escape still closes it', async () => {
   const list = vi.spyOn(cloudApi, 'listProjectInvitationNotifications');
-  list.mockResolvedValue(invitationThatIs('pending'));
+  list.mockResolvedValue(createInvitations('pending'));
   vi.spyOn(cloudApi, 'acceptProjectInvitation').mockImplementation(async () => {
-    list.mockResolvedValue(invitationThatIs('accepted'));
+    list.mockResolvedValue(createInvitations('accepted'));
     return {};
   });
   render(

@@ -32,7 +32,8 @@ function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
   const titleId = useId();
   const state = useSharedInvitations();
   const answer: typeof state.act = (...choice) => {
-    // The answered invitation takes its buttons along: the focus stays where Escape is heard.
+    // Moves the focus to the drawer, because the clicked button disappears. Without the focus, Escape would no longer
+    // close the drawer.
     panel.current?.focus();
     return state.act(...choice);
   };
@@ -96,7 +97,7 @@ function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
   );
 }
 
-/** A bell, and beside the page all that others have invited the user to. */
+/** A bell button that opens a drawer next to the page, with the invitations to other people's projects. */
 export function NotificationsDrawer({ onOpenChange, ...drawer }: NotificationsDrawerProps) {
   const { open } = drawer;
   const { invitations } = useSharedInvitations();

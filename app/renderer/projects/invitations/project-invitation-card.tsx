@@ -29,7 +29,7 @@ interface ProjectInvitationCardProps {
   navigation?: ReactNode;
 }
 
-/** An invitation, with what the user said to it or can say. */
+/** Shows an invitation with the user's answer, or with buttons to answer it. */
 export function ProjectInvitationCard({
   invitation,
   state,
@@ -68,7 +68,8 @@ export function ProjectInvitationCard({
         </p>
         {isPending(invitation) && (
           <div className="project-invitation-card__actions">
-            {/* Another invitation is not answered by the same press. */}
+            {/* The key creates new buttons for each invitation, so that a double click doesn't answer the next one
+                too. */}
             <Fragment key={id}>
               <Button
                 size="sm"

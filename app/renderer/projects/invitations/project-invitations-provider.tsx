@@ -3,7 +3,7 @@ import { type ProjectInvitations, useProjectInvitations } from './use-project-in
 
 const InvitationsContext = createContext<ProjectInvitations | null>(null);
 
-/** Reads the user's invitations once for all who show them; nothing else is drawn anew for it. */
+/** Loads the user's invitations, and shares them with all components that show them. */
 export function ProjectInvitationsProvider({
   onAccepted,
   children,

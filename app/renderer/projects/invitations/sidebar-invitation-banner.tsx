@@ -7,7 +7,7 @@ import { isPending } from './use-project-invitations';
 
 const EXIT_MS = 180;
 
-/** Shows what waits for an answer, one at a time. What is put away stays among the notifications. */
+/** Shows the unanswered invitations, one at a time. Dismissed ones remain in the notifications. */
 export function SidebarInvitationBanner({
   onVisibilityChange,
 }: {

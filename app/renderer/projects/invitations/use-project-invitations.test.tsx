@@ -8,7 +8,7 @@ import { useProjectInvitations } from './use-project-invitations';
 
 const invitation = { invitation_id: 'i', project_name: 'Shop', status: 'pending' } as never;
 
-it('keeps an answer although an older list arrives after it', async () => {
+it('keeps the answer to an invitation even if an older list arrives afterwards', async () => {
   const lists: ((list: never[]) => void)[] = [];
   vi.spyOn(cloudApi, 'listProjectInvitationNotifications').mockImplementation(
     () => new Promise((resolve) => lists.push(resolve)),
@@ -38,7 +38,7 @@ it('keeps an answer although an older list arrives after it', async () => {
   await waitFor(() => expect(result.current.error).toMatch(/no longer available/));
   expect(onAccepted).toHaveBeenCalledTimes(2);
 
-  // It has gone, and another one that comes later is still available.
+  // If the invitation is no longer listed, the error must be shown as a notification instead.
   const told = vi.spyOn(toast, 'error');
   act(() => lists.at(-1)?.([]));
   await waitFor(() => expect(told).toHaveBeenCalledWith('This invitation is no longer available.'));

@@ -10,13 +10,13 @@ import { userRealtimeChannel } from '../../services/realtime/user-realtime-chann
 const QUERY_KEY = ['project-invitations'];
 const REFRESH_MS = 30_000;
 
-/** Projects of others that the user has been asked to join. */
+/** The user's invitations to other people's projects. */
 export interface ProjectInvitations {
   invitations: readonly ProjectInvitation[];
   error: string | null;
-  /** Those that are being answered. */
+  /** The ids of invitations that are being answered. */
   busy: ReadonlySet<string>;
-  /** Nothing is known yet, or the user has asked. */
+  /** Whether the first list is being loaded, or the user has requested a refresh. */
   loading: boolean;
   refresh(): Promise<void>;
   act(invitationId: string, answer: 'accept' | 'decline'): Promise<void>;
@@ -25,13 +25,13 @@ export interface ProjectInvitations {
 export const isPending = ({ status }: ProjectInvitation): boolean =>
   (status ?? 'pending') === 'pending';
 
-/** The signed-in user's invitations to projects of others. */
+/** Loads the invitations of the signed-in user, and answers them. */
 export function useProjectInvitations(onAccepted: () => void): ProjectInvitations {
   const client = useQueryClient();
   const latestOnAccepted = useLatest(onAccepted);
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
-  const [isAsked, setIsAsked] = useState(false);
+  const [isRefreshing, setIsRefreshing] = useState(false);
   const {
     data,
     isError,
@@ -57,9 +57,9 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
 
   const refresh = async () => {
     setError(null);
-    setIsAsked(true);
+    setIsRefreshing(true);
     await client.invalidateQueries({ queryKey: QUERY_KEY });
-    setIsAsked(false);
+    setIsRefreshing(false);
   };
 
   const act: ProjectInvitations['act'] = async (id, answer) => {
@@ -70,7 +70,7 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     try {
       if (answer === 'accept') await cloudApi.acceptProjectInvitation(id);
       else await cloudApi.declineProjectInvitation(id);
-      // A list that was asked for before does not know the answer.
+      // Cancels running requests for the list, because their responses would not contain this answer yet.
       await client.cancelQueries({ queryKey: QUERY_KEY });
       client.setQueryData<ProjectInvitation[]>(QUERY_KEY, (known) =>
         known?.map((invitation) =>
@@ -87,13 +87,14 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
       failure = failureText(cause, 'Could not update invitation.');
       setError(failure);
     }
-    // Also a stale invitation tells that the projects have changed.
+    // Called even after a failure, because the user may have joined the project nevertheless.
     if (answer === 'accept') latestOnAccepted()();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });
     const known = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
     if (failure && !known?.some(({ invitation_id }) => invitation_id === id)) {
-      // It is gone: beside another one the words would be taken for that one's.
+      // The invitation is no longer listed, so the error is shown as a notification. In the list, it would seem to be
+      // about another invitation.
       setError(null);
       toast.error(failure);
     }
@@ -103,7 +104,7 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     invitations: data ?? [],
     error: error ?? (isError ? 'Could not refresh invitations. Please retry.' : null),
     busy,
-    loading: isFirst || isAsked,
+    loading: isFirst || isRefreshing,
     refresh,
     act,
   };

@@ -11,7 +11,7 @@ interface InviteCollaboratorsModalProps {
   onMutated(): void;
 }
 
-/** Shares a project or a chat. Another one is another modal. */
+/** A dialog for sharing a project or a chat. Render it with a new `key` for each of them. */
 export function InviteCollaboratorsModal({
   open,
   thing,

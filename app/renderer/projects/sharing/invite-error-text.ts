@@ -1,7 +1,7 @@
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { failureText } from '../../services/cloud/errors/failure-text';
 
-/** With what the service suggests to do about it. */
+/** Returns the error's message, followed by what the service suggests to do. */
 export function inviteErrorText(error: unknown, fallback: string): string {
   const text = failureText(error, fallback);
   const suggestion = error instanceof ChatApiError ? error.suggestedAction : null;

@@ -12,7 +12,7 @@ interface InviteRosterRowProps {
   onRemove(entry: InviteRosterEntry): void;
 }
 
-/** Somebody with access, or with an invitation. */
+/** A person who has access, or has been invited. */
 export function InviteRosterRow({
   entry,
   isCoolingDown,

@@ -18,7 +18,7 @@ interface RecipientFieldProps {
   onChange(value: Recipients): void;
 }
 
-/** Takes e-mail addresses, one after the other or many at once. */
+/** A field for email addresses, which can be typed one by one or pasted as a list. */
 export function RecipientField({ value: { emails, typed }, onChange }: RecipientFieldProps) {
   const isInvalid = !emails.every(isValidInviteEmail);
   const field = useRef<HTMLInputElement>(null);

@@ -1,12 +1,12 @@
 const SEPARATORS = /[,;\s]+/;
 
-/** The addresses that somebody typed or pasted. */
+/** Splits typed or pasted text into email addresses. */
 export const splitEmailList = (text: string): string[] => text.split(SEPARATORS).filter(Boolean);
 
 export const isValidInviteEmail = (text: string): boolean =>
   /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
-/** Adds each address once, however it is written. */
+/** Adds addresses to a list, without duplicates that differ only in case. */
 export function addRecipients(known: readonly string[], added: readonly string[]): string[] {
   const recipients = new Map(known.map((email) => [email.toLowerCase(), email]));
   for (const email of added) {
@@ -15,7 +15,10 @@ export function addRecipients(known: readonly string[], added: readonly string[]
   return [...recipients.values()];
 }
 
-/** What is complete becomes recipients; the piece after the last separator is still being typed. */
+/**
+ * Splits the field's text at commas and similar separators. The last part is returned separately, because the user is
+ * still typing it.
+ */
 export function takeTypedRecipients(text: string): { complete: string[]; typed: string } {
   const pieces = text.split(SEPARATORS);
   return { typed: pieces.pop() ?? '', complete: pieces.filter(Boolean) };

@@ -17,7 +17,7 @@ import type { InviteRosterEntry, SharedThing } from './shared-thing';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** The time, as far as it matters for when an invitation can be sent again. */
+/** Returns the current time. Updates it as soon as the next invitation can be sent again. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const next = Math.min(
@@ -51,11 +51,11 @@ function CopyLinkButton({ link }: { link: string | null }) {
 interface ShareDetailsProps {
   thing: SharedThing;
   headingId: string;
-  /** After every change of access. */
+  /** Called after each change of access. */
   onMutated(): void;
 }
 
-/** Who has access, and how others get it. Another thing is another component. */
+/** Shows who has access, and lets the user share with others. Render it with a new `key` for each project or chat. */
 export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps) {
   const [session] = useState(() => new SharingSession(thing, onMutated));
   const { sharing, isBusy, error } = useSyncExternalStore(
@@ -64,7 +64,7 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
   );
   useEffect(() => {
     void session.load();
-    // Others answer their invitations, and leave.
+    // Loads the list again when other people accept an invitation or leave.
     const { refresh } = session;
     userRealtimeChannel.on('projectAccessChanged', refresh);
     userRealtimeChannel.on('conversationAccessChanged', refresh);

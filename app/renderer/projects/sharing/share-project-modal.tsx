@@ -5,13 +5,13 @@ import { InviteCollaboratorsModal } from './invite-collaborators-modal';
 import { sharedProject } from './shared-project';
 
 export interface ShareProjectModalProps {
-  /** Null while it is closed. */
+  /** Null while the dialog is closed. */
   project: Project | null;
   onClose(): void;
   onMutated(): void;
 }
 
-/** Who may see a project. */
+/** A dialog that shows and changes who has access to a project. */
 export function ShareProjectModal({ project, ...handlers }: ShareProjectModalProps) {
   const shown = useLastShown(project);
   const thing = useMemo(() => shown && sharedProject(shown), [shown]);

@@ -11,7 +11,7 @@ import { type InviteRosterEntry, type SharedThing, WHOSE_AGENTS } from './shared
 const isFailed = ({ error_code, status }: InvitationEmail) =>
   Boolean(error_code) || status !== 'sent';
 
-/** Whether somebody on the list of addresses has heard of it. */
+/** Returns a label that says whether a person with access to the chat was informed by email. */
 export function allowlistDeliveryLabel(email: InvitationEmail | undefined): string {
   if (!email) return 'Shared · not emailed';
   if (email.status === 'failed' || email.delivery_status === 'failed') {
@@ -84,7 +84,7 @@ function conversationRoster(
   ];
 }
 
-/** A chat that belongs to no project. */
+/** Creates the content of the share dialog for a chat that belongs to no project. */
 export const sharedConversation = ({ id }: Conversation): SharedThing => ({
   heading: 'Share conversation',
   hint: `Existing Vostrel accounts with a matching verified email get access immediately. Others can open the link after signing in with that email. ${WHOSE_AGENTS}`,

@@ -11,7 +11,7 @@ const invitationStatus: Record<string, string> = {
   sent: 'Invited · awaiting acceptance',
 };
 
-/** An address on this computer would lead an invitee nowhere. */
+/** Returns a link to the project that works on other computers, or null if there is none. */
 export function projectLink(projectId: string, address: string = location.href): string | null {
   const link = new URL(address);
   if (!/^https?:$/.test(link.protocol) || isLoopbackUrl(address)) return null;
@@ -47,7 +47,10 @@ function projectRoster(
   ];
 }
 
-/** Whom an invitation reaches depends on where the service runs. */
+/**
+ * Returns the explanations in the share dialog. They differ if the cloud service runs on this computer, where others
+ * can't reach it.
+ */
 export const projectHints = (
   serviceAddress: string,
 ): Pick<SharedThing, 'hint' | 'linkHint' | 'emptyHint'> =>

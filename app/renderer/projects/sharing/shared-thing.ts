@@ -1,7 +1,7 @@
-/** Who shares should know whose means the others use. */
+/** Warns users that agents of people with whom they share run on their computer and use their AI accounts. */
 export const WHOSE_AGENTS = 'What they ask agents runs on your computer, with your AI accounts.';
 
-/** Somebody who sees a project or a chat, or has been invited to. */
+/** A person who has access to a project or chat, or has been invited. */
 export interface InviteRosterEntry {
   key: string;
   email: string;
@@ -10,7 +10,7 @@ export interface InviteRosterEntry {
   isFailed?: boolean;
   /** Sends the invitation again. */
   resend?(): Promise<void>;
-  /** Not before this moment. */
+  /** The time from which the invitation can be sent again. */
   resendAvailableAt?: number | null;
   remove?(): Promise<void>;
 }
@@ -20,14 +20,17 @@ export interface Sharing {
   link: string | null;
 }
 
-/** What the share dialog shows and does, for a project as for a chat. */
+/** The texts and functions with which the share dialog shares a project or a chat. */
 export interface SharedThing {
   heading: string;
   hint: string;
-  /** Null where a link would lead nobody there. */
+  /** Null if a link wouldn't work for others. */
   linkHint: string | null;
   emptyHint: string;
   read(): Promise<Sharing>;
-  /** Answers in words whom it could not reach; rejects when it reached nobody. */
+  /**
+   * Invites people. Returns a message if only some of them could be reached, or null. Rejects if nobody could be
+   * reached.
+   */
   invite(emails: readonly string[]): Promise<string | null>;
 }

@@ -11,7 +11,7 @@ export type SharingAvailability =
   | { status: 'available'; project: Project }
   | { status: 'blocked' | 'check_failed'; reason: string };
 
-/** Why a project can't be shared as it stands; null where nothing speaks against it. */
+/** Returns why a project can't be shared, or null if nothing prevents it. */
 export function sharingBlockedReason(project: Project): string | null {
   if (project.access_role === 'member') return 'Only the project owner can share this project.';
   return project.shareable || project.path
@@ -19,24 +19,30 @@ export function sharingBlockedReason(project: Project): string | null {
     : 'Set up a local checkout on this device to check sharing availability.';
 }
 
-/** The service may not know yet that this computer has the project's folder. */
+/**
+ * Whether to ask the service again if the project can be shared. The service may not know yet that its folder is on
+ * this computer.
+ */
 export const needsSharingCheck = ({ shareable, access_role, path }: Project): boolean =>
   !shareable && access_role !== 'member' && Boolean(path);
 
-/** Finds out for one account which of its projects can be shared. */
+/** Checks which projects of an account can be shared, and remembers the results for a while. */
 export class SharingChecks {
   private readonly flights = new SharedFlights<SharingAvailability>();
   private readonly results = new Map<string, { until: number; result: SharingAvailability }>();
-  /** The projects that are being asked about. */
+  /** The ids of projects that are being checked. */
   readonly running = createSnapshotStore<ReadonlySet<string>>(new Set());
 
-  /** What the last check of this project said. */
+  /** Returns the result of the project's last check, unless it is too old. */
   find(projectId: string): SharingAvailability | null {
     const known = this.results.get(projectId);
     return known && known.until > performance.now() ? known.result : null;
   }
 
-  /** Never rejects. A forced check asks again, unless one is under way. */
+  /**
+   * Checks whether a project can be shared. Never rejects. With `force`, the service is asked again even if there is a
+   * recent result.
+   */
   async check(project: Project, { force = false } = {}): Promise<SharingAvailability> {
     const reason = sharingBlockedReason(project);
     if (reason) return { status: 'blocked', reason };

@@ -5,14 +5,14 @@ import { isValidInviteEmail } from './recipients';
 import type { InviteRosterEntry, SharedThing, Sharing } from './shared-thing';
 
 interface SharingState {
-  /** Null until it is known. */
+  /** Null until it is loaded. */
   sharing: Sharing | null;
-  /** One change of access at a time. */
+  /** Whether access is being changed. Only one change can run at a time. */
   isBusy: boolean;
   error: string | null;
 }
 
-/** One opening of the share dialog: who has access, and each change of it. */
+/** Manages an open share dialog: loads who has access, and changes it. */
 export class SharingSession {
   readonly state = createSnapshotStore<SharingState>({ sharing: null, isBusy: false, error: null });
 
@@ -30,14 +30,14 @@ export class SharingSession {
     }
   };
 
-  /** What is shown stays when it can't be read again. */
+  /** Loads who has access again. If that fails, the old list stays. */
   refresh = (): void =>
     void this.thing.read().then(
       (sharing) => this.change({ sharing }),
       (error) => console.error('Failed to read again who has access:', error),
     );
 
-  /** False leaves the addresses in their field. */
+  /** Shares with the given addresses. Returns false if that failed, so that the addresses stay in their field. */
   async share(emails: readonly string[]): Promise<boolean> {
     if (emails.length === 0) return false;
     if (!emails.every(isValidInviteEmail)) {

@@ -4,7 +4,7 @@ import { Button, Icon, Popover, PopoverContent, PopoverTrigger, ShortcutTooltip 
 
 const stay = (event: SyntheticEvent) => event.stopPropagation();
 
-/** Explains beside a menu's entry why a project can't be shared. */
+/** A button next to a menu item that explains why a project can't be shared. */
 export function SharingUnavailableHint({
   reason,
   onRetry,

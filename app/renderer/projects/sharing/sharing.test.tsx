@@ -31,7 +31,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('reads addresses as they are typed and pasted', () => {
+it('parses email addresses that are typed or pasted', () => {
   expect(splitEmailList(' a@b.c, d@e.f;;\ng@h.i ')).toEqual(['a@b.c', 'd@e.f', 'g@h.i']);
   expect(takeTypedRecipients('a@b.c,d@e')).toEqual({ complete: ['a@b.c'], typed: 'd@e' });
   expect(takeTypedRecipients('a@b.c,d@e.f,')).toEqual({ complete: ['a@b.c', 'd@e.f'], typed: '' });
@@ -43,7 +43,7 @@ it('reads addresses as they are typed and pasted', () => {
   ]);
 });
 
-it('makes a link only of an address that leads somebody else here', () => {
+it('creates a project link only if other computers can open the page’s address', () => {
   expect(projectLink('p', 'https://app.example.com/chat/1?x=1')).toBe(
     'https://app.example.com/chat/1?x=1&project=p',
   );
@@ -54,14 +54,14 @@ it('makes a link only of an address that leads somebody else here', () => {
 it.each([
   ['http://127.0.0.1:8000', /^Only accounts on this computer can join\./, false],
   ['https://api.example.com', /^Invitees receive an email/, true],
-])('says whom an invitation from %s reaches', (address, hint, hasLink) => {
+])('explains who can accept an invitation from the service at %s', (address, hint, hasLink) => {
   const hints = projectHints(address);
   expect(hints.hint).toMatch(hint);
   expect(hints.hint).toContain('runs on your computer, with your AI accounts.');
   expect(hints.linkHint !== null).toBe(hasLink);
 });
 
-it('says whom an email did not reach', () => {
+it('tells which recipients an email did not reach', () => {
   const email = (to: string, changes = {}) =>
     ({ recipient_email_normalized: to, status: 'failed', ...changes }) as never;
   expect(inviteSendFailureText([email('a'), email('b', { error_message: 'Full.' })])).toBe(
@@ -74,7 +74,7 @@ it('says whom an email did not reach', () => {
   );
 });
 
-it('asks once whether a project can be shared, and again when it must', async () => {
+it('checks only once whether a project can be shared, and again only if forced', async () => {
   const register = vi
     .spyOn(cloudApi, 'registerProjectCheckout')
     .mockResolvedValue({ id: 'b', project_id: 'p' } as never);
@@ -104,7 +104,7 @@ it('asks once whether a project can be shared, and again when it must', async ()
   expect(await checks.check(member)).toMatchObject({ status: 'blocked' });
 });
 
-it('invites by email, keeps what was typed when nobody was reached, and tells of each refusal', async () => {
+it('shares by email, keeps invalid addresses in the field, and shows which invitations failed', async () => {
   const onMutated = vi.fn();
   const read = vi.spyOn(cloudApi, 'getProjectMembershipState').mockResolvedValue({
     members: [{ user_id: 'u', email: 'host@x.y', display_name: null, role: 'owner' }],
@@ -143,7 +143,7 @@ it('invites by email, keeps what was typed when nobody was reached, and tells of
   await screen.findByText('Project member');
 });
 
-it('lists each person of a chat once, and lets them in and out by the right list', async () => {
+it('lists each person with access to a chat only once, and revokes access through the right list', async () => {
   vi.spyOn(cloudApi, 'createOrGetShareLink').mockResolvedValue({ invite_url: 'https://x/i' });
   const active = { status: 'active' };
   vi.spyOn(cloudApi, 'getCollaborationState').mockResolvedValue({

@@ -19,7 +19,7 @@ interface HostState {
   scripts: Promise<string[]>;
   world: number;
   views: Map<number, ChromiumOverlayView>;
-  /** The stream to the document that shows the views. */
+  /** The stream through which the window's page learns where to show overlay views. */
   viewsStream: PageStream | null;
 }
 

@@ -49,7 +49,7 @@ export class EmbeddedFrames {
   }
 
   private async welcome(session: ProtocolSession): Promise<void> {
-    // The frame must be resumed even if one of these has failed.
+    // Resumes the frame even if one of these steps has failed, because the browser has paused it.
     await Promise.allSettled([this.follow(session), this.prepare(session)]);
     resume(session);
   }

@@ -37,7 +37,10 @@ const OFFLINE_SWITCHES = [
 const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
-/** How long a refused window stays open, so that its address becomes known. Some pages get that from a server first. */
+/**
+ * How long to wait for the address of a refused window before it is closed. Some pages request the address from a
+ * server after they have opened the window.
+ */
 const REFUSAL_MS = 10_000;
 
 /**
@@ -60,7 +63,7 @@ export class GuestBrowser {
   private readonly sessions = new Map<GuestSession, string | undefined>();
   /** The refused windows that are still open, each with the page that has opened it (both by their target ids). */
   private readonly refused = new Map<string, string | undefined>();
-  /** The functions that stop listening to changes of each session's rules. */
+  /** For each session, the function that removes the listener for changes of its rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -71,7 +74,7 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.attachedToTarget', (event) => {
-      // Sessions that we have requested ourselves aren't paused, and need no decision.
+      // Skips sessions that were requested with `Target.attachToTarget`, because the browser doesn't pause them.
       if (event.waitingForDebugger) void this.handleNewTarget(event);
     });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
@@ -104,11 +107,11 @@ export class GuestBrowser {
         '--no-startup-window',
         // Keeps the cache in the profile, so that both are deleted together.
         `--disk-cache-dir=${profileFolder}`,
-        // With this feature, the browser would ignore the second of two loads of the same address, although the first
-        // one has been canceled for it.
+        // With this feature, if an address is loaded twice in a row, the browser would cancel the first load and ignore
+        // the second one.
         createDisableFeaturesSwitch('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
-        // Pages that are restored from this cache don't report their events.
+        // Disables the cache for going back and forward, because restored pages don't report their events.
         '--disable-back-forward-cache',
         ...GRAPHICS_SWITCHES,
         ...(hasNetwork ? [] : OFFLINE_SWITCHES),
@@ -174,9 +177,9 @@ export class GuestBrowser {
     const { targetId } = await connection.send('Target.createTarget', {
       url: 'about:blank',
       browserContextId: this.sessions.get(session),
-      // The browser would draw only one of several tabs in the same window.
+      // Opens a window for each page, because the browser would draw only one of several tabs in the same window.
       newWindow: true,
-      // The browser also draws into this invisible window, which takes less time if it is small.
+      // The window is invisible, but the browser draws into it, which is faster if the window is small.
       width: 100,
       height: 100,
     });
@@ -215,7 +218,8 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.getWebSocketHeaders();
-    // The headers apply to all pages of a browser. Partitions without storage share one, so they can't have their own.
+    // These headers apply to all pages of a browser. Partitions without storage share one browser, so they can't have
+    // headers of their own.
     if (headers.length === 0 || !session.isPersistent) return;
     await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }

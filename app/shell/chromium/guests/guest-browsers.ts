@@ -38,7 +38,10 @@ function getBrowserKey({ partition, isPersistent, hasNetwork }: GuestSession): s
 /** Starts browsers for guest pages, and ends those that are no longer used. */
 export class GuestBrowsers {
   private readonly entries = new Map<string, Entry>();
-  /** Browsers that are still saving their cookies, by their keys. Their profile folders can't be used again yet. */
+  /**
+   * The browsers that are closing, by their keys. A new browser can't use the same profile folder until the old one has
+   * saved its cookies.
+   */
   private readonly closing = new Map<string, Promise<void>>();
 
   constructor(private readonly options: GuestBrowsersOptions) {}
@@ -66,12 +69,13 @@ export class GuestBrowsers {
 
   /** Ends a partition's browser, even if it is in use, and deletes the data that its pages have stored. */
   async erase(session: GuestSession): Promise<void> {
-    // Partitions without storage share a browser, and their data is deleted together with their last guest page.
+    // Partitions without storage share a browser, so it keeps running. Their data is deleted when their last guest page
+    // closes.
     if (!session.isPersistent) return;
     const key = getBrowserKey(session);
     const entry = this.entries.get(key);
     await (entry ? this.end(key, entry) : this.closing.get(key));
-    // The browser's child processes end after it, and would create the folder again.
+    // Kills the browser's child processes, which may run a little longer than the browser and create the folder again.
     await entry?.browser.then((browser) => browser.kill()).catch(() => {});
     await removeTree(this.profileFolder(key), 5);
   }

@@ -4,32 +4,35 @@ import type { ChromiumGuest } from './guest';
 import { GuestDisplay } from './guest-display';
 
 it.each([
-  ['while the guest is still opening', true],
-  ['later', false],
-])('a guest element removed %s leaves no listeners or screencast', async (_when, isEarly) => {
-  const commands: string[] = [];
-  const subscriptions = new Set<symbol>();
-  const on = (name: string) => {
-    const subscription = Symbol(name);
-    subscriptions.add(subscription);
-    return () => subscriptions.delete(subscription);
-  };
-  const page = { on, send: async (name: string) => commands.push(name) };
-  const guest = { id: 1, on, isShown: true, displayEvents: { on }, attached: async () => page };
-  const closing: (() => void)[] = [];
-  const stream = { send() {}, onClose: (listener: () => void) => closing.push(listener) };
-  const close = () => {
-    for (const listener of closing.splice(0)) listener();
-  };
+  ['while its guest page is still opening', true],
+  ['after its guest page has opened', false],
+])(
+  'a guest element that is removed %s leaves no listeners or running screencast behind',
+  async (_when, isEarly) => {
+    const commands: string[] = [];
+    const subscriptions = new Set<symbol>();
+    const on = (name: string) => {
+      const subscription = Symbol(name);
+      subscriptions.add(subscription);
+      return () => subscriptions.delete(subscription);
+    };
+    const page = { on, send: async (name: string) => commands.push(name) };
+    const guest = { id: 1, on, isShown: true, displayEvents: { on }, attached: async () => page };
+    const closing: (() => void)[] = [];
+    const stream = { send() {}, onClose: (listener: () => void) => closing.push(listener) };
+    const close = () => {
+      for (const listener of closing.splice(0)) listener();
+    };
 
-  const display = new GuestDisplay(
-    stream as unknown as PageStream,
-    guest as unknown as ChromiumGuest,
-  );
-  const beginning = display.begin();
-  if (isEarly) close();
-  await beginning;
-  if (!isEarly) close();
-  expect([...subscriptions]).toEqual([]);
-  expect(commands).toEqual(isEarly ? [] : ['Page.startScreencast', 'Page.stopScreencast']);
-});
+    const display = new GuestDisplay(
+      stream as unknown as PageStream,
+      guest as unknown as ChromiumGuest,
+    );
+    const beginning = display.begin();
+    if (isEarly) close();
+    await beginning;
+    if (!isEarly) close();
+    expect([...subscriptions]).toEqual([]);
+    expect(commands).toEqual(isEarly ? [] : ['Page.startScreencast', 'Page.stopScreencast']);
+  },
+);

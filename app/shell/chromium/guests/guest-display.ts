@@ -21,7 +21,8 @@ export class GuestDisplay {
   async begin(): Promise<void> {
     const { guest, stream } = this;
     const page = await guest.attached();
-    // The element may be gone while its guest page still exists. `onClose` won't be called again to clean up.
+    // Stops here if the guest element was removed in the meantime. `onClose` has already been called, so nothing would
+    // clean up after the following steps.
     if (this.isClosed) return;
     this.tell({ kind: 'attached', contentsId: guest.id });
     this.follow();

@@ -17,12 +17,15 @@ import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
 /** The name of the global function through which the scripts call the main process. They remove it when they start. */
 const BINDING = '__shellBinding';
 
-export const getWorldName = (world: number) => `world-${world}`;
+export const getWorldName = (worldNumber: number) => `world-${worldNumber}`;
 
 export interface GuestWorldOptions {
   guest: GuestContents;
   channels: ChannelTable;
-  /** The number of the isolated world in which the scripts run, and their source texts in this order. */
+  /**
+   * The number of the isolated world in which `scripts` run. `scripts` contains their source texts, in the order in
+   * which they run.
+   */
   world: number;
   scripts: string[];
   /** Called for each new frame that runs in a process of its own. */
@@ -40,8 +43,8 @@ interface EmbeddedWorld {
 /** Runs the shell's scripts in a guest page, isolated from the page's own scripts, and exchanges messages with them. */
 export class GuestIsolatedWorld {
   /**
-   * Marks the prompts through which the shell's scripts send requests. The page doesn't know this secret, so it can't
-   * send such requests itself.
+   * The shell's scripts send synchronous requests by calling `window.prompt`. Their texts begin with this secret, so
+   * that the page itself can't send such requests.
    */
   private readonly secret = `${randomUUID()} `;
   private context: number | null = null;
@@ -73,7 +76,7 @@ export class GuestIsolatedWorld {
 
   private follow(session: ProtocolSession): void {
     const { page, options } = this;
-    // The worlds of this session only. The browser doesn't report their end when the session itself ends.
+    // The isolated worlds of the frames in this session, by the id of their execution context.
     const embedded = new Map<number, EmbeddedWorld>();
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       const { frameId } = auxData as { frameId: string };
@@ -91,7 +94,7 @@ export class GuestIsolatedWorld {
       for (const world of embedded.values()) this.capturingFrames.delete(world);
       embedded.clear();
       if (session !== page) return;
-      // Embedded frames in other processes have ended together with the page's document.
+      // When the page's main document is replaced, all of its embedded frames are gone too.
       this.capturingFrames.clear();
       this.context = null;
     });
@@ -125,7 +128,7 @@ export class GuestIsolatedWorld {
     ]);
   }
 
-  /** Sends a command to the scripts. Settles when it has been carried out, or has failed. */
+  /** Sends a command to the shell's scripts. Settles when they have carried it out, or have failed to. */
   async order(order: MessageToGuestScript): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';
     await this.sendCommandTo(order, isChoice ? this.choosingFrame : null);

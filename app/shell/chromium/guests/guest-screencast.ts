@@ -2,12 +2,13 @@ import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
 /**
- * The maximum number of pictures that the window has received, but not drawn yet. More would be outdated once drawn.
+ * The maximum number of pictures that the window has received, but not drawn yet. Further pictures wait, because they
+ * would be outdated when the window draws them.
  */
 const MOST_UNDRAWN = 3;
 /** How long a page must stay unchanged before it is shown without compression losses again. */
 const REST_MS = 300;
-/** Lossless pictures with more Base64 characters than this are too slow for a smooth animation. */
+/** Lossless pictures with more Base64 characters than this count as large: they are too slow for a smooth animation. */
 const SLOW_LENGTH = 600_000;
 /** This many large pictures, each at most `MOTION_MS` after the previous one, count as an animation. */
 const SLOW_FRAMES = 3;

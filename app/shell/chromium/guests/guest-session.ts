@@ -23,7 +23,10 @@ export class GuestSession extends WindowSession {
     this.hasNetwork = false;
   }
 
-  /** Returns a browser address as the main process knows it, such as "name://host/path" for a custom scheme. */
+  /**
+   * Converts a URL of the browser to the form that the main process uses, such as "name://host/path" for a custom
+   * scheme.
+   */
   toInternalAddress(url: string): string {
     for (const scheme of this.declaredSchemes) {
       const origin = getSchemeOrigin(scheme);
@@ -41,8 +44,8 @@ export class GuestSession extends WindowSession {
   }
 
   /**
-   * Returns the headers for WebSocket requests. These can't be paused to call a hook, so each hook is called in
-   * advance, with its address pattern in place of a URL.
+   * Returns the headers for WebSocket requests. The browser can't pause these requests to call the header hooks, so
+   * each hook is called in advance, with its URL pattern instead of the actual URL.
    */
   getWebSocketHeaders(): Promise<WebSocketHeaders[]> {
     const asked = [...this.hooks].flatMap(({ addresses, hook }) =>

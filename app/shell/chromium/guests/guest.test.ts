@@ -26,7 +26,7 @@ it('a guest page that is closed while it opens leaves no browser page and no lis
   expect(theme.hasListeners('changed')).toBe(false);
 });
 
-it('the next page loads only after the process of an unresponsive page has ended', async () => {
+it("a guest page that doesn't respond loads another address only after its old process has ended", async () => {
   const { theme } = createFakeShell();
   const events = new EventEmitter();
   const asked: string[] = [];

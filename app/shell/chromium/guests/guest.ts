@@ -55,8 +55,8 @@ export interface GuestOptions {
 }
 
 /**
- * Events for the element that shows the guest page. They report what the page's picture doesn't contain, such as the
- * mouse cursor.
+ * Events for the guest element, which only shows a picture of the page. They report everything else that the element
+ * needs, such as the mouse cursor.
  */
 type SurroundingsEvents = {
   cursor: [cursor: string, title: string];
@@ -93,7 +93,10 @@ const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
 const BLANK = 'about:blank';
 /** How long to wait for a response before a page counts as blocked. */
 const RESPONSE_TIMEOUT_MS = 3000;
-/** How long a dialog waits until its page is visible. The window shows a page shortly after it has started to load. */
+/**
+ * How long a dialog of an invisible page waits for the window to show the page, which usually happens soon after the
+ * page has started to load.
+ */
 const SHOWN_WITHIN_MS = 3000;
 /**
  * The question before the user leaves a page with unsaved input. The browser doesn't provide a text from the page
@@ -160,7 +163,7 @@ export class ChromiumGuest
   private question: string | null = null;
   /** Shows the dialog that a page has opened before it was visible. Null if no dialog is waiting. */
   private showWaitingDialog: (() => void) | null = null;
-  /** The running check that another page can replace this one, or null. */
+  /** The running call of `endUnlessItAnswers`, or null. */
   private probe: Promise<void> | null = null;
   /** Whether the page has requested another document that hasn't arrived yet. */
   private awaitsDocument = false;
@@ -172,7 +175,7 @@ export class ChromiumGuest
     this.host = options.host;
     this.session = options.session;
     this.opened = this.open();
-    // Callers of `attached` get this error.
+    // Avoids an unhandled rejection. The callers of `attached` get the error.
     this.opened.catch(() => {});
   }
 
@@ -242,7 +245,7 @@ export class ChromiumGuest
     };
     const answer = isResponding(target);
     let isSettled = await close();
-    // The browser ignores the request to close while an earlier dialog of the page is still closing, so this tries
+    // While an earlier dialog of the page is closing, the browser ignores the request to close the page. So this tries
     // again.
     if (!isSettled && !this.isLeaveOpen && (await answer)) isSettled = await close();
     // If a dialog is open, waits for the user's answer without a time limit. An unresponsive page never opens one.
@@ -275,7 +278,7 @@ export class ChromiumGuest
     });
   }
 
-  /** Makes sure that another page can replace this one. Several loads at the same time share one check. */
+  /** Calls `endUnlessItAnswers`, or waits for the call that is already running. */
   private endIfStuck(): Promise<void> {
     this.probe ??= this.endUnlessItAnswers().finally(() => {
       this.probe = null;
@@ -283,7 +286,10 @@ export class ChromiumGuest
     return this.probe;
   }
 
-  /** Ends the process of a page that doesn't respond. Another page could never replace one with an endless loop. */
+  /**
+   * Ends the process of a page that doesn't respond, for example because of an endless loop. Otherwise, the browser
+   * could never load another page in its place.
+   */
   private async endUnlessItAnswers(): Promise<void> {
     const page = this.target;
     if (!page) return;
@@ -293,8 +299,8 @@ export class ChromiumGuest
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
-    // The process ends even if the page responds now, so this waits for its end. Otherwise, the next page would end
-    // with it.
+    // Waits until the process has ended. Otherwise, the next page could still be loaded in this process, and end with
+    // it.
     await new Promise<void>((resolve) => {
       const end = () => {
         stop();
@@ -436,8 +442,8 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
-    // Which files the user is dragging is unknown until they are dropped. Until then, any existing file represents
-    // them, so that the page knows that there are files.
+    // While the user is dragging files, the browser doesn't say which ones. The guest page gets the path of any
+    // existing file until they are dropped, so that it knows that files are being dragged.
     const data = {
       items: [],
       files: type === 'drop' ? files : [process.execPath],
@@ -482,7 +488,7 @@ export class ChromiumGuest
   }
 
   async paste(content: CopiedContent): Promise<void> {
-    // Waits until the clipboard is filled, because the key press would arrive before the script.
+    // Waits until the guest page's clipboard has the content, because the key press below pastes it.
     await this.world?.order({ kind: 'fill-clipboard', content });
     const key = { key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86 };
     const modifiers = process.platform === 'darwin' ? MODIFIERS.meta : MODIFIERS.control;
@@ -520,8 +526,8 @@ export class ChromiumGuest
 
   allowsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
-    // Allows a reload for one request only. If that brings no new document, the page continues, and its own navigations
-    // must be checked again.
+    // Allows only the first request of a reload. If the reload brings no new document, the current one continues, and
+    // must not navigate to this address unchecked.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -627,7 +633,7 @@ export class ChromiumGuest
       this.displayEvents.emit('value-box', null);
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.handleDialog(dialog));
-    // This event also comes if the page has closed before the user could answer.
+    // Also removes the dialog from the window if the page has closed before the user could answer.
     page.on('Page.javascriptDialogClosed', () => this.displayEvents.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
@@ -724,9 +730,8 @@ export class ChromiumGuest
       message: this.question,
       defaultText: defaultPrompt,
       isRepeated: this.dialogs.count > 1 && !this.isLeaveOpen,
-      // The dialog takes the keyboard focus only if the user has left the page from outside, for example by its address
-      // bar. After a click on a link, the page already has the focus. If a page navigates by itself, the dialog must
-      // not interrupt what the user is typing elsewhere.
+      // The dialog gets the keyboard focus only if the user has left or closed the page from outside, for example
+      // through the address bar. Otherwise, it could interrupt what the user is typing elsewhere.
       takesKeyboard: this.isLeaveOpen && (this.awaitsDocument || this.isClosing),
     });
   }

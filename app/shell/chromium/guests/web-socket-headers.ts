@@ -41,15 +41,18 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
 
 /**
  * Sets the headers that a browser sends with its WebSocket requests. The debugging pipe can't change these requests, so
- * this installs an extension with fixed rules in `folder`.
+ * this installs an extension with fixed rules in `extensionFolder`.
  */
 export async function setWebSocketHeaders(
   connection: ProtocolConnection,
-  folder: string,
+  extensionFolder: string,
   entries: WebSocketHeaders[],
 ): Promise<void> {
-  await mkdir(folder, { recursive: true });
-  await writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
-  await writeFile(join(folder, 'rules.json'), JSON.stringify(createWebSocketHeaderRules(entries)));
-  await connection.send('Extensions.loadUnpacked', { path: folder });
+  await mkdir(extensionFolder, { recursive: true });
+  await writeFile(join(extensionFolder, 'manifest.json'), JSON.stringify(MANIFEST));
+  await writeFile(
+    join(extensionFolder, 'rules.json'),
+    JSON.stringify(createWebSocketHeaderRules(entries)),
+  );
+  await connection.send('Extensions.loadUnpacked', { path: extensionFolder });
 }

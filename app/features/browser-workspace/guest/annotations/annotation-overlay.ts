@@ -74,7 +74,7 @@ export class AnnotationOverlay {
 
     this.changes = new MutationObserver(() => {
       const { isConnected, parentElement } = this.host;
-      // If the overlay was removed together with a dialog, it can be added to the page again.
+      // Keeps an overlay that was removed together with a dialog, because it can be added to the page again.
       if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();
     });

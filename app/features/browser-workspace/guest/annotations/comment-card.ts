@@ -109,8 +109,8 @@ export class CommentCard {
   }
 
   /**
-   * Positions the card next to its annotation. If that is no longer visible, the card stays where it was, because the
-   * page can't be used until the user has closed it.
+   * Positions the card next to its annotation. If the annotation is no longer visible, the card stays where it was,
+   * because the user has to close it before using the page.
    */
   place(mark: BrowserAnnotationRect | null): void {
     if (!this.shown) return;

@@ -23,29 +23,32 @@ const release = (x: number, y = 0, changes = {}) => sample(x, y, { buttons: 0, .
 
 describe('pressing a mouse button on the page', () => {
   it.each<[string, Partial<AnnotationPointerSample>]>([
-    ['of a script', { isTrusted: false }],
-    ['of a second finger', { isPrimary: false }],
-    ['of another button', { button: 2, buttons: 2 }],
-  ])('doesn’t start a gesture if it is %s', (_name, changes) => {
+    ['a script of the page', { isTrusted: false }],
+    ['a second finger', { isPrimary: false }],
+    ['another mouse button', { button: 2, buttons: 2 }],
+  ])('doesn’t select anything if the event comes from %s', (_name, changes) => {
     expect(beginAnnotationGesture(sample(0, 0, changes))).toEqual(NO_GESTURE);
   });
 
   it.each<[string, number[], number, boolean]>([
-    ['a short way', [], 4.9, false],
-    ['as far as an area begins', [], 5, true],
-    ['far, and back', [40], 1, true],
-  ])('selects an area if the pointer moves far enough: %s', (_name, way, end, isArea) => {
-    const moved = way.reduce(
-      (state, x) => moveAnnotationGesture(state, sample(x)),
-      beginAnnotationGesture(sample(0)),
-    );
-    const { drag, state } = finishAnnotationGesture(moved, release(end));
-    expect(drag?.moved).toBe(isArea);
-    expect(consumeAnnotationClick(state, false)).toEqual({ state, isSwallowed: false });
-    expect(consumeAnnotationClick(state, true)).toEqual({ state: NO_GESTURE, isSwallowed: true });
-  });
+    ['a short distance', [], 4.9, false],
+    ['the minimum distance', [], 5, true],
+    ['far away and back', [40], 1, true],
+  ])(
+    'selects an area instead of an element if the pointer moves far enough: %s',
+    (_name, way, end, isArea) => {
+      const moved = way.reduce(
+        (state, x) => moveAnnotationGesture(state, sample(x)),
+        beginAnnotationGesture(sample(0)),
+      );
+      const { drag, state } = finishAnnotationGesture(moved, release(end));
+      expect(drag?.moved).toBe(isArea);
+      expect(consumeAnnotationClick(state, false)).toEqual({ state, isSwallowed: false });
+      expect(consumeAnnotationClick(state, true)).toEqual({ state: NO_GESTURE, isSwallowed: true });
+    },
+  );
 
-  it('isn’t ended by the release of another pointer', () => {
+  it('continues to select if another finger is lifted', () => {
     const begun = beginAnnotationGesture(sample(0));
     const { state, drag } = finishAnnotationGesture(begun, release(9, 0, { pointerId: 2 }));
     expect([state, drag]).toEqual([begun, null]);
@@ -53,7 +56,7 @@ describe('pressing a mouse button on the page', () => {
   });
 });
 
-it('editorOutsideAction keeps a changed comment open', () => {
+it('a click outside a changed comment doesn’t close it', () => {
   expect(editorOutsideAction(true, true)).toBe('shake');
   expect(editorOutsideAction(true, false)).toBe('dismiss');
 });

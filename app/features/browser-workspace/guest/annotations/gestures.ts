@@ -60,7 +60,7 @@ function updateDrag(drag: AnnotationDrag, { x, y }: AnnotationPointerSample): An
   return { ...drag, x, y, moved: drag.moved || isFar };
 }
 
-/** Returns the same object if the event doesn't belong to the gesture. */
+/** Updates the gesture after a pointer movement. Returns the same object if the event doesn't belong to the gesture. */
 export function moveAnnotationGesture(
   state: AnnotationGestureState,
   event: AnnotationPointerSample,

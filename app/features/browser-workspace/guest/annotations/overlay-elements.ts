@@ -27,11 +27,11 @@ export function setRect(element: HTMLElement, rect: BrowserAnnotationRect | null
  * Shows an element above everything else on the page. If the page has a modal dialog open, the element is added to
  * the dialog, because nothing else can be used then.
  */
-export function layOverPage(host: HTMLElement): void {
+export function layOverPage(element: HTMLElement): void {
   const dialogs = document.querySelectorAll('dialog:modal');
   const parent = dialogs[dialogs.length - 1] ?? document.documentElement;
-  if (host.parentNode === parent) return;
-  host.popover = 'manual';
-  parent.append(host);
-  host.showPopover();
+  if (element.parentNode === parent) return;
+  element.popover = 'manual';
+  parent.append(element);
+  element.showPopover();
 }

@@ -29,7 +29,8 @@ import {
 } from './marked-targets';
 
 declare global {
-  // Used by the tools of agents, which run in the same isolated world. They don't click while the user is annotating.
+  // Returns whether the user is annotating the page. The agents' tools, which run in the same isolated world, don't
+  // click during that time.
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
 
@@ -52,7 +53,7 @@ const stopEvent = (event: Event) => {
 /** Lets the user annotate the page whenever the main process requests it. */
 export function provideAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
-  // The gesture outlives a session, because its click follows after the session has ended.
+  // Kept when a session ends, because the click event of the session's last gesture comes only after that.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
@@ -133,7 +134,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    // Keeps blocking the next click if the user has pressed the mouse button during the pause.
+    // If the user has pressed the mouse button during the pause, the following click must not reach the page either.
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
@@ -181,7 +182,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     const newGesture = beginAnnotationGesture(event);
     if (!newGesture.drag) return;
     if (overlay.card.shown) {
-      // The click that follows belongs to the comment card. The page must not get the first part of it either.
+      // Hides the press from the page, because the click that follows only closes the comment card.
       stopEvent(event);
       return;
     }
@@ -241,7 +242,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
       const overlay = session?.overlay;
       const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.holds(event);
       if (isSwallowed || isOutsideCard) stopEvent(event);
-      // The second click of a double-click was meant for the annotated element.
+      // Ignores the second click of a double-click, because it was meant for the annotated element.
       if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.leave();
       else if (event.isTrusted) overlay?.card.goOn();
     },
@@ -261,8 +262,8 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     });
   }
 
-  // The page's menus and dialogs must not notice clicks and focus changes in the overlay either. They would close or
-  // take the focus back. The listeners on `window` still get these events.
+  // Hides clicks and focus changes in the overlay from the page, whose menus and dialogs would close or take the focus
+  // back. The listeners on `window` still get these events.
   for (const type of ['pointerdown', 'mousedown', 'focusin', 'focusout'] as const) {
     document.addEventListener(
       type,

@@ -1,7 +1,10 @@
 import type { PageOutcome } from '../../contract/page-tools';
 import '../mutation-authoriser';
 
-/** Asked right before each step that changes the page: its call may have been ended since. */
+/**
+ * Returns whether the tool call may still change the page. It is checked before each change, because the call may have
+ * been canceled in the meantime.
+ */
 export const mayChange = (token: string | undefined): boolean =>
   token !== undefined && globalThis.__vostrelMutation?.authorize(token) === true;
 
@@ -20,7 +23,7 @@ export const pending = (matchCount: number, lost = ''): PageOutcome => ({
   lost,
 });
 
-/** As when the user had chosen it. */
+/** Dispatches the events that a change by the user would cause. */
 export function tellOfChange(element: Element): void {
   element.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
   element.dispatchEvent(new Event('change', { bubbles: true }));

@@ -4,11 +4,11 @@ import type { Located } from './locate-element';
 import { shortText } from './short-text';
 import type { Visibility } from './visibility';
 
-const LONGEST_ATTRIBUTE = 120;
-const LONGEST_SELECTOR = 1024;
-const MOST_LABELS = 5;
+const MAX_ATTRIBUTE_LENGTH = 120;
+const MAX_SELECTOR_LENGTH = 1024;
+const MAX_LABELS = 5;
 
-const USED = 'a,button,input,select,textarea,summary,[tabindex]';
+const CONTROLS = 'a,button,input,select,textarea,summary,[tabindex]';
 
 const ATTRIBUTES = [
   'role',
@@ -30,7 +30,7 @@ const ATTRIBUTES = [
   'contenteditable',
 ];
 
-/** As elements of a page's own making say it. */
+/** Returns the state of a native checkbox or radio button as a value of `aria-checked`. */
 function checkedState(element: Element): string | null {
   if (!element.matches('input[type=checkbox],input[type=radio]')) return null;
   const { checked, indeterminate } = element as HTMLInputElement;
@@ -42,32 +42,35 @@ function attributesOf(element: Element): Record<string, string> {
   return Object.fromEntries(
     ATTRIBUTES.flatMap((name) => {
       const value = name === 'aria-checked' && checked ? checked : element.getAttribute(name);
-      return value === null ? [] : [[name, value.slice(0, LONGEST_ATTRIBUTE)]];
+      return value === null ? [] : [[name, value.slice(0, MAX_ATTRIBUTE_LENGTH)]];
     }),
   );
 }
 
-/** An element with the locator that other tools take; "too-long" when that would be one too long. */
+/**
+ * Describes an element, including the locator with which other tools find it. Returns "too-long" if the locator would
+ * be too long.
+ */
 export function elementEntry(
   element: Element,
   located: Located,
   row: string,
   visibility: Visibility,
 ) {
-  if (located.selector.length > LONGEST_SELECTOR) return 'too-long';
+  if (located.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
   const textOf = (each: Element) => shortText(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);
-  const labels = labelsOf(element).slice(0, MOST_LABELS).filter(isVisible).map(textOf);
+  const labels = labelsOf(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
-  const isUseless =
-    !element.matches(USED) || [...labels, description].some((text) => text.includes(row));
+  const hasRedundantRow =
+    !element.matches(CONTROLS) || [...labels, description].some((text) => text.includes(row));
   return {
     attributes: attributesOf(element),
     labels,
     labelled_by: namingElements(element).filter(isVisible).map(textOf),
     tag: element.localName,
     description,
-    ...(!isUseless && { row }),
+    ...(!hasRedundantRow && { row }),
     enabled: engine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: located.selector,

@@ -1,33 +1,34 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 
-/** The automation engine's script, as far as our tools use it. */
+/** The part of the automation engine that the tools use. */
 export interface AutomationEngine {
   parseSelector(selector: string): unknown;
-  /** In document order. */
+  /** Returns the matches in document order. */
   querySelectorAll(parsed: unknown, root: Node): Element[];
   elementState(element: Element, state: 'visible' | 'enabled'): { matches: boolean };
   generateSelector(
     element: Element,
     options: { testIdAttributeName: string; noText: boolean; omitInternalEngines: boolean },
   ): { selector: string; elements: Element[] };
-  /** "done" when a press at the point reaches the element. */
+  /** Returns "done" if a click at the point reaches the element. */
   expectHitTarget(point: { x: number; y: number }, element: Element): unknown;
-  /** The element as a line of markup. */
+  /** Returns the element as a line of HTML. */
   previewNode(node: Node): string;
 }
 
 declare global {
-  // The build puts it beside our own script.
+  // The build bundles the engine with the script of the tools.
   var __vostrelEngine: AutomationEngine;
 }
 
 export const engine = (): AutomationEngine => globalThis.__vostrelEngine;
 
-const isOurs = (element: Element) => element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
+const isInOverlay = (element: Element) =>
+  element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
 
 export function findAll(selector: string): Element[] {
   const parsed = engine().parseSelector(selector);
   return engine()
     .querySelectorAll(parsed, document)
-    .filter((found) => !isOurs(found));
+    .filter((found) => !isInOverlay(found));
 }

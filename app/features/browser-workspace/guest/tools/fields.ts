@@ -1,6 +1,6 @@
-const MOST_NAMING = 5;
+const MAX_LABELS = 5;
 
-const WITHOUT_TEXT = new Set([
+const TYPES_WITHOUT_TEXT = new Set([
   'button',
   'checkbox',
   'file',
@@ -11,8 +11,8 @@ const WITHOUT_TEXT = new Set([
   'submit',
 ]);
 
-/** They ignore what is typed as text, and take a value as a whole. */
-const WITH_WHOLE_VALUES = new Set([
+/** Types of fields that ignore typed text, and need a complete value. */
+const TYPES_WITH_COMPLETE_VALUE = new Set([
   'date',
   'time',
   'datetime-local',
@@ -24,16 +24,19 @@ const WITH_WHOLE_VALUES = new Set([
 
 declare global {
   interface HTMLElement {
-    /** Not yet among the types of the browser. */
+    /** Not in TypeScript's DOM types yet. */
     editContext?: object | null;
   }
 }
 
-/** An editor of code that draws its text itself, and only hears the keyboard. */
+/** Returns whether an element is a code editor that draws its text itself and only accepts keyboard input. */
 export const takesKeysAlone = (element: Element): boolean =>
   element instanceof HTMLElement && Boolean(element.editContext);
 
-/** Its text lies in a drawing of its own, and the field, which is out of sight, holds but a part of it. */
+/**
+ * Returns whether a field belongs to a code editor. Such an editor displays its text in other elements, and its
+ * invisible field contains only a part of it.
+ */
 export function isCodeEditor(element: Element): boolean {
   if (takesKeysAlone(element)) return true;
   if (!(element instanceof HTMLTextAreaElement)) return false;
@@ -54,21 +57,21 @@ export const labelsOf = (element: Element): Element[] =>
 export function namingElements(element: Element): Element[] {
   const root = element.getRootNode() as Document | ShadowRoot;
   const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
-  return ids.slice(0, MOST_NAMING).flatMap((id) => root.getElementById(id) ?? []);
+  return ids.slice(0, MAX_LABELS).flatMap((id) => root.getElementById(id) ?? []);
 }
 
 export function isEditable(element: Element): boolean {
   if (element instanceof HTMLTextAreaElement) return !element.readOnly;
   if (element instanceof HTMLInputElement) {
-    return !element.readOnly && !WITHOUT_TEXT.has(element.type);
+    return !element.readOnly && !TYPES_WITHOUT_TEXT.has(element.type);
   }
   return takesKeysAlone(element) || (element instanceof HTMLElement && element.isContentEditable);
 }
 
 export const takesWholeValue = (element: Element): element is HTMLInputElement =>
-  element instanceof HTMLInputElement && WITH_WHOLE_VALUES.has(element.type);
+  element instanceof HTMLInputElement && TYPES_WITH_COMPLETE_VALUE.has(element.type);
 
-/** What is typed next takes the place of all that the field holds. */
+/** Selects the whole content of a field, so that the next input replaces it. */
 export function selectContent(element: Element): void {
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
     element.select();

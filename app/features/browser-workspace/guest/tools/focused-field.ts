@@ -7,13 +7,19 @@ function focusedElement(): Element | null {
   return focused;
 }
 
-/** Some forms look at a field only when it is left, and keep their button disabled until then. */
+/**
+ * Takes the focus from the current field. Some forms validate a field only then, and keep their button disabled until
+ * then.
+ */
 export function leaveField(): void {
   const focused = focusedElement();
   if (focused instanceof HTMLElement) focused.blur();
 }
 
-/** False where the page takes no pasted text: editors of code indent and complete what is typed. */
+/**
+ * Pastes text into the focused field, because code editors would indent and complete typed text. Returns false if the
+ * page doesn't handle the event.
+ */
 export function pasteText({ text, token }: PasteRequest): boolean {
   if (!mayChange(token)) return false;
   const clipboardData = new DataTransfer();

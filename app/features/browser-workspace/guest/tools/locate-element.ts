@@ -2,7 +2,7 @@ import { engine, findAll } from './engine';
 
 export interface Located {
   selector: string;
-  /** Where the element stands among all that the selector finds. */
+  /** The position of the element among all matches of the selector. */
   index: number;
   count: number;
 }
@@ -15,21 +15,26 @@ function generateSelector(element: Element): { selector: string; elements: Eleme
       omitInternalEngines: true,
     });
   } catch {
-    // It finds none for some elements in the shadow of others.
+    // The engine finds no selector for some elements in shadow trees.
     return { selector: '', elements: [] };
   }
 }
 
-/** Finds selectors that lead back to elements, for one look at the page. */
+/**
+ * Finds selectors for elements. It caches what it has found, so it must not be used after the page may have changed.
+ */
 export class ElementLocator {
   private readonly byTag = new Map<string, Element[]>();
 
-  /** A good selector takes long to find on a large page; its tag and its place always do. */
-  locate(element: Element, isInHaste: boolean): Located | null {
-    if (!isInHaste) {
+  /**
+   * Returns a selector for an element. With `isQuick`, it only uses the tag and the position, because finding a better
+   * selector takes long on a large page.
+   */
+  locate(element: Element, isQuick: boolean): Located | null {
+    if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
-      // The engine may mean another element, as the button around a picture.
+      // The engine may choose another element, such as the button around an image.
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;

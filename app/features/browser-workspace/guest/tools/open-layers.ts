@@ -1,17 +1,20 @@
 import { elementAt, isWithin, renderedParent } from './page-tree';
 
-/** How far apart the page is looked at: no menu is that low. */
+/** The distance in pixels between the points at which the page is examined. All menus are higher. */
 const STEP = 40;
-const LOWEST = 60;
-const LONGEST_MS = 60;
-/** Some bars keep a little away from their edge; the list of a field may be as wide as the window. */
+const MIN_LAYER_HEIGHT = 60;
+const MAX_MS = 60;
+/**
+ * Some toolbars keep a small distance to the edge. Only the width doesn't identify them: the list of a field may be as
+ * wide as the window.
+ */
 const MARGIN = 32;
 const CONTROLS = 'a[href],button,input,select,textarea,[role],[tabindex]';
 const DIALOGS = 'dialog,[role=dialog],[role=alertdialog],[aria-modal=true]';
 const MENUS = '[role=menu],[role=listbox],[role=tree],[role=grid]';
 const OPENER = '[aria-expanded=true]:is([aria-haspopup],[role=combobox])';
 
-/** Along an edge of the window, where it always stands while the page runs on below. */
+/** Returns whether a box extends along an edge of the window, like a toolbar or a sidebar. */
 function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
   const isAtEdge = (start: number, end: number, size: number) =>
     start < size / 2 ? start < MARGIN && end < size / 2 : end > size - MARGIN;
@@ -21,7 +24,10 @@ function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
   );
 }
 
-/** What libraries open hangs out of its place in the page, or stands behind all of it in the source. */
+/**
+ * Returns whether a box looks as if a library has opened it: it has a z-index, and is either directly in the body or
+ * extends beyond its positioned parent.
+ */
 function isOpened(box: Element, rect: DOMRect): boolean {
   if (!(Number(getComputedStyle(box).zIndex) > 0)) return false;
   let outer = box;
@@ -30,17 +36,18 @@ function isOpened(box: Element, rect: DOMRect): boolean {
   const place = (box as HTMLElement).offsetParent?.getBoundingClientRect();
   return (
     place !== undefined &&
-    (rect.top >= place.top ? rect.bottom - place.bottom : place.top - rect.top) > LOWEST / 2
+    (rect.top >= place.top ? rect.bottom - place.bottom : place.top - rect.top) >
+      MIN_LAYER_HEIGHT / 2
   );
 }
 
-/** "perhaps" for what lies on top if there is anything below it. */
+/** Returns "perhaps" for a box that counts as a layer only if it covers something. */
 function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';
   if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
   const rect = box.getBoundingClientRect();
   // Buttons in a field or on a card are lower than any menu.
-  const isTooSmall = rect.height < LOWEST || box.querySelectorAll(CONTROLS).length < 2;
+  const isTooSmall = rect.height < MIN_LAYER_HEIGHT || box.querySelectorAll(CONTROLS).length < 2;
   if (isTooSmall || isBar(rect)) return 'none';
   if (isOpened(box, rect)) return 'layer';
   const isPart = rect.width * rect.height < (innerWidth * innerHeight) / 2;
@@ -68,9 +75,9 @@ function isAbove(layer: Element, other: Element): boolean {
   return first !== undefined && second !== undefined && first >= 0 && first < second;
 }
 
-/** Open dialogs, menus, lists and calendars, the topmost first. */
+/** Returns the open dialogs, menus, lists and calendars, beginning with the topmost one. */
 export function openLayers(): Element[] {
-  const endsAt = performance.now() + LONGEST_MS;
+  const endsAt = performance.now() + MAX_MS;
   const kinds = new Map<Element, ReturnType<typeof kindOf>>();
   for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {
     for (let x = STEP / 2; x < innerWidth; x += STEP) {

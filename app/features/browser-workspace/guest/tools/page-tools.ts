@@ -1,6 +1,6 @@
 /**
- * What agents' tools do in a page. The main process brings it there with the first call, into the
- * world of our own scripts.
+ * The functions in a page that the tools of agents use. The main process loads this script into the isolated world of
+ * Vostrel's own scripts when a tool is called for the first time.
  */
 import type { PageTools } from '../../contract/page-tools';
 import { pasteText } from './focused-field';

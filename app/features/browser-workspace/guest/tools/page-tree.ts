@@ -1,4 +1,6 @@
-/** How a page is drawn: slots and shadow trees make another tree of it than the one it is written in. */
+/**
+ * Functions for the page as it is rendered. Its tree differs from the DOM tree where there are slots or shadow trees.
+ */
 
 export function renderedParent(node: Element | Text): Element | null {
   if (node.assignedSlot) return node.assignedSlot;
@@ -7,7 +9,7 @@ export function renderedParent(node: Element | Text): Element | null {
   return parentNode instanceof Element ? parentNode : null;
 }
 
-/** In the order in which they are read. */
+/** Returns the rendered children of an element in reading order. */
 export function childrenOf(element: Element): ArrayLike<Node> {
   if (element instanceof HTMLTextAreaElement) return [];
   if (element instanceof HTMLSlotElement) {
@@ -17,7 +19,7 @@ export function childrenOf(element: Element): ArrayLike<Node> {
   return (element.shadowRoot ?? element).childNodes;
 }
 
-/** The innermost element under a point. */
+/** Returns the innermost element at a point, also inside shadow trees. */
 export function elementAt({ x, y }: { x: number; y: number }): Element | null {
   let found = document.elementFromPoint(x, y);
   while (found?.shadowRoot) {
@@ -35,7 +37,7 @@ export function isWithin(element: Element, box: Element): boolean {
   return false;
 }
 
-/** All elements of a name, also those that components draw. */
+/** Returns all elements with a tag name, including those in shadow trees. */
 export function allNamed(localName: string, root: ParentNode = document): Element[] {
   const found: Element[] = [];
   for (const element of root.querySelectorAll('*')) {

@@ -3,7 +3,7 @@ import { elementAt, renderedParent } from './page-tree';
 const STEP = 40;
 const COLUMNS = [1 / 2, 1 / 4, 3 / 4];
 
-/** The largest box that fits into the view, of what is scrolled there. */
+/** Returns the largest box at a point that fits into the viewport, if it is in a container that has been scrolled. */
 function partAt(place: { x: number; y: number }): Element | null {
   let part: Element | null = null;
   let fits = true;
@@ -16,7 +16,10 @@ function partAt(place: { x: number; y: number }): Element | null {
   return null;
 }
 
-/** What somebody has scrolled to, such as the rows of a long list; nothing where all stands as it began. */
+/**
+ * Returns the parts of the page that have been scrolled into view, such as the rows of a long list. The result is empty
+ * if nothing has been scrolled.
+ */
 export function partsInView(): Element[] {
   const parts = new Set<Element>();
   for (const column of COLUMNS) {

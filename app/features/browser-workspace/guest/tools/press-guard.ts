@@ -1,6 +1,6 @@
 import { engine } from './engine';
 
-/** All that a press makes, in the order in which it comes. */
+/** All events of a click, in the order in which the browser dispatches them. */
 const EVENTS = [
   'pointerdown',
   'mousedown',
@@ -11,44 +11,51 @@ const EVENTS = [
   'contextmenu',
   'dblclick',
 ] as const;
-/** Nobody may have asked how the press ended: the next ones are the user's own. */
-const LONGEST_MS = 2000;
+/**
+ * After this time, the guard ends by itself, so that it doesn't block clicks of the user if `endPress` isn't called.
+ */
+const MAX_GUARD_MS = 2000;
 
 let end = () => '';
 
-/** The page can move something else under the pointer at the last moment: then the press is nobody's. */
+/**
+ * Blocks the next click if it hits another element than `receiver`, because the page may move something else under the
+ * pointer at the last moment.
+ */
 export function guardPress(receiver: Element): void {
   end();
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
-  let other: string | null = null;
-  let outlivedStart = false;
+  let wrongElement: string | null = null;
+  let isConnectedAfterMouseDown = false;
   let wasReplaced = false;
   const listener = (event: Event) => {
     if (!event.isTrusted) return;
     const path = event.composedPath();
-    other ??= path.includes(receiver) ? '' : engine().previewNode(path[0] as Node);
-    if (event.type === 'pointerup' && outlivedStart && !path.includes(receiver)) {
+    wrongElement ??= path.includes(receiver) ? '' : engine().previewNode(path[0] as Node);
+    if (event.type === 'pointerup' && isConnectedAfterMouseDown && !path.includes(receiver)) {
       const preview = engine().previewNode(receiver);
       wasReplaced = path.some(
         (node) => node instanceof Element && engine().previewNode(node) === preview,
       );
     }
-    if (!other) return;
+    if (!wrongElement) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  // Many menus act on the button's way down: what the page removes then has been pressed.
-  const lookAgain = () => queueMicrotask(() => (outlivedStart = receiver.isConnected));
-  window.addEventListener('mousedown', lookAgain, { signal: listening.signal });
-  const timer = setTimeout(() => listening.abort(), LONGEST_MS);
+  // Many menus react to `mousedown`. If the page removes the element then, the click has had its effect.
+  const checkConnection = () =>
+    queueMicrotask(() => (isConnectedAfterMouseDown = receiver.isConnected));
+  window.addEventListener('mousedown', checkConnection, { signal: listening.signal });
+  const timer = setTimeout(() => listening.abort(), MAX_GUARD_MS);
   end = () => {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // Drawn anew before the button came up again, neither of the two hears of a click.
-    return other || (wasReplaced ? 'a new one of its kind' : '');
+    // If the page replaces an element between `mousedown` and `mouseup`, neither the old nor the new one gets a click
+    // event.
+    return wrongElement || (wasReplaced ? 'a new one of its kind' : '');
   };
 }
 

@@ -8,77 +8,86 @@ interface Place {
   y: number;
 }
 
-/** Where to press, and what has to be there. */
+/** A point for a click, and the element that has to receive the click. */
 export interface PressPlace extends Place {
   receiver: Element;
 }
 
 const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
-/** What else these hold has a press of its own; elsewhere it is often the one that is meant. */
-const WITH_OTHERS = 'a[href],button,label,summary';
-/** How far a drawing may reach beyond the field that it stands for. */
-const MOST_MARGIN = 48;
-const FROM_THE_EDGE = 4;
+/**
+ * Elements that may contain other controls. A click on them must not hit such a control. In other elements, the control
+ * inside is often the one that is meant.
+ */
+const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
+/** How much larger than a field the box around it may be, in pixels. */
+const MAX_MARGIN = 48;
+const EDGE_DISTANCE = 4;
 
-const centreOf = ({ left, top, width, height }: DOMRect): Place => ({
+const getRectCenter = ({ left, top, width, height }: DOMRect): Place => ({
   x: Math.round(left + width / 2),
   y: Math.round(top + height / 2),
 });
 
 export const isInView = ({ x, y }: Place) => x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
 
-export const middleOf = (element: Element): Place => centreOf(element.getBoundingClientRect());
+export const middleOf = (element: Element): Place => getRectCenter(element.getBoundingClientRect());
 
-/** Of a box that is larger than the view. */
-function middleInView(element: Element): Place {
+/** Returns the center of the visible part of an element that is larger than the viewport. */
+function getVisibleCenter(element: Element): Place {
   const { left, top, right, bottom } = element.getBoundingClientRect();
   const [x, y] = [Math.max(left, 0), Math.max(top, 0)];
-  return centreOf(
+  return getRectCenter(
     new DOMRect(x, y, Math.min(right, innerWidth) - x, Math.min(bottom, innerHeight) - y),
   );
 }
 
-/** It goes on beyond the view, and part of it is there. */
+/** Returns whether an element is higher than the viewport and extends across its center. */
 export function isLargerThanView(element: Element): boolean {
   const { top, bottom, height } = element.getBoundingClientRect();
   return height > innerHeight && top < innerHeight / 2 && bottom > innerHeight / 2;
 }
 
-/** The middle of a link that goes on in the next line may lie beside both its parts. */
-const placesOn = (element: Element): Place[] => [
-  isLargerThanView(element) ? middleInView(element) : middleOf(element),
-  ...[...element.getClientRects()].map(centreOf).filter(isInView),
+/**
+ * Returns the center of an element and the centers of its lines. The center of a link that continues on the next line
+ * may lie outside both lines.
+ */
+const getCenters = (element: Element): Place[] => [
+  isLargerThanView(element) ? getVisibleCenter(element) : middleOf(element),
+  ...[...element.getClientRects()].map(getRectCenter).filter(isInView),
 ];
 
 export const isReached = (place: Place, element: Element) =>
   engine().expectHitTarget(place, element) === 'done';
 
-const leftEdgeOf = (element: Element): Place => {
+const getLeftEdge = (element: Element): Place => {
   const { left, top, height } = element.getBoundingClientRect();
-  return { x: Math.round(left + FROM_THE_EDGE), y: Math.round(top + height / 2) };
+  return { x: Math.round(left + EDGE_DISTANCE), y: Math.round(top + height / 2) };
 };
 
-/** Whether a press there is meant for something else within it, as a button on a card that is a link. */
-function isAnothers(place: Place, element: Element): boolean {
+/**
+ * Returns whether a click at this point would hit another control inside the element, such as a button on a card that
+ * is a link.
+ */
+function isOnInnerControl(place: Place, element: Element): boolean {
   const control = elementAt(place)?.closest(OTHER_CONTROLS);
   const own = element instanceof HTMLLabelElement ? element.control : element;
   return Boolean(control && control !== own && control !== element && element.contains(control));
 }
 
-function placeBesideOthers(element: Element): Place | undefined {
+function findPlaceBesideControls(element: Element): Place | undefined {
   const { left, right, top, height } = element.getBoundingClientRect();
   const y = Math.round(top + height / 2);
-  const edges = [left + FROM_THE_EDGE, right - FROM_THE_EDGE].map((x) => ({ x: Math.round(x), y }));
-  return [...placesOn(element), ...edges].find(
-    (place) => !isAnothers(place, element) && isReached(place, element),
+  const edges = [left + EDGE_DISTANCE, right - EDGE_DISTANCE].map((x) => ({ x: Math.round(x), y }));
+  return [...getCenters(element), ...edges].find(
+    (place) => !isOnInnerControl(place, element) && isReached(place, element),
   );
 }
 
 /**
- * Libraries lay what they draw over a field of the page's own, such as the chosen entry of a list: it has a
- * box with the field, in which nothing else can be used.
+ * Returns the element that a library displays on top of a native field, such as the selected entry of a list. It must
+ * be in a box with the field that isn't much larger and has no other controls.
  */
-function drawingOver(field: Element, place: Place): Element | null {
+function findCoveringElement(field: Element, place: Place): Element | null {
   const drawing = elementAt(place);
   if (!drawing || isWithin(field, drawing)) return null;
   let box = renderedParent(field);
@@ -87,37 +96,40 @@ function drawingOver(field: Element, place: Place): Element | null {
   const [outer, inner] = [box.getBoundingClientRect(), field.getBoundingClientRect()];
   const isItsOwn =
     isCodeEditor(field) ||
-    (outer.width <= inner.width + MOST_MARGIN && outer.height <= inner.height + MOST_MARGIN);
+    (outer.width <= inner.width + MAX_MARGIN && outer.height <= inner.height + MAX_MARGIN);
   const others = [...box.querySelectorAll(OTHER_CONTROLS)].filter(
     (each) => each !== field && each.ariaHidden !== 'true',
   );
   return isItsOwn && others.length === 0 ? drawing : null;
 }
 
-/** The field of a list without a search may lie far off: a press on the box around it opens the list. */
-function boxOfList(field: Element): PressPlace | null {
+/**
+ * Returns a point on the box around the field of a list. The field itself may be out of reach, but a click on the box
+ * opens the list.
+ */
+function findComboboxBox(field: Element): PressPlace | null {
   const box = field.role === 'combobox' ? renderedParent(field) : null;
   if (!box || box.querySelectorAll(OTHER_CONTROLS).length > 1) return null;
   const place = middleOf(box);
   return isReached(place, box) ? { ...place, receiver: box } : null;
 }
 
-/** Answers what is in the way where no press reaches the element. */
+/** Returns the point at which a click reaches an element, or the reason why no click can reach it. */
 export function findPressPlace(element: Element, visibility: Visibility): PressPlace | string {
-  const places = placesOn(element);
+  const places = getCenters(element);
   const own =
-    (element.matches(WITH_OTHERS) && placeBesideOthers(element)) ||
+    (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
     places.find((place) => isReached(place, element));
   if (own) return { ...own, receiver: element };
   if (isField(element)) {
-    for (const place of [...places, leftEdgeOf(element)]) {
-      const drawing = drawingOver(element, place);
+    for (const place of [...places, getLeftEdge(element)]) {
+      const drawing = findCoveringElement(element, place);
       if (drawing) return { ...place, receiver: drawing };
     }
-    const box = boxOfList(element);
+    const box = findComboboxBox(element);
     if (box) return box;
     for (const label of labelsOf(element).filter((each) => visibility.visibleElement(each))) {
-      const place = placeBesideOthers(label);
+      const place = findPlaceBesideControls(label);
       if (place) return { ...place, receiver: label };
     }
   }

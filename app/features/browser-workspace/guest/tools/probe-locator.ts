@@ -16,16 +16,19 @@ import { findPressPlace, isLargerThanView, middleOf } from './press-place';
 import { type FoundElements, findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
-/** A page that nobody sees may not draw itself at all. */
-const LONGEST_FRAMES_MS = 150;
+/** The browser may not render any frames for a page that isn't visible. */
+const MAX_FRAMES_MS = 150;
 
 const twoFrames = () =>
   new Promise<void>((resolve) => {
     requestAnimationFrame(() => requestAnimationFrame(() => resolve()));
-    setTimeout(resolve, LONGEST_FRAMES_MS);
+    setTimeout(resolve, MAX_FRAMES_MS);
   });
 
-/** Such a button never comes to rest, and stays about where it is. */
+/**
+ * Returns whether an element has an endless animation. Such an element never stops moving, but stays in about the same
+ * place.
+ */
 function movesForever(element: Element): boolean {
   for (let each: Element | null = element; each; each = renderedParent(each)) {
     const animations = each.getAnimations();
@@ -51,7 +54,7 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
   const isLabelled = () =>
     isField(element) && labelsOf(element).some((label) => visibility.visibleElement(label));
   const { x, y } = isNowhere ? middleOf(element) : place;
-  // While the user marks the page, every press is theirs.
+  // While the user annotates the page, the overlay receives all clicks.
   const isMarking = globalThis.__vostrelIsMarking?.() ?? false;
   const described: ProbedElement = {
     visible,
@@ -75,7 +78,7 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
   return described;
 }
 
-/** What a locator finds, and whether a press would reach it. */
+/** Finds the element of a locator, and checks whether a click would reach it. */
 export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe> {
   let found: FoundElements;
   try {
@@ -92,7 +95,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
 
   const isDisabled = () => !engine().elementState(element, 'enabled').matches;
   if (request.leavesField && isDisabled()) leaveField();
-  // A long list would be thrown back to its middle with each "page down".
+  // Scrolling to the middle of a long list each time would undo the effect of the previous "Page Down".
   const staysThere = request.focus && !request.selectContent && isLargerThanView(element);
   if (request.scrollIntoView && !staysThere) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });

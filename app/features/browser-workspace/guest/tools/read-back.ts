@@ -1,8 +1,11 @@
 import type { ElementQuery } from '../../contract/page-tools';
 import { findElements } from './remembered-elements';
 
-/** A field may write the same thing in its own way: spaces, capitals, or the signs of a telephone number. */
-const essence = (text: string) =>
+/**
+ * Removes differences that come from the field's formatting: spaces, capital letters, and the punctuation of telephone
+ * numbers.
+ */
+const normalizeText = (text: string) =>
   text
     .replace(/[\s()]/g, '')
     .replace(/(?<=[\p{L}\p{N}])[-/]/gu, '')
@@ -12,9 +15,12 @@ const essence = (text: string) =>
 const CURRENCY_AND_THOUSANDS = /\p{Sc}|(?<=\d)[,.'’](?=\d{3}(?!\d))/gu;
 const COUNTRY_CODE = /^\+\d{1,3}(?=\d{7})/;
 
-/** Fields of money and of telephone numbers add what nobody types. */
-function isKept(held: string, typed: string): boolean {
-  const [is, wanted] = [essence(held), essence(typed)];
+/**
+ * Returns whether a field contains the typed text. Fields for money and telephone numbers may add a currency sign,
+ * thousands separators or a country code.
+ */
+function isKept(actual: string, typed: string): boolean {
+  const [is, wanted] = [normalizeText(actual), normalizeText(typed)];
   const hasCode =
     COUNTRY_CODE.test(is) && /^\d{7,}$/.test(wanted) && is.length - wanted.length <= 4;
   return (
@@ -24,15 +30,16 @@ function isKept(held: string, typed: string): boolean {
   );
 }
 
-/** What stands in a field in place of what was typed there; null where the field took it. */
+/** Returns the content of a field if it differs from the text that was typed into it, and null otherwise. */
 export function readBack(request: ElementQuery & { value: string }): string | null {
   const { element: field } = findElements(request);
-  let held: string;
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) held = field.value;
-  else if (field instanceof HTMLElement && field.isContentEditable) held = field.textContent;
-  // It went with what was typed, as a search that has found its answer.
+  let actual: string;
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
+    actual = field.value;
+  else if (field instanceof HTMLElement && field.isContentEditable) actual = field.textContent;
+  // The field has disappeared, for example because a search has accepted the text.
   else return null;
-  if (isKept(held, request.value)) return null;
+  if (isKept(actual, request.value)) return null;
   const isSecret = field instanceof HTMLInputElement && field.type === 'password';
-  return isSecret ? '•'.repeat(held.length) : held;
+  return isSecret ? '•'.repeat(actual.length) : actual;
 }

@@ -56,9 +56,9 @@ declare global {
 /** The elements by their locators. */
 const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
 globalThis.__vostrelRememberedElements = remembered;
-const MOST_REMEMBERED = 1000;
+const MAX_REMEMBERED = 1000;
 /** Comparing more elements of one kind would keep the agent waiting. */
-const MOST_COMPARED = 5000;
+const MAX_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
 const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
@@ -66,7 +66,7 @@ const DETAILS = 'tr:has([aria-expanded=true]) + tr:has(> [colspan]:only-child)';
 const CALENDARS = 'table,[role=grid]';
 const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree],[role=table]`;
 /** Six weeks, each with its number. */
-const MOST_DAYS = 48;
+const MAX_DAYS = 48;
 
 /** An agent may write the index of a locator as a part of its selector: "button >> nth=2". */
 function keyOf({ selector, index }: ElementQuery): string {
@@ -103,7 +103,7 @@ export function readMonth(element?: Element | null): string {
     calendar?.localName === 'table'
       ? calendar.getElementsByTagName('td')
       : calendar?.querySelectorAll('[role=gridcell]');
-  if (!days?.length || days.length > MOST_DAYS) return '';
+  if (!days?.length || days.length > MAX_DAYS) return '';
   const texts = Array.from(days, ({ textContent }) => textContent.trim());
   return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
 }
@@ -206,7 +206,7 @@ export class ElementIdentifier {
     remembered.delete(key);
     remembered.set(key, { ...identified, element: new WeakRef(element) });
     const [oldest = ''] = remembered.keys();
-    if (remembered.size > MOST_REMEMBERED) remembered.delete(oldest);
+    if (remembered.size > MAX_REMEMBERED) remembered.delete(oldest);
     return { selector, row: identified.rowName };
   }
 
@@ -244,7 +244,7 @@ export class ElementIdentifier {
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
     if (!this.elements[kind]) {
       const all = allNamed(kind.split(' ')[0] ?? '').filter((each) => kindOf(each) === kind);
-      const visible = all.length > MOST_COMPARED ? [] : all.filter(isVisible);
+      const visible = all.length > MAX_COMPARED ? [] : all.filter(isVisible);
       this.elements[kind] = Map.groupBy(visible, textOf);
     }
     const key = `${height} ${kind} ${text}`;

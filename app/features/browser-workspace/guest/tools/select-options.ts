@@ -5,9 +5,12 @@ import { leaveField } from './focused-field';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
-const SINGLE = ['invalid_selection', 'A single select requires exactly one option.'] as const;
+const SINGLE_SELECT_ERROR = [
+  'invalid_selection',
+  'A single select requires exactly one option.',
+] as const;
 
-const isOffered = (option: HTMLOptionElement) => {
+const isEnabled = (option: HTMLOptionElement) => {
   const { parentElement } = option;
   const isGroupOff = parentElement instanceof HTMLOptGroupElement && parentElement.disabled;
   return !option.disabled && !isGroupOff;
@@ -16,7 +19,7 @@ const isOffered = (option: HTMLOptionElement) => {
 const isUsable = (select: HTMLSelectElement) =>
   new Visibility().visibleElement(select) && engine().elementState(select, 'enabled').matches;
 
-/** For each wanted one all options that bear it. */
+/** Returns all matching options for each requested value or label. */
 function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRequest) {
   const [wanted, property] =
     values.length > 0 ? [values, 'value' as const] : [labels, 'label' as const];
@@ -24,10 +27,12 @@ function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRe
   return wanted.map((text) => options.filter((option) => option[property] === text));
 }
 
-const NAMED = 3;
+const MAX_SUGGESTIONS = 3;
 
-/** What is written nearly so comes first. */
-function likeness(one: string, other: string): number {
+/**
+ * Returns how similar two texts are: 2 if they only differ in case, 1 if one contains the other, and less otherwise.
+ */
+function getSimilarity(one: string, other: string): number {
   const [a, b] = [one.toLowerCase().trim(), other.toLowerCase().trim()];
   if (a === b) return 2;
   if (a && b && (a.includes(b) || b.includes(a))) return 1;
@@ -37,12 +42,12 @@ function likeness(one: string, other: string): number {
   return (2 * shared) / (first.size + second.size || 1);
 }
 
-function nearestOptions({ options }: HTMLSelectElement, wanted: string): string {
+function describeSimilarOptions({ options }: HTMLSelectElement, wanted: string): string {
   const rank = ({ label, value }: HTMLOptionElement) =>
-    Math.max(likeness(label, wanted), likeness(value, wanted));
+    Math.max(getSimilarity(label, wanted), getSimilarity(value, wanted));
   return [...options]
     .sort((one, other) => rank(other) - rank(one))
-    .slice(0, NAMED)
+    .slice(0, MAX_SUGGESTIONS)
     .map(({ label, value }) => `${JSON.stringify(label)} (value ${JSON.stringify(value)})`)
     .join(', ');
 }
@@ -69,7 +74,9 @@ function verify(
       );
 }
 
-/** Chooses in a native list, as far as the main process still wants it. */
+/**
+ * Selects options of a native `<select>`. Without a token, it only checks whether an earlier selection is still there.
+ */
 export function selectOptions(request: SelectionRequest): PageOutcome {
   const { matches: found, element: select, lost } = findElements(request);
   const matchCount = found.length;
@@ -94,22 +101,22 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
     return pending(matchCount);
   }
   const matches = matchOptions(select, request);
-  const isTooMuch = () => !select.multiple && matches.length > 1;
-  if (isTooMuch()) return fail(...SINGLE);
+  const hasTooManyOptions = () => !select.multiple && matches.length > 1;
+  if (hasTooManyOptions()) return fail(...SINGLE_SELECT_ERROR);
   if (matches.some(({ length }) => length > 1)) {
     return fail('ambiguous_option', 'An option value or label matched more than one option.');
   }
   const missing = [...request.values, ...request.labels].find((_, at) => matches[at]?.length === 0);
-  // An empty list is one that is still to be filled.
+  // The page may still have to fill an empty list.
   if (missing !== undefined && select.options.length > 0) {
-    const nearest = nearestOptions(select, missing);
+    const nearest = describeSimilarOptions(select, missing);
     return fail(
       'invalid_selection',
       `The list has no option ${JSON.stringify(missing)}. The nearest: ${nearest}.`,
     );
   }
   const options = matches.flat();
-  if (options.length < matches.length || !options.every(isOffered)) return pending(matchCount);
+  if (options.length < matches.length || !options.every(isEnabled)) return pending(matchCount);
 
   if (!mayChange(request.token)) {
     return fail('browser_operation_cancelled', 'Selection was cancelled before execution.');
@@ -118,13 +125,13 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (!select.isConnected) {
     return fail('selection_not_applied', 'The select was replaced while focusing.');
   }
-  // The page's own handlers have run meanwhile.
-  const isAsBefore =
-    !isTooMuch() &&
+  // The page's own event handlers may have changed the list when it got the focus.
+  const isUnchanged =
+    !hasTooManyOptions() &&
     isSame(matchOptions(select, request).flat(), options) &&
     isUsable(select) &&
-    options.every(isOffered);
-  if (!isAsBefore) {
+    options.every(isEnabled);
+  if (!isUnchanged) {
     return fail(
       'selection_not_applied',
       'The select or its options became unavailable while focusing.',

@@ -14,8 +14,11 @@ const EXAMPLES: Record<string, string> = {
   color: '#1a7f37',
 };
 
-/** The value as a field of this type has it when nothing limits it: "9:00:00" and "09:00" are one. */
-function meaning(type: string, value: string): string | number {
+/**
+ * Returns the value as a field of this type interprets it, regardless of the field's limits, so that "09:00:00" equals
+ * "09:00".
+ */
+function parseValue(type: string, value: string): string | number {
   const field = document.createElement('input');
   field.type = type === 'range' ? 'number' : type;
   field.value = value;
@@ -30,7 +33,10 @@ function explain({ type, min, max }: HTMLInputElement): string {
   return `The input did not keep the value. It takes values such as ${EXAMPLES[type]}${limits && `, ${limits}`}.`;
 }
 
-/** Fills a field that takes no typed text, as far as the main process still wants it. */
+/**
+ * Sets the value of a field that ignores typed text. Without a token, it only checks whether the field still has the
+ * value.
+ */
 export function setValue(request: ValueRequest): PageOutcome {
   const { value, token } = request;
   const { matches, element: field, lost } = findElements(request);
@@ -38,13 +44,14 @@ export function setValue(request: ValueRequest): PageOutcome {
   const fail = (code: string, message: string) => failed(matchCount, code, message);
   if (!field || !takesWholeValue(field)) return pending(matchCount, lost);
   if (token === undefined) {
-    const isKept = meaning(field.type, field.value) === meaning(field.type, value);
+    const isKept = parseValue(field.type, field.value) === parseValue(field.type, value);
     return isKept
       ? { status: 'done', matchCount, values: [] }
       : fail('value_not_applied', explain(field));
   }
 
-  if (value && meaning(field.type, value) === '') return fail('value_not_applied', explain(field));
+  if (value && parseValue(field.type, value) === '')
+    return fail('value_not_applied', explain(field));
   const isUsable = () =>
     field.isConnected &&
     isEditable(field) &&

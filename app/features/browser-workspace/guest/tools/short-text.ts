@@ -1,29 +1,32 @@
 import { childrenOf } from './page-tree';
 import { UNREAD, type Visibility } from './visibility';
 
-const MOST_CHARACTERS = 120;
-const MOST_TEXTS = 99;
+const MAX_CHARACTERS = 120;
+const MAX_TEXTS = 99;
 
 const BUTTONS: Record<string, string> = { submit: 'Submit', reset: 'Reset', button: '' };
 
-/** The chosen ones first: a list of all countries is long. */
+/**
+ * Returns the selected options, followed by the first ones of the list. The selected ones come first because the text
+ * may be cut off.
+ */
 function optionsOf({ options, selectedOptions }: HTMLSelectElement): string {
   const chosen = [...selectedOptions].map(({ label }) => label).join(', ');
-  const all = [...options].slice(0, MOST_TEXTS).map(({ label }) => label);
+  const all = [...options].slice(0, MAX_TEXTS).map(({ label }) => label);
   return `Chosen: ${chosen || 'nothing'}. Options: ${all.join(', ')}`;
 }
 
-/** Many buttons hold nothing but an icon. */
+/** Images with a label. Many buttons contain nothing but an icon. */
 const PICTURES = 'img[alt],[role=img][aria-label]';
 const nameOfPicture = (element: Element) => element.ariaLabel || element.getAttribute('alt');
 
-/** In the order in which it is read, also where a part of it comes from elsewhere. */
+/** Returns the visible text of an element in reading order, including text in shadow trees and slots. */
 function readText(element: Element, visibility: Visibility): string {
   const stack: Node[] = [element];
   let text = '';
   let count = 0;
   for (let node = stack.pop(); node; node = stack.pop()) {
-    if (text.length >= MOST_CHARACTERS || count >= MOST_TEXTS) break;
+    if (text.length >= MAX_CHARACTERS || count >= MAX_TEXTS) break;
     if (node instanceof HTMLBRElement) text += ' ';
     else if (node instanceof Text) {
       if (node.data.trim()) count++;
@@ -37,7 +40,7 @@ function readText(element: Element, visibility: Visibility): string {
   return text.trim();
 }
 
-/** What an element says, in a few words; never what the user has typed into it. */
+/** Returns a short text for an element, such as its label or content, but never what the user has typed into it. */
 export function shortText(element: Element, visibility: Visibility): string {
   const name = element.getAttribute('aria-label') || element.getAttribute('placeholder');
   const title = element.getAttribute('title') ?? '';
@@ -49,5 +52,5 @@ export function shortText(element: Element, visibility: Visibility): string {
     }
     return element instanceof HTMLTextAreaElement ? '' : readText(element, visibility);
   };
-  return (name || own() || title).slice(0, MOST_CHARACTERS);
+  return (name || own() || title).slice(0, MAX_CHARACTERS);
 }

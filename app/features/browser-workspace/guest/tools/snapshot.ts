@@ -12,32 +12,32 @@ import { UNREAD, Visibility } from './visibility';
 import { writtenTexts } from './written-words';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
-const MOST_LISTING_MS = 600;
-/** With its texts. Few pages have more. */
-const USUAL_NODES = 4000;
-const MOST_ROOTS = 100;
-const MOST_TEXT = 10_000;
-const MOST_ENTRY_BYTES = 10_000;
-/** The main process adds the rest. */
-const MOST_DOCUMENT_BYTES = 18_000;
-const LEAST_TEXT = 1000;
+const MAX_LISTING_MS = 600;
+/** The number of elements and texts that are read however long it takes. Few pages have more. */
+const MIN_NODES = 4000;
+const MAX_ROOTS = 100;
+const MAX_TEXT = 10_000;
+const MAX_ENTRY_BYTES = 10_000;
+/** Less than `max_bytes`, because the main process adds more data. */
+const MAX_DOCUMENT_BYTES = 18_000;
+const MIN_TEXT = 1000;
 
-/** Of a library's days the keyboard may reach but one, and none has a role of its own. */
+/** Cells that may be the days of a calendar. Some libraries give them no role, and a `tabindex` only to one of them. */
 const DAY = '[role=grid] td:not([role],[tabindex],[aria-disabled=true])';
 
 const LISTED = [
   DAY,
   'a[href],button,input,textarea,select,summary,[tabindex]',
   '[contenteditable]:not([contenteditable=false])',
-  // What only arranges others would take their room.
+  // Elements that only arrange others would use up the limit.
   '[role]:not([role=presentation],[role=none])',
-  // The options of some libraries have no role.
+  // Some libraries give the options of a list no role.
   '[aria-selected]',
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
 
-/** Libraries keep empty ones for what they may have to say later. */
-const SPEAKING = '[aria-live],[role=alert],[role=log],[role=status]';
+/** Elements for announcements to screen readers. Libraries often keep empty ones in the page. */
+const LIVE_REGIONS = '[aria-live],[role=alert],[role=log],[role=status]';
 
 const PARTS_OF_TABLES = [
   DAY,
@@ -45,26 +45,32 @@ const PARTS_OF_TABLES = [
 ].join();
 const CONTROLS =
   'a[href],button,input,select,textarea,[tabindex],[role=button],[role=columnheader]';
-/** By the others a table may be sorted. */
-const HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
+/** The headers of columns, except those by which the table can be sorted. */
+const PLAIN_HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 
-/** Nothing but controls stands there, which are listed themselves: so do the days of a calendar. */
-function isBare(part: Element): boolean {
+/**
+ * Returns whether a part of a table contains nothing but controls, such as the days of a calendar. The controls are
+ * listed themselves.
+ */
+function hasOnlyControls(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);
   return controls.length > 0 && !writtenTexts(part, new Set(controls)).some(Boolean);
 }
 
-/** "Mo" and "Tu" stand over days that say so themselves. */
-function isOverControls(header: Element): boolean {
+/**
+ * Returns whether a header is above nothing but controls, like "Mo" above the days of a calendar. The days already
+ * include their weekday.
+ */
+function isAboveControls(header: Element): boolean {
   const rows = header.closest('[role=grid],[role=table]')?.querySelectorAll('[role=row],tr') ?? [];
   const others = [...rows].filter((row) => !row.querySelector('[role=columnheader],th'));
-  return others.length > 0 && others.every(isBare);
+  return others.length > 0 && others.every(hasOnlyControls);
 }
 
 const encoder = new TextEncoder();
 const bytesOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
 
-/** Reads a page within bounds; whatever lies beyond them is left out, and never waited for. */
+/** Reads a page within limits. It leaves out whatever exceeds them. */
 class PageReader {
   private startedAt = performance.now();
   private readonly visibility = new Visibility();
@@ -77,16 +83,19 @@ class PageReader {
   isTruncated = false;
   private hasFrames = false;
 
-  /** What is to come first can otherwise lie beyond the bounds. */
+  /**
+   * Reads the elements that match `scope`. Those in `first` come before all others, so that they don't exceed the
+   * limits.
+   */
   read(scope: string, first: readonly Element[] = []): PageReading {
     const roots = engine().querySelectorAll(engine().parseSelector(`css=${scope}`), document);
-    if (roots.length > MOST_ROOTS) this.isTruncated = true;
-    const shown = roots.slice(0, MOST_ROOTS);
-    // What they cover can use up all room.
+    if (roots.length > MAX_ROOTS) this.isTruncated = true;
+    const shown = roots.slice(0, MAX_ROOTS);
+    // The page below an open dialog or menu could use up the limits.
     const before = [...openLayers(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
-    // Until here a large page has only found its beginning.
+    // The time limit only applies to reading. On a large page, the search for open dialogs and menus may take long.
     this.startedAt = performance.now();
     this.walk([...before, ...shown]);
     this.describeListed();
@@ -97,8 +106,8 @@ class PageReader {
     return performance.now() - this.startedAt;
   }
 
-  /** A usual page is read whole, however busy the computer is. */
-  private isOver = (ms: number) => this.steps > USUAL_NODES && this.elapsedMs > ms;
+  /** Returns whether the time is over. Most pages are read completely, however busy the computer is. */
+  private isOver = (ms: number) => this.steps > MIN_NODES && this.elapsedMs > ms;
 
   private walk(roots: Element[]): void {
     const stack: Node[] = roots.reverse();
@@ -121,7 +130,7 @@ class PageReader {
   }
 
   private readText(node: Text): void {
-    const room = MOST_TEXT - this.text.length;
+    const room = MAX_TEXT - this.text.length;
     if (room <= 0) {
       this.isTruncated = true;
       return;
@@ -134,7 +143,7 @@ class PageReader {
     if (node.data.length > room) this.isTruncated = true;
   }
 
-  /** False when nothing of what it holds is read either. */
+  /** Lists an element if it is useful to agents. Returns false if its content must be skipped. */
   private readElement(element: Element): boolean {
     if (element.matches(UNREAD) || !this.visibility.isDrawn(element)) return false;
     if (element instanceof HTMLIFrameElement) {
@@ -151,21 +160,21 @@ class PageReader {
 
   private listedFor(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
-    if (element.matches(PARTS_OF_TABLES) && isBare(element)) return null;
+    if (element.matches(PARTS_OF_TABLES) && hasOnlyControls(element)) return null;
     if (element.matches(DAY) && !readMonth(element)) return null;
-    if (element.matches(HEADERS) && isOverControls(element)) return null;
-    // Libraries have some of their own, which nobody is to use.
+    if (element.matches(PLAIN_HEADERS) && isAboveControls(element)) return null;
+    // Libraries have hidden fields for their own use.
     if (isField(element) && element.ariaHidden === 'true') return null;
-    if (element.matches(SPEAKING) && !shortText(element, this.visibility)) return null;
+    if (element.matches(LIVE_REGIONS) && !shortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
-    // It tells its labels itself. Where it can't be seen, it takes the place of the first.
+    // A visible field is listed itself, together with its labels. A hidden field is listed instead of its first label.
     return this.visibility.visibleElement(field) ? null : field;
   }
 
   private describeListed(): void {
     const locator = new ElementLocator();
-    const endsAt = this.elapsedMs + MOST_LISTING_MS;
+    const endsAt = this.elapsedMs + MAX_LISTING_MS;
     const isLarge = document.getElementsByTagName('*').length > LIMITS.max_nodes;
     const found = this.listed.flatMap((element) => {
       if (this.isOver(endsAt)) {
@@ -184,7 +193,7 @@ class PageReader {
       );
       const entry = elementEntry(element, { ...located, selector }, row, this.visibility);
       const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
-      if (entry === 'too-long' || bytes + size > MOST_ENTRY_BYTES) {
+      if (entry === 'too-long' || bytes + size > MAX_ENTRY_BYTES) {
         this.isTruncated = true;
         continue;
       }
@@ -206,10 +215,10 @@ class PageReader {
         : [],
       limits: LIMITS,
     };
-    while (bytesOf(page) > MOST_DOCUMENT_BYTES) {
+    while (bytesOf(page) > MAX_DOCUMENT_BYTES) {
       page.truncated = true;
       const { length } = page.visible_text;
-      if (length > LEAST_TEXT) page.visible_text = page.visible_text.slice(0, length * 0.8);
+      if (length > MIN_TEXT) page.visible_text = page.visible_text.slice(0, length * 0.8);
       else if (page.elements.pop() === undefined) break;
     }
     return JSON.stringify(page);
@@ -217,7 +226,7 @@ class PageReader {
 }
 
 export function snapshot(scope: string): PageReading {
-  // A page may have to draw itself first, which is no part of reading it.
+  // Makes the browser complete a pending layout now, so that it doesn't count as reading time.
   document.documentElement.getBoundingClientRect();
   forgetOtherPages();
   const reader = new PageReader();

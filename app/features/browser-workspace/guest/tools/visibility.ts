@@ -4,38 +4,44 @@ import { isField, takesKeysAlone } from './fields';
 import { renderedParent } from './page-tree';
 import { isInView, isReached, middleOf } from './press-place';
 
-/** What is never read, with all that it holds. */
+/** Elements whose content is never read. */
 export const UNREAD = `script,style,noscript,template,[${ANNOTATION_HOST_ATTRIBUTE}]`;
 
-/** What is transparent can't be seen, and may take a press all the same. */
+/** How an element is rendered. A transparent one can't be seen, but may still receive clicks. */
 type Drawn = 'seen' | 'transparent' | 'not';
 
-const isOfferedField = (element: Element) => isField(element) && element.ariaHidden !== 'true';
+const isUsableField = (element: Element) => isField(element) && element.ariaHidden !== 'true';
 
 function drawnAs(element: Element): Drawn {
   if (element.matches(UNREAD)) return 'not';
   const { display, contentVisibility, opacity } = getComputedStyle(element);
   if (display === 'none' || contentVisibility === 'hidden') return 'not';
-  // Libraries draw fields of their own over the real ones, which take the press all the same.
-  return Number(opacity) !== 0 || isOfferedField(element) ? 'seen' : 'transparent';
+  // Some libraries display their own elements over a transparent native field, which still receives the clicks.
+  return Number(opacity) !== 0 || isUsableField(element) ? 'seen' : 'transparent';
 }
 
-/** An empty field may lie under its label in a transparent box; those of closed menus are out of reach. */
-function takesPress(field: Element): boolean {
+/**
+ * Returns whether a field in a transparent box can be clicked. An empty field below its label can, but not a field in a
+ * closed menu.
+ */
+function isClickable(field: Element): boolean {
   const middle = middleOf(field);
   return isInView(middle)
     ? isReached(middle, field)
     : getComputedStyle(field).pointerEvents !== 'none';
 }
 
-/** Answers for one moment: what it has found of an element holds for all that stands in it. */
+/**
+ * Determines which elements are visible. It caches what it has found, so it must not be used after the page may have
+ * changed.
+ */
 export class Visibility {
   private readonly known = new Map<Element, Drawn>();
 
-  /** It can be seen, with all that it stands in. */
+  /** Returns whether a node and all elements around it are rendered, and none of them is transparent. */
   renderedBranch = (node: Element | Text): boolean => this.drawnAs(node) === 'seen';
 
-  /** Fields may be in it. */
+  /** Returns whether an element is rendered. If it is transparent, it may still contain fields that can be used. */
   isDrawn = (element: Element): boolean => this.drawnAs(element) !== 'not';
 
   private drawnAs(node: Element | Text): Drawn {
@@ -56,13 +62,12 @@ export class Visibility {
 
   visibleElement(element: Element): boolean {
     const drawn = this.drawnAs(element);
-    if (drawn === 'not' || (drawn === 'transparent' && !isOfferedField(element))) return false;
-    if (drawn === 'transparent' && !takesPress(element)) return false;
-    // It is as wide as what is being written there.
+    if (drawn === 'not' || (drawn === 'transparent' && !isUsableField(element))) return false;
+    if (drawn === 'transparent' && !isClickable(element)) return false;
+    // A code editor that draws its text itself may have an element without a width while it is empty.
     return takesKeysAlone(element) || engine().elementState(element, 'visible').matches;
   }
 
-  /** The text can be read where it stands. */
   visibleText(text: Text): boolean {
     const parent = text.parentElement;
     return (

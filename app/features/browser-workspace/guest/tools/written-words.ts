@@ -2,18 +2,18 @@ import { labelsOf, namingElements } from './fields';
 import { childrenOf } from './page-tree';
 import { UNREAD } from './visibility';
 
-const LONGEST = 120;
-const MOST_TEXTS = 60;
+const MAX_LENGTH = 120;
+const MAX_TEXTS = 60;
 /** Users change the content of these elements. */
 const FILLED_IN =
   'input:not([type=submit],[type=button],[type=reset],[type=image]),select,textarea,[contenteditable]:not([contenteditable=false])';
 
 const tidy = (text: string | null | undefined): string =>
   (text ?? '')
-    .slice(0, 4 * LONGEST)
+    .slice(0, 4 * MAX_LENGTH)
     .replace(/\s+/g, ' ')
     .trim()
-    .slice(0, LONGEST);
+    .slice(0, MAX_LENGTH);
 
 /** Returns the children of an element in reading order, with adjacent text nodes as a single string. */
 function contentOf(element: Element): (Element | string)[] {
@@ -37,7 +37,7 @@ export function writtenTexts(root: Element, without: ReadonlySet<Element> = new 
   const texts: string[] = [];
   const stack: (Element | string)[] = [root];
   for (let part = stack.pop(); part !== undefined; part = stack.pop()) {
-    if (texts.length >= MOST_TEXTS) break;
+    if (texts.length >= MAX_TEXTS) break;
     if (typeof part === 'string') {
       const text = tidy(part);
       if (text) texts.push(text);

@@ -49,7 +49,7 @@ async function encode(image: ShellImage): Promise<AnnotationPicture> {
  * if there is no screenshot.
  */
 export async function captureAnnotation(
-  guest: GuestContents,
+  guestPage: GuestContents,
   rect: BrowserAnnotationRect,
   viewport: BrowserAnnotationViewport,
 ): Promise<AnnotationPicture> {
@@ -58,7 +58,7 @@ export async function captureAnnotation(
     return { warning: 'image_too_large' };
   }
   try {
-    const page = await guest.capture();
+    const page = await guestPage.capture();
     const pixels = toPixels(area, viewport, page.size());
     if (page.isEmpty() || !(pixels.width > 0 && pixels.height > 0)) {
       return { warning: 'capture_failed' };

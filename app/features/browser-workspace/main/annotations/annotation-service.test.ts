@@ -84,7 +84,7 @@ describe('an annotation', () => {
     ['image_too_large', { width: 4000, height: 1500 }, { x: 0, y: 0, width: 2660, height: 1500 }],
     ['capture_failed', viewport, target('a').rect],
   ])(
-    'has no screenshot but a warning if taking it fails: %s',
+    'has a warning instead of a screenshot if taking it fails: %s',
     async (warning, pageViewport, rect) => {
       guest.capture = async () => {
         throw new Error('The page is gone.');
@@ -142,7 +142,7 @@ describe('an annotation', () => {
     expect(await last.answer).toMatchObject({ comment: 'Blue', warning: 'capture_failed' });
   });
 
-  it('is accepted only from the current session, and only if its action is possible', async () => {
+  it('is ignored if it belongs to an earlier session or its action isn’t possible', async () => {
     const { answer } = await pick();
     submit({ sessionId: 'forged' });
     submit({ target: target('a', { x: 990, y: 0, width: 99, height: 9 }) });
@@ -155,14 +155,22 @@ describe('an annotation', () => {
 });
 
 it.each<[string, () => unknown, boolean]>([
-  ['the window', () => service.cancel(host, { workspaceId: 'w', tabId: 't', modeId: 'm' }), true],
-  ['another marking', () => pick({ modeId: 'other' }), true],
-  ['another tab', () => service.followGuest('w', 't'), true],
-  ['a step inside the page', () => guest.emit('navigation-started', step), true],
-  ['the page', () => service.receiveCancellation(guest, getMessages('start')[0]), true],
-  ['the end of the guest', () => guest.discard(), false],
+  [
+    'a request of the window',
+    () => service.cancel(host, { workspaceId: 'w', tabId: 't', modeId: 'm' }),
+    true,
+  ],
+  ['a new start of the annotation mode', () => pick({ modeId: 'other' }), true],
+  ['hiding the tab', () => service.followGuest('w', 't'), true],
+  ['a navigation inside the document', () => guest.emit('navigation-started', step), true],
+  [
+    'a message from the page',
+    () => service.receiveCancellation(guest, getMessages('start')[0]),
+    true,
+  ],
+  ['the end of the guest page', () => guest.discard(), false],
   ['the end of the application', () => service.dispose(), true],
-])('picking an annotation is ended by %s', async (_name, end, isPageNotified) => {
+])('the annotation mode ends after %s', async (_name, end, isPageNotified) => {
   const { answer } = await pick();
   await end();
   expect(await answer).toBeNull();
@@ -172,7 +180,7 @@ it.each<[string, () => unknown, boolean]>([
 });
 const step = { url: 'https://shop.example/cart#top', isMainFrame: true, isSameDocument: true };
 
-it('sync sends the window’s current state to the page', async () => {
+it('sync updates the annotations that the page shows', async () => {
   await pick();
   expect(await service.sync(host, request())).toBe(false);
   expect(await service.sync(host, request({ revision: 1, maxTargets: 0 }))).toBe(true);

@@ -28,13 +28,14 @@ interface PendingPick {
   /** Whether an annotation from the page is being checked. */
   isSubmitted: boolean;
   /**
-   * The annotation that the user is still writing. It becomes the answer if the page is left before it is finished.
+   * The annotation that the user is still writing. `pick` returns it if the page is left before the user has submitted
+   * it.
    */
   unsent?: BrowserAnnotationResult;
   resolve(answer: Answer): void;
 }
 
-/** The annotation mode of one tab, which belongs to one document. */
+/** The annotation mode in one document of a tab. */
 interface Marking
   extends Pick<BrowserAnnotationPickRequest, 'workspaceId' | 'tabId' | 'modeId' | 'revision'> {
   documentId: string;

@@ -26,7 +26,7 @@ const HALF_LOADED_MS = 1000;
 export function followGuest(
   workspaceId: string,
   tabId: string,
-  guest: GuestContents,
+  guestPage: GuestContents,
   owner: Pick<GuestOwner, 'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'images'>,
 ): Unsubscribe {
   const findTab = () => {
@@ -37,16 +37,16 @@ export function followGuest(
 
   const refresh = () => {
     const found = findTab();
-    if (!found || leavingGuests.has(guest)) return;
+    if (!found || leavingGuests.has(guestPage)) return;
     const { workspace, tab } = found;
     // Every guest page starts with an empty document, whose address must not replace that of the tab.
-    if (['', 'about:blank'].includes(guest.url()) && tab.url && !tab.viewReady) return;
-    tab.isLoading = guest.isLoading();
+    if (['', 'about:blank'].includes(guestPage.url()) && tab.url && !tab.viewReady) return;
+    tab.isLoading = guestPage.isLoading();
     if (isPageThere(tab)) {
-      tab.canGoBack = guest.canGoBack();
-      tab.canGoForward = guest.canGoForward();
+      tab.canGoBack = guestPage.canGoBack();
+      tab.canGoForward = guestPage.canGoForward();
       // After a failed load, the guest page still has the previous address.
-      if (!tab.loadErrorMessage) readPage(tab, guest);
+      if (!tab.loadErrorMessage) readPage(tab, guestPage);
     }
     touch(workspace);
     owner.schedulePersist();
@@ -64,16 +64,17 @@ export function followGuest(
    * open for messages from their server.
    */
   const showDocumentLater = () => {
-    if (guest.url() === 'about:blank') return;
+    if (guestPage.url() === 'about:blank') return;
     const address = findTab()?.tab.url;
     documentTimer = setTimeout(() => {
       const { tab } = findTab() ?? {};
-      // Another address may have been requested in the meantime.
-      if (!tab || leavingGuests.has(guest) || (tab.isLoading && tab.url !== address)) return;
+      // Does nothing if the tab has begun to load another address in the meantime.
+      if (!tab || leavingGuests.has(guestPage) || (tab.isLoading && tab.url !== address)) return;
       setHasDocument(true);
       refresh();
-      // If the page's first script never ends, only a request that gets no response reveals that.
-      if (tab.isLoading) guest.evaluateIsolated(GUEST_WORLD, '0').catch(() => {});
+      // Sends a request that tests whether the page responds. Otherwise, a first script that never ends would go
+      // unnoticed.
+      if (tab.isLoading) guestPage.evaluateIsolated(GUEST_WORLD, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };
 
@@ -89,15 +90,16 @@ export function followGuest(
     const { workspace, tab } = found;
     const controller = new AbortController();
     currentScan = controller;
-    const address = guest.url();
+    const address = guestPage.url();
     tab.faviconUrl = null;
     owner.emitStateChanged(workspaceId);
     const icon = await loadBrowserFaviconCandidates(
       urls,
-      { images: owner.images, fetch: (url, options) => guest.session.fetch(url, options) },
+      { images: owner.images, fetch: (url, options) => guestPage.session.fetch(url, options) },
       controller.signal,
     );
-    const isOutdated = currentScan !== controller || guest.isDestroyed() || guest.url() !== address;
+    const isOutdated =
+      currentScan !== controller || guestPage.isDestroyed() || guestPage.url() !== address;
     if (isOutdated || findTab()?.tab !== tab) return;
     tab.faviconUrl = icon;
     touch(workspace);
@@ -109,46 +111,46 @@ export function followGuest(
   subscriptions.add(
     cancelScan,
     () => clearTimeout(documentTimer),
-    guest.on('navigated', ({ isSameDocument }) => {
-      leavingGuests.delete(guest);
+    guestPage.on('navigated', ({ isSameDocument }) => {
+      leavingGuests.delete(guestPage);
       const found = findTab();
       if (!found) return;
       const { tab } = found;
       clearLoadError(tab);
       if (isSameDocument) {
-        tab.title = guest.title() || defaultTabTitle(tab);
+        tab.title = guestPage.title() || defaultTabTitle(tab);
       } else {
         cancelScan();
         setHasDocument(false);
         tab.faviconUrl = null;
         // At this point, `guest.title()` still returns the previous page's title.
-        tab.title = guest.url();
+        tab.title = guestPage.url();
       }
       refresh();
       if (!isSameDocument) showDocumentLater();
     }),
-    guest.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame) leavingGuests.delete(guest);
+    guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame) leavingGuests.delete(guestPage);
       // A page that is still loading remains visible, because the navigation may be a download or an email link that
       // doesn't lead to another page.
-      if (!isMainFrame || isSameDocument || guest.isLoading()) return;
+      if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),
-    guest.on('leave-asked', () => {
+    guestPage.on('leave-asked', () => {
       // The user has to see the page to decide whether to leave it.
       setHasDocument(true);
       refresh();
     }),
-    guest.on('stuck-changed', () => {
+    guestPage.on('stuck-changed', () => {
       const { tab } = findTab() ?? {};
-      if (tab) tab.isStuck = guest.isStuck();
+      if (tab) tab.isStuck = guestPage.isStuck();
       refresh();
     }),
-    guest.on('title-changed', refresh),
-    guest.on('loading-started', refresh),
-    guest.on('loading-stopped', refresh),
-    guest.on('favicons-changed', (urls) => void scanFavicons(urls)),
-    guest.on('load-failed', ({ code, description, url, isMainFrame }) => {
+    guestPage.on('title-changed', refresh),
+    guestPage.on('loading-started', refresh),
+    guestPage.on('loading-stopped', refresh),
+    guestPage.on('favicons-changed', (urls) => void scanFavicons(urls)),
+    guestPage.on('load-failed', ({ code, description, url, isMainFrame }) => {
       const found = findTab();
       if (!found || !isMainFrame || code === LOAD_ABORTED) return;
       const error = { code: String(code), message: description };

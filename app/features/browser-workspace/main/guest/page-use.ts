@@ -7,19 +7,19 @@ import { GUEST_WORLD } from '../../contract/page-tools';
 export type PageActor = 'user' | 'agent' | 'nobody';
 
 interface Use {
-  /** The last one who used the page. Messages and requests of the page concern them. */
+  /** Who used the page last. Errors and confirmation requests of the page are reported to this user or agent. */
   actor: PageActor;
-  /** Whether their action is still running. */
+  /** Whether the last action of this user or agent is still running. */
   isActing: boolean;
-  /** Those who have pressed a key or button in the current document. */
+  /** Who has clicked or pressed a key in the current document. */
   hands: Set<PageActor>;
-  /** Identifies the agent's last call. */
+  /** Identifies the last action, for example by the address to load. It is the same if the agent repeats an action. */
   call: string;
-  /** The call for which the agent was told that the page asks for confirmation before it is left. */
+  /** The agent's action that has failed because the page asks for confirmation before it is left. */
   refused: string | null;
-  /** Whether the agent has repeated the refused call, so that the page may be left. */
+  /** Whether the agent has repeated the failed action, so that the page may be left. */
   mayLeave: boolean;
-  /** An error or warning that the agent has to receive. */
+  /** An error or warning that the agent hasn't received yet. */
   news: BrowserError | null;
 }
 
@@ -57,7 +57,7 @@ export class PageUse {
     guest.onLeave(() => decideWhetherToLeave(use));
   }
 
-  /** Records who uses the page from now on. Null continues the last use. */
+  /** Records who uses the page from now on. If `actor` is null, this is still the one who used it last. */
   begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;

@@ -23,7 +23,7 @@ const SUPERSEDED: BrowserLoadResult = {
   },
 };
 
-/** The previous page has asked for confirmation, and wasn't left. */
+/** The result of a load if the previous page has asked for confirmation and wasn't left. */
 const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS };
 
 const isCloudPreview = (url: string) =>
@@ -39,7 +39,7 @@ export class TabLoader {
     private readonly blank: (workspaceId: string, tab: BrowserTabRecord) => void,
   ) {}
 
-  /** Makes a running load ineffective. */
+  /** Ensures that a running load doesn't change the tab anymore. */
   supersede(guest: GuestContents): void {
     this.newest.delete(guest);
     leavingGuests.delete(guest);

@@ -44,8 +44,8 @@ export function resetTabToBlank(tab: BrowserTabRecord): void {
   tab.faviconUrl = null;
 }
 
-export function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
-  const url = guest.url();
+export function readPage(tab: BrowserTabRecord, guestPage: GuestContents): void {
+  const url = guestPage.url();
   if (url === 'about:blank') {
     tab.url = '';
     tab.title = NEW_TAB_TITLE;
@@ -53,9 +53,9 @@ export function readPage(tab: BrowserTabRecord, guest: GuestContents): void {
     return;
   }
   tab.url = url || tab.url;
-  tab.title = guest.title() || defaultTabTitle(tab);
-  // The page may also have been loaded without a request from Vostrel, for example because it has reloaded itself
-  // after a failure, or because the user went back.
+  tab.title = guestPage.title() || defaultTabTitle(tab);
+  // The page may be ready without a request from Vostrel, for example because it has reloaded itself after a failure,
+  // or because the user went back.
   if (url) tab.viewReady = true;
 }
 

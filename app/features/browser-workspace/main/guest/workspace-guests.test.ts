@@ -107,7 +107,7 @@ describe('registering a guest page', () => {
     expect(guests.get('bws_1', 'tab_1')).toBe(guest);
   });
 
-  it('makes links open in tabs, while requests for windows are refused', () => {
+  it('makes its links open in tabs, and refuses to open windows', () => {
     const { attach, register, owner } = openBrowser();
     const guest = attach();
     register(guest);
@@ -147,7 +147,7 @@ describe('registering a guest page', () => {
     expect(owner.closeFocusedTab).toHaveBeenCalledOnce();
   });
 
-  it('lasts until its process ends, which the tab reports as an error', async () => {
+  it('ends if the page’s process crashes, and the tab then shows an error', async () => {
     const { attach, register, tab, guests } = openBrowser();
     const guest = attach();
     register(guest);
@@ -165,7 +165,7 @@ describe('registering a guest page', () => {
 });
 
 describe('loading an address into a tab', () => {
-  it('is replaced by a newer load without an error', async () => {
+  it('ends without an error if another address is loaded', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);
@@ -178,7 +178,7 @@ describe('loading an address into a tab', () => {
     expect(tab).toMatchObject({ url: 'https://two.example/', loadErrorMessage: '' });
   });
 
-  it('also works for the page’s current address', async () => {
+  it('reloads the page if it already has this address', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);
@@ -196,7 +196,7 @@ describe('loading an address into a tab', () => {
     expect(tab).toMatchObject({ isLoading: false, viewReady: true });
   });
 
-  it('keeps the address in the tab if it fails, with the reason', async () => {
+  it('leaves the address in the tab if it fails, together with the reason', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);
@@ -265,7 +265,7 @@ describe('waiting for a tab’s guest page', () => {
   });
 
   it.each([
-    ['the window asks for none', () => {}, 'timed out for tab tab_2'],
+    ['the window doesn’t create one', () => {}, 'timed out for tab tab_2'],
     ['the tab is closed', (guests) => guests.unregisterTab('bws_1', 'tab_2'), 'was closed before'],
     ['its workspace is removed', (guests) => guests.clearWorkspace('bws_1'), 'was removed.'],
     ['the window’s page reloads', (guests) => guests.clearAll('Reloaded.'), 'Reloaded.'],

@@ -175,7 +175,7 @@ class Guests implements WorkspaceGuests {
     if (guest) return guest;
     this.clear(key);
     const waiting = this.waits.wait(key, workspaceId, tabId);
-    // The window creates a guest page for a tab that is loading, even if it had given up on it before.
+    // Makes the window create a guest page for this tab, even if an earlier attempt has failed.
     tab.isLoading = true;
     this.owner.emitStateChanged(workspaceId);
     try {
@@ -219,7 +219,7 @@ class Guests implements WorkspaceGuests {
     this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
 
   load: WorkspaceGuests['load'] = async (workspace, tab, guest, url, actor) => {
-    // The application itself doesn't load another page if the user would lose text.
+    // Doesn't leave a page with entered text unless the user or an agent has requested it.
     if (actor === 'nobody' && (await this.use.holdsWords(guest))) {
       readPage(tab, guest);
       this.owner.emitStateChanged(workspace.workspaceId);
@@ -249,7 +249,7 @@ class Guests implements WorkspaceGuests {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Only users can turn a tab with a page into a blank one.
+    // Counts as an action of the user, so that the page may ask the user for confirmation.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});
@@ -381,7 +381,7 @@ class Guests implements WorkspaceGuests {
   ): void {
     const { disposition, hasPostBody } = request;
     const { url } = normalizeAndValidateBrowserUrl(request.url);
-    // Windows of this kind need a connection to the page that opened them, which isn't supported.
+    // Refuses windows that result from a submitted form, or that need a connection to the page that opened them.
     if (hasPostBody || disposition === 'other') {
       this.refuse(workspaceId, tabId, guest, { kind: 'window' });
       return;

@@ -17,7 +17,7 @@ import { readinessTimeoutOf } from './server/wait-for-ready';
 interface PreviewBootstrapCommand {
   command: string;
   args: string[];
-  /** The additional time that the server has to become ready. */
+  /** The time that is added to the readiness timeout, because packages are installed first. */
   allowanceMs: number;
 }
 

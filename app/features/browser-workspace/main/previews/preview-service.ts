@@ -41,7 +41,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // If the time is the same, a secret was removed from the existing output. The window needs that change.
+  // The time only stays the same if a secret was removed from the existing output. The window needs that change.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

@@ -69,7 +69,7 @@ const recipe = async (code = SERVER) => {
   };
 };
 
-it('previews can be configured, run, reconfigured and stopped by an agent', async () => {
+it('agents can configure, run, reconfigure and stop a preview', async () => {
   expect(await call('status', {}, 'new', null)).toMatchObject({
     success: false,
     state: { phase: 'unconfigured', configured: false },
@@ -174,7 +174,7 @@ it('a preview stops when its last chat is archived, but its pages are kept', asy
   expect((await look('other')).state.tabs).toMatchObject([{ url: 'https://example.com/' }]);
 });
 
-it('a preview is copied to the chat’s new folder, but only starts on request', async () => {
+it('the configuration of a preview is copied to the chat’s new folder, but not started', async () => {
   const wanted = await recipe();
   const file = join(shop(), 'server.cjs');
   writeFileSync(file, SERVER.replace('argv[1]', 'argv[2]'));

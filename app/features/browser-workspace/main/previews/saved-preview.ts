@@ -15,8 +15,8 @@ export const createDefaultPreviewState = (updatedAt = new Date()): PreviewRuntim
 const isText = (value: unknown): value is string => typeof value === 'string';
 
 /**
- * Reads a saved preview configuration, or returns null if it is invalid. The real path of its folder may have changed
- * since. In that case, the approval of its shell command is no longer valid.
+ * Reads a saved preview configuration, or returns null if it is invalid. If the real path of its folder has changed
+ * since, the approval of its shell command is no longer valid.
  */
 export function readSavedRecipe(saved: unknown): PreviewConfig | null {
   if (!isRecord(saved) || !isRecord(saved.readinessCheck) || !Array.isArray(saved.args))

@@ -24,7 +24,7 @@ export class ActionTime {
     return Math.max(0, this.endsAt - Date.now());
   }
 
-  /** Waits until the page should be checked again. Returns early if the call is canceled or its time is over. */
+  /** Waits before the page is checked again. Returns early if the call is canceled or its time is over. */
   async pause(signal?: AbortSignal): Promise<void> {
     const ms = Math.min(BROWSER_POLL_INTERVAL_MS, this.leftMs);
     await pause(ms, undefined, { signal }).catch(() => {});

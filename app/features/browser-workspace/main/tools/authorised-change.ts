@@ -14,8 +14,8 @@ interface Messages {
 }
 
 /**
- * Changes a field as soon as the page allows it, but only once. Then checks whether the page has kept the change.
- * Returns the values of the field.
+ * Sets the value of a field as soon as the field can be changed, and checks whether the page has kept it. Returns the
+ * field's values.
  */
 export async function changePage(
   action: PageAction,

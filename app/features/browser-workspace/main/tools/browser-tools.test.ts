@@ -68,7 +68,7 @@ it('agents don’t change the active tab if the user has another chat open', asy
   expect((await service.getState(workspaceId))?.activeTabId).toBeNull();
 });
 
-it('calls without a browser, tab or valid URL return an error', async () => {
+it('browser tools return an error without a browser, a tab or a valid URL', async () => {
   expect(await call('new', 'browser_set_viewport', { width: 390 }, null)).toMatchObject({
     success: false,
     width: 390,

@@ -1,6 +1,6 @@
 /**
- * The values that agents can use for the enums of the protocol, in the order of their numbers. The enum value 0,
- * which means that nothing was specified, has no entry.
+ * The names by which agents specify the enum values of the protocol, in the order of their numbers. The value 0, which
+ * means that nothing was specified, has no name.
  */
 
 export const LOCATOR_KINDS = [

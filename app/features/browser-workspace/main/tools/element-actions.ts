@@ -35,7 +35,7 @@ const MAX_OPTIONS = 100;
 const MAX_SHOWN_LENGTH = 200;
 const SELECT_ALL_MODIFIER = process.platform === 'darwin' ? 'meta' : 'control';
 const MAX_CLICKS = 3;
-/** If no navigation has started after this time, the click didn't cause one. */
+/** The time to wait after a click for a navigation to start. */
 const CLICK_SETTLES_MS = 100;
 
 const isReady = ({ offered, enabled }: ProbedElement) => offered && enabled;
@@ -73,7 +73,7 @@ export class ElementActions {
         do {
           const first = await getTargetPoint({ scrollIntoView: true });
           await action.sendInput({ type: 'mouseMove', ...first });
-          // Some elements move or get covered when the pointer reaches them.
+          // Checks the position again, because some elements move or get covered when the pointer reaches them.
           const point = await getTargetPoint({ guardsPress: true, isFound: true });
           await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
           await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });
@@ -128,7 +128,7 @@ export class ElementActions {
       const flags = { scrollIntoView: true, focus: true, selectContent: true };
       const { codeEditor } = await action.recheck(locator, isFillable, flags);
       if (codeEditor) await press(action, 'A', [SELECT_ALL_MODIFIER]);
-      // Inserting an empty text would keep the selected text.
+      // Deletes the selected text with a key, because inserting an empty text wouldn't replace it.
       if (!value) await press(action, 'Delete');
       else if (!codeEditor || !(await action.paste(value))) await action.insertText(value);
       const actualValue = codeEditor ? null : await action.readBack(locator, value);
@@ -269,7 +269,7 @@ async function press(
     { type: 'keyUp', key, modifiers },
   ];
   for (const input of inputs) {
-    // The key may have submitted a form. The next page must not get its release.
+    // If the pressed key has submitted a form, its release must not reach the next page.
     if (input.type === 'keyUp' && action.hasLeft) return;
     await action.sendInput(input);
   }

@@ -5,8 +5,8 @@ interface NetworkTracker {
   /** The IDs of requests that haven't finished yet. */
   inFlight: ReadonlySet<string>;
   /**
-   * Returns the time of the last network activity. If the connection to the page's debugger is lost, always returns
-   * the current time.
+   * Returns the time of the last network activity. If the debugger is disconnected, returns the current time, so that
+   * the network never counts as idle.
    */
   lastActivityAt(): number;
   dispose(): void;

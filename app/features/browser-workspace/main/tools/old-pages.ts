@@ -13,21 +13,23 @@ import { previewAddressesOf } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
-/** The maximum delay with which a server restarts after a change, and with which pages learn of a change. */
+/**
+ * The maximum time after a change until a server begins to restart, and until it has told its pages about the change.
+ */
 const MAX_DELAY_MS = 1500;
 const MAX_START_MS = 10_000;
-/** The time that other servers may need to build the change. They show the old page in the meantime. */
+/** The time that some servers need to build a change before they restart. Until then, they return the old page. */
 const MAX_BUILD_MS = 30_000;
 const CHECK_INTERVAL_MS = 100;
 const MAX_LOAD_MS = 10_000;
-/** File systems may record a slightly earlier time than that of the change. */
+/** A tolerance, because file systems may record a slightly earlier time for a change. */
 const TICK_MS = 10;
 /** Response statuses of servers that are starting or ending. 0 stands for no response. */
 const NOT_READY_STATUSES = [0, 502, 503, 504];
 
 interface Change {
   since: number;
-  /** Whether files were certainly changed. Otherwise a command was run, which may have changed some. */
+  /** Whether an agent has edited a file. Otherwise, it has only run a command, which may have changed files. */
   isSure: boolean;
 }
 
@@ -39,8 +41,8 @@ interface Page {
 }
 
 /**
- * Returns whether the page has an open connection to its own server, which tells it about changes. Returns false for
- * pages that have loaded only after the change.
+ * Returns whether the page was loaded before the change, and has a connection by which its server can tell it about
+ * changes.
  */
 async function isConnectedToServer(session: GuestDebugger, since: number): Promise<boolean> {
   const { result: loaded } = await session.send('Runtime.evaluate', {
@@ -83,9 +85,7 @@ async function withDebugger<Result>(
   }
 }
 
-/**
- * Returns whether a file that git doesn't ignore has changed since then, or whether another commit was checked out.
- */
+/** Returns whether a file that git doesn't ignore was changed, or another commit checked out, since this time. */
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
   const files = await listWithGit(query, folder).catch(() => null);
@@ -106,7 +106,7 @@ function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
 export class OldPages {
   /** Documents that aren't reloaded because the user has entered text in them. */
   private readonly kept = new WeakMap<GuestContents, number>();
-  /** The changes of each workspace for which its pages haven't been checked yet. */
+  /** Changes after which the pages of a workspace haven't been checked yet, by workspace ID. */
   private readonly changes = new Map<string, Change>();
   private readonly lastChange = new WeakMap<BrowserWorkspaceRecord, number>();
   /** Identifies the latest reload of each workspace's pages. */
@@ -120,8 +120,8 @@ export class OldPages {
   isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
 
   /**
-   * Records a change. Returns whether the caller has to call `refresh`. That is only necessary for the first of
-   * several changes in a row.
+   * Records a change. Returns true if the caller has to call `refresh`, and false if an earlier change has already
+   * caused that or there is no page to reload.
    */
   noteChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
@@ -136,12 +136,12 @@ export class OldPages {
   }
 
   /**
-   * Reloads the outdated pages. Returns null if there are none. Otherwise, `startsAnew` tells whether the pages have
-   * to be reloaded once more.
+   * Reloads the outdated pages. Returns null if there are none. Otherwise, `startsAnew` resolves to true if the server
+   * restarts afterwards, so that the pages have to be reloaded again.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOld(workspace).finally(() =>
-      // Later changes need another check.
+      // Later changes need another check of the pages.
       this.changes.delete(workspace.workspaceId),
     );
     if (outdated.length === 0) return null;
@@ -157,8 +157,8 @@ export class OldPages {
   }
 
   /**
-   * Waits for a while after the last change. Returns true if the server ends in that time, because it will only show
-   * the change after its restart.
+   * Returns whether the server ends within a certain time after the last change. It then restarts, and shows the change
+   * only after that.
    */
   private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
     const load = {};
@@ -172,7 +172,10 @@ export class OldPages {
     return false;
   }
 
-  /** Returns the outdated pages, after waiting for servers that restart with each change to end. */
+  /**
+   * Returns the outdated pages. Before that, waits until a server that restarts after each change has had the time to
+   * end.
+   */
   private async findOld(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;
     const since = this.changes.get(workspaceId)?.since ?? Date.now();

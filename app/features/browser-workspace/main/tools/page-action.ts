@@ -32,11 +32,11 @@ export class PageAction {
     readonly guest: GuestContents,
     readonly time: ActionTime,
     readonly signal: AbortSignal,
-    /** The only site that may get the input. If it is missing, all sites may. */
+    /** The only site that may receive the input. If it is missing, all sites may. */
     private readonly site?: string,
   ) {}
 
-  /** Binds the call to the current document. If the page loads another one, the call fails. */
+  /** Makes the call fail if the page loads another document from now on. */
   stayHere(): void {
     this.revision = this.runtime.revision(this.guest);
   }
@@ -101,7 +101,8 @@ export class PageAction {
           this.stayHere();
           return selected;
         }
-        // Agents also try to fill elements around a field, such as the container of a code editor.
+        // For the error message: agents also try to fill elements around a field, such as the container of a code
+        // editor.
         isNotEditable = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
@@ -148,13 +149,13 @@ export class PageAction {
   }
 
   /**
-   * Returns a description of the element that the guarded click would have hit instead of the right one, or an empty
-   * string. The click didn't have any effect on that element.
+   * Returns a description of the wrong element if the last click was blocked because it would have hit that element,
+   * and an empty string otherwise.
    */
   async endPress(): Promise<string> {
     if (this.hasLeft) return '';
     const { runtime, guest, time, signal } = this;
-    // The click may have opened another page, which doesn't know about the guard.
+    // This fails if the click has opened another page. The click has then reached the right element.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 
@@ -217,14 +218,14 @@ export class PageAction {
 const MAX_DIALOG_TEXT_LENGTH = 200;
 
 /**
- * Adds to an error message that the page shows a dialog, which blocks it until the user has answered, or that it has
- * stopped responding.
+ * Adds the reason to an error message if the page doesn't respond: it shows a dialog that the user has to answer, or a
+ * script of the page is blocking it.
  */
-export function withReason(message: string, guest: GuestContents | undefined): string {
-  const dialogText = guest?.getDialogText() ?? null;
+export function withReason(message: string, guestPage: GuestContents | undefined): string {
+  const dialogText = guestPage?.getDialogText() ?? null;
   if (dialogText !== null) {
     const quotedText = JSON.stringify(dialogText.slice(0, MAX_DIALOG_TEXT_LENGTH));
     return `${message} The page shows a dialog that waits for the user: ${quotedText}.`;
   }
-  return guest?.isStuck() ? `${message} ${PAGE_IS_STUCK}` : message;
+  return guestPage?.isStuck() ? `${message} ${PAGE_IS_STUCK}` : message;
 }

@@ -128,7 +128,7 @@ export class PageOperations {
     { conversationId }: TabCall,
   ): Promise<BrowserCloseResult> {
     const { targets } = this;
-    // If the user has another chat open next to the browser, the browser remains visible.
+    // Hides the browser, unless the user has another chat open next to it.
     if (targets.isBeside(workspace, conversationId)) {
       for (const { tabId } of workspace.tabs) {
         await targets.guests.emulate(workspace.workspaceId, tabId, null).catch(() => {});
@@ -204,7 +204,7 @@ export class PageOperations {
       this.targets.tell(workspace);
       return { ok: true };
     }
-    // A blank tab can be used by any chat.
+    // A blank tab can be used by any chat, and belongs to the one that opens a page in it.
     if (isBlankBrowserUrl(tab.url)) tab.conversationId = conversationId;
     const guest = await withAbortSignal(
       () => guests.ensure(workspace.workspaceId, tab.tabId),

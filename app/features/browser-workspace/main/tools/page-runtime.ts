@@ -20,7 +20,9 @@ interface PageSession {
   names: string[];
   /** Cancels the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;
-  /** The calls that may change the page, by their tokens. Each function returns whether that is still allowed. */
+  /**
+   * Maps the token of each call that changes the page to a function that returns whether the change is still allowed.
+   */
   mutations: Map<string, () => boolean>;
 }
 

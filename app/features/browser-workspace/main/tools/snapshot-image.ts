@@ -27,16 +27,16 @@ async function captureOnce(guest: GuestContents, timeoutMs: number, signal: Abor
  */
 export async function captureSnapshotImage(
   guest: GuestContents,
-  time: ActionTime,
+  timeLimit: ActionTime,
   signal: AbortSignal,
   isSamePage: () => boolean,
 ): Promise<SnapshotImage> {
-  const firstMs = Math.min(CAPTURE_MS, time.leftMs);
+  const firstMs = Math.min(CAPTURE_MS, timeLimit.leftMs);
   let image = await captureOnce(guest, firstMs, signal).catch(async (error) => {
-    if (signal.aborted || !isSamePage() || time.leftMs < MIN_RETRY_MS) throw error;
-    await time.pause(signal);
-    // Without a graphics card, large pages need more time to be drawn.
-    return captureOnce(guest, time.leftMs, signal);
+    if (signal.aborted || !isSamePage() || timeLimit.leftMs < MIN_RETRY_MS) throw error;
+    await timeLimit.pause(signal);
+    // Tries again without this limit, because large pages are drawn slowly without a graphics card.
+    return captureOnce(guest, timeLimit.leftMs, signal);
   });
   if (!isSamePage()) throw new Error('Browser page changed during image capture.');
   image = await fitImage(image, MAX_SIZE);

@@ -52,16 +52,16 @@ export function isTransientPageExecutionError(error: unknown): boolean {
 }
 
 /**
- * Converts an error into one for the agent. `timeout` creates the error for a call whose time is over, and
+ * Converts an error into one for the agent. `createTimeoutError` creates the one for a call whose time is over, and
  * `defaultMessage` is the message for errors without one.
  */
 export function toolFailure(
   error: unknown,
-  timeout: () => ToolFailure,
+  createTimeoutError: () => ToolFailure,
   defaultMessage: string,
 ): ToolFailure {
   if (error instanceof ToolFailure) return error;
-  if (error instanceof BrowserInspectionTimeoutError) return timeout();
+  if (error instanceof BrowserInspectionTimeoutError) return createTimeoutError();
   const isCancelled = error instanceof BrowserOperationCancelledError;
   const code = isCancelled ? CANCELLED.code : 'interaction_failed';
   return new ToolFailure(code, messageOf(error) || defaultMessage);

@@ -34,7 +34,7 @@ interface Handler<Name extends Member> {
    * one if the chat has none.
    */
   scope: 'page' | 'panel' | 'workspace';
-  /** Returns the properties of the result for a chat without a browser, besides the error and the state. */
+  /** Returns the result for a chat that has no browser, without the properties that all results have in common. */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &
@@ -48,7 +48,7 @@ interface Handler<Name extends Member> {
 
 type ToolHandlers = { [Name in Member]: Handler<Name> };
 
-/** A handler without the types of its specific tool. */
+/** A handler for any tool, whose parameters and result therefore have general types. */
 export interface AnyHandler extends Pick<Handler<Member>, 'scope'> {
   without(params: TabCall): object;
   run(

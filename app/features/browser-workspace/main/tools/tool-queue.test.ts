@@ -20,7 +20,7 @@ function createQueue() {
   return { call, end, events };
 }
 
-it('calls wait for earlier ones that use the same tab or the whole workspace', async () => {
+it('tool calls wait for earlier calls that use the same tab or the whole workspace', async () => {
   const { call, end, events } = createQueue();
   const failing = call('failing', 'w', 'a');
   const calls = [

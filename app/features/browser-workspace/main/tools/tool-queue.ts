@@ -7,7 +7,7 @@ export class ToolQueue {
   /** The last call of each tab. The last call for the whole workspace has an empty string as its key. */
   private readonly tails = new Map<string, Map<string, Promise<unknown>>>();
 
-  /** `operation` gets the time for which it has waited. */
+  /** Runs the operation when it is its turn, and passes it the time for which it has waited. */
   run<Result>(
     workspaceId: string,
     tabId: string | undefined,

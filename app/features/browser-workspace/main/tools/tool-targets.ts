@@ -83,14 +83,15 @@ export class ToolTargets {
       this.tabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
     const tab = tabId ? findTab(workspace, tabId) : chatTab;
     if (!tab) throw new Error('Browser workspace has no active tab.');
-    // The chat's own tab stays the same if the agent uses another one by its ID.
+    // If the agent specifies another tab by its ID, that tab doesn't become the chat's default tab.
     if (tab === chatTab) updateLastActive(tab);
     touch(workspace);
     return tab;
   }
 
   /**
-   * Makes this the chat's tab. It becomes the active tab, unless the user has another chat open next to the browser.
+   * Makes this the tab that the chat's agent uses by default. Also makes it the active tab, unless the user has another
+   * chat open next to the browser.
    */
   reveal(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord, chat: string): void {
     updateLastActive(tab);

@@ -20,8 +20,8 @@ interface MovedProject {
 }
 
 /**
- * Returns where a chat's folder is after its project folder was moved from `from` to `to`. A worktree may have moved
- * along, stayed where it was, or be gone.
+ * Returns the current folder of a chat after its project folder was moved from `from` to `to`. A worktree may have been
+ * moved too, or stayed where it was, or no longer exist.
  */
 function findMovedFolder(path: string, from: string, to: string): string {
   if (path === from) return to;

@@ -44,7 +44,8 @@ export interface CheckoutRegistrationFacts {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
   /**
-   * Where the folder's origin is hosted. "managed" means Vostrel Git; "unsupported" is any host but that and GitHub.
+   * The host of the folder's origin. "managed" means Vostrel Git, and "unsupported" means a host other than that and
+   * GitHub.
    */
   origin_status: 'github' | 'missing' | 'unsupported' | 'managed';
   managed_source_eligible: boolean;
@@ -107,7 +108,8 @@ async function readGit(folder: string) {
     gitFolder,
     commonFolder,
     mainCheckout,
-    // Without `vostrel.repository`, the project was removed from Vostrel Git, and may be stored on GitHub by now.
+    // If `vostrel.repository` is missing, the project was removed from Vostrel Git, and its code may be on GitHub by
+    // now.
     isManaged:
       findSettingValue(settings, 'vostrel.managed') === 'true' &&
       (!fullName || findSettingValue(settings, 'vostrel.repository') !== undefined),
@@ -115,7 +117,8 @@ async function readGit(folder: string) {
 }
 
 /**
- * Returns the main checkout. For a linked worktree that is another folder, which stays when the worktree is deleted.
+ * Returns the main checkout, because a linked worktree may be deleted. Returns the worktree itself if the main checkout
+ * can't be found.
  */
 async function findCheckout(
   topLevel: string,
@@ -147,7 +150,7 @@ async function findRepository(
   return repository;
 }
 
-/** Describes a folder for the cloud service. A later call shows whether the folder is still the same checkout. */
+/** Describes a folder for the cloud service. `isSameCheckout` compares two descriptions of the same folder. */
 export async function resolveProjectCheckoutRegistration(
   folder: string,
   options: CheckoutRegistrationOptions,

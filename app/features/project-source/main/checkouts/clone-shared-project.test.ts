@@ -100,7 +100,7 @@ describe('cloning a shared project', () => {
   });
 
   it.each([
-    ['a plain folder', async () => writeFile(join(destination(), 'a.txt'), 'a')],
+    ['a folder without a repository', async () => writeFile(join(destination(), 'a.txt'), 'a')],
     ['another repository', async () => makeRepository(destination())],
   ])('fails and changes nothing if the destination is %s', async (_what, fill) => {
     await mkdir(destination());
@@ -198,7 +198,7 @@ it.each([
   ['gh: Bad credentials (HTTP 401)', 'signedOut', 'signedOut'],
   ["You aren't signed in: not logged in to 'github.com'", 'signedOut', 'signedOut'],
   ['net/http: TLS handshake timeout', 'slowAccess', 'slowClone'],
-])('classifies the error message "%s"', (words, ofAccess, ofClone) => {
+])('the reason for a failed download is recognized from "%s"', (words, ofAccess, ofClone) => {
   expect(classifyAccessError(new Error(words))).toBe(ofAccess);
   expect(classifyCloneError(new Error(words), 'gh')).toBe(ofClone);
 });

@@ -55,7 +55,10 @@ const destinationOccupied = (error: string, details?: string) =>
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
-/** Creates the marker file of a download. Returns a failure if the destination can't be used, or else null. */
+/**
+ * Creates the marker file that exists as long as a download is incomplete. Returns a failure if the destination can't
+ * be used, or else null.
+ */
 async function beginDownload(
   destination: string,
   marker: string,

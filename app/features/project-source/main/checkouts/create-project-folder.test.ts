@@ -63,10 +63,10 @@ describe('creating an empty project', () => {
 
   /** States of the folder if the process ends at different moments. */
   const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
-    ['when the folder was there', async () => {}],
-    ['when its repository was begun', () => mkdir(join(folder, '.git'))],
+    ['after creating the folder', async () => {}],
+    ['while creating the repository', () => mkdir(join(folder, '.git'))],
     [
-      'before git came to it',
+      'before running git',
       async () => {
         await mkdir(join(folder, '.git'));
         await writeFile(join(folder, '.git/vostrel-starter-pending'), '');
@@ -89,9 +89,9 @@ describe('creating an empty project', () => {
   /** What the user may already have in the folder. */
   const OWNED: [string, () => Promise<unknown>][] = [
     ['a file', () => writeFile(join(folder, 'a.txt'), 'a')],
-    ['a history', () => makeRepository(folder)],
+    ['a repository with commits', () => makeRepository(folder)],
     [
-      'a remote',
+      'a repository with a remote',
       async () => {
         await runGit(['init', '-q'], folder);
         await runGit(['remote', 'add', 'origin', '/x'], folder);

@@ -47,7 +47,10 @@ async function hasNoContent(folder: string): Promise<boolean> {
 const canResumeProjectFolder = (folder: string): Promise<boolean> =>
   withProjectGitLock(folder, () => hasNoContent(folder)).catch(returnOnGitError(false));
 
-/** Creates the project folder, or reuses the one from an interrupted attempt. Throws "EEXIST" for any other folder. */
+/**
+ * Creates the project folder, or reuses the one from an interrupted attempt. Throws "EEXIST" if another folder already
+ * has this path.
+ */
 async function claimFolder(folder: string): Promise<{ isMade: boolean }> {
   try {
     await mkdir(folder);

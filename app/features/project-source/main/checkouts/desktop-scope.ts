@@ -4,8 +4,8 @@ import type { CheckoutDevice } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 
 /**
- * The computer and window for which a longer operation was started. `isCurrent` returns false once the account, its
- * session, the agent runtime or the access to projects has changed.
+ * The device, the window and the registry's state when a longer operation began. `isCurrent` returns false once the
+ * account, its session, the agent runtime or the access to projects has changed.
  */
 export interface DesktopScope {
   device: CheckoutDevice;

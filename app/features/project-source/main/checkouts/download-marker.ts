@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
 /**
- * Returns the path of the marker file next to a folder that is being downloaded. It remains if the download is
+ * Returns the path of the marker file next to a folder that is being downloaded. The file remains if the download is
  * interrupted.
  */
 export function downloadMarkerOf(destination: string): string {

@@ -129,7 +129,7 @@ async function download(
  * a later step fails. Returns failures instead of throwing.
  */
 export async function downloadSharedProject(
-  value: unknown,
+  request: unknown,
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<SharedCheckoutAnswer> {
@@ -137,7 +137,7 @@ export async function downloadSharedProject(
   if (!scope || scope === 'other-account' || !services.apiBaseUrl) {
     return notReady('Your desktop session is not ready. Wait a moment, then try again.');
   }
-  const { projectId, repositoryFullName } = isRecord(value) ? value : {};
+  const { projectId, repositoryFullName } = isRecord(request) ? request : {};
   if (!hasText(projectId) || !hasText(repositoryFullName)) {
     return sharedCheckoutFailure(
       'invalid_repository',

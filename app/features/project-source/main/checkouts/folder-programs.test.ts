@@ -47,7 +47,8 @@ beforeEach(async () => {
   asked = [];
   project = await desktop.addProject(github, 'ada/shop');
 
-  // An unpacked archive could contain such a repository. Git runs the filter to compare the changed file.
+  // Creates a repository whose settings contain a filter program, as an unpacked archive could. Git runs the filter to
+  // compare the changed file.
   folder = await desktop.folder('shop');
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', github.originOf('ada/shop')], folder);
@@ -77,7 +78,7 @@ const WAYS_TO_OPEN: [string, () => Promise<{ success: boolean }>][] = [
     },
   ],
   [
-    'found where a project is to be downloaded to',
+    'the existing destination of a download',
     () => {
       desktop.choose = async () => desktop.home;
       const request = { projectId: project, repositoryFullName: 'ada/shop' };
@@ -87,7 +88,7 @@ const WAYS_TO_OPEN: [string, () => Promise<{ success: boolean }>][] = [
 ];
 
 it.each(WAYS_TO_OPEN)(
-  'programs in the settings of a folder that is %s only run with consent',
+  'git starts the programs in a folder’s settings only with the user’s consent if the folder is %s',
   async (_way, go) => {
     answer(1);
     expect(await go()).toMatchObject({ success: false, canceled: true });
@@ -107,7 +108,7 @@ it.each(WAYS_TO_OPEN)(
   },
 );
 
-it('asks again if the programs change while the question is open', async () => {
+it('the user is asked again if the programs change while the dialog is open', async () => {
   desktop.answer = async (question) => {
     asked.push(question);
     await runGit(['config', 'filter.other.clean', 'cat'], folder);
@@ -118,7 +119,7 @@ it('asks again if the programs change while the question is open', async () => {
   expect(await pathExists(ran())).toBe(false);
 });
 
-it('the question shows invisible characters and the end of long commands', async () => {
+it('the dialog shows the invisible characters and the end of long commands', async () => {
   const hidden = `true\n\nFolder: /safe\u202e\u00a0# ${' '.repeat(2000)}; rm -rf ~`;
   await runGit(['config', 'filter.own.clean', hidden], folder);
   answer(1);
@@ -128,7 +129,7 @@ it('the question shows invisible characters and the end of long commands', async
   expect(detail).toMatch(/\n\[\d+ more characters in .*config\]\n +; rm -rf ~$/);
 });
 
-it('picking a folder inside a repository runs no programs of that repository', async () => {
+it('opening a folder inside a repository starts no programs from the repository’s settings', async () => {
   await mkdir(join(folder, 'away'));
   await commitFile(folder, 'away/a.txt', 'a');
   const missing = await runGit(['rev-parse', 'HEAD:away'], folder);

@@ -68,6 +68,6 @@ export async function mayLookInto(
   );
   if (button !== 0) return false;
   origins.allow(folder, programs);
-  // The settings may have changed while the question was open.
+  // Checks the settings once more, because they may have changed while the dialog was open.
   return mayLookInto(folder, services, origins);
 }

@@ -127,7 +127,10 @@ const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
   ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
 });
 
-/** Returns the token of the user's `gh` sign-in, or null. A repository can be found by a former name with it. */
+/**
+ * Returns the token of the user's `gh` sign-in, or null. Requests with a token also find a renamed repository by its
+ * former name.
+ */
 export const readGhToken = (cwd: string): Promise<string | null> =>
   runTool('gh', ['auth', 'token', '--hostname', githubAddresses(process.env).host], {
     cwd,

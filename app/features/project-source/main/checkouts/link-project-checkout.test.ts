@@ -188,7 +188,7 @@ describe('linking a project to a folder', () => {
 
   it.each([
     ['signed out', { isSignedIn: false }, 'You are not signed in to GitHub on this device.'],
-    ['limited', { refusal: { status: 429 } }, 'GitHub is limiting requests.'],
+    ['rate limit reached', { refusal: { status: 429 } }, 'GitHub is limiting requests.'],
     ['without access', { refusal: { status: 404 } }, 'cannot access this repository'],
   ])('explains the problem with GitHub: %s', async (_state, state, words) => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
@@ -201,14 +201,14 @@ describe('linking a project to a folder', () => {
   /** Changes that can happen while the folder dialog is open. */
   const CHANGES: [string, () => unknown, string][] = [
     [
-      'another account',
+      'a sign-in with another account',
       async () => {
         desktop.caller = await cloud.signIn('collaborator');
       },
       'Your account or computer connection changed.',
     ],
     [
-      'a new start of the agent runtime',
+      'a restart of the agent runtime',
       () => {
         desktop.runtime = { runtimeId: 'runtime', generation: 2 };
       },

@@ -108,7 +108,8 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
-    // This comes first: if it fails, the project is still linked to its missing folder, so the user can try again.
+    // Updates the chats before the project is linked to the new folder. If this fails, the project is still linked to
+    // its missing folder, and the user can try again.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
     if (hadFolder) await this.bringChatsAlong(projectId, root.path);
     const binding = await this.request<CheckoutBinding & { _id?: string }>(

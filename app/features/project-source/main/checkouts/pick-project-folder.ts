@@ -61,7 +61,7 @@ const isBareRepository = (folder: string): boolean =>
 export async function pickProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,
-  known?: KnownFolder,
+  knownFolder?: KnownFolder,
 ): Promise<PickedFolder> {
   const { dialogs, getMainWindow, getCheckoutLinkAuth, homeFolder, roots } = services;
   const generation = roots.registry.generation();
@@ -69,8 +69,8 @@ export async function pickProjectFolder(
   const window = getMainWindow();
   if (!window) return CANCELED;
   try {
-    const chosen = known
-      ? resolveKnownFolder(known, homeFolder, origins)
+    const chosen = knownFolder
+      ? resolveKnownFolder(knownFolder, homeFolder, origins)
       : await dialogs.chooseFolder(
           { title: 'Select Project Folder', allowsNewFolder: true },
           window,

@@ -13,7 +13,7 @@ export class ProjectOrigins {
   /** Maps each folder that Vostrel created to the generation of the project registry at that time. */
   private readonly created = new Map<string, number>();
 
-  /** Records that Vostrel created the folder's repository, so that it has no history of the user's own yet. */
+  /** Records that Vostrel created the folder's repository, which therefore has no commits of the user yet. */
   noteOurGit = (folder: string): void => void this.withOurGit.add(canonicalPathKey(folder));
   hasOurGit = (folder: string): boolean => this.withOurGit.has(canonicalPathKey(folder));
 

@@ -3,7 +3,10 @@ import { makeFolder } from '../../../../../base/node/make-folder';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { normalizeProjectFolderName } from '../../../../shared/project-folder-name';
 
-/** Returns a failure. `path` is the folder that the user can still open, if there is one. */
+/**
+ * Creates the result for a project that couldn't be created. `path` is an existing folder that the user can open
+ * instead, if there is one.
+ */
 export const refuse = (
   code: string,
   error: string,

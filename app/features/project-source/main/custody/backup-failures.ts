@@ -33,7 +33,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
 
   'mint-disabled': null,
   'mint-unavailable': { reason: 'mint', willRetry: true },
-  // Usually, the host's disk is full.
+  // The usual cause is a full disk on the host.
   'mint-provisioning-failed': { reason: 'mint', willRetry: true },
   'mint-linked': { reason: 'mint', willRetry: false },
   'mint-forbidden': { reason: 'mint', willRetry: false },

@@ -69,7 +69,7 @@ export interface BackupServices {
 
 /** The services for backing up all folders of a project. */
 export interface RoundServices extends BackupServices {
-  /** Whether Vostrel Git is available. The request runs while the first folder's checkpoint is created. */
+  /** Resolves to whether Vostrel Git is available. The request runs while the first folder's checkpoint is created. */
   offer: Promise<{ enabled: boolean }>;
 }
 
@@ -176,7 +176,8 @@ export async function runBackup(
       certificate,
     });
   };
-  // This moves branches, so it isn't done for a chat's worktree, which has a branch of its own.
+  // Only the project folder is connected with Vostrel Git, because this changes branches. A chat's worktree has a
+  // branch of its own.
   if (isProject) {
     const setUp = async () => {
       const initialized = await withProjectGitLock(folder, initialize);

@@ -13,7 +13,7 @@ it.each([
   ['/home/...', 'vostrel-project'],
   [`/home/${'a'.repeat(98)}.-${'b'.repeat(20)}`, 'a'.repeat(98)],
   ['/home/shop.git', 'shop'],
-])('suggests a name for the repository of %s', (folder, expected) => {
+])('the suggested repository name for %s is valid', (folder, expected) => {
   expect(suggestedRepositoryName(folder)).toBe(expected);
 });
 
@@ -49,30 +49,45 @@ describe('where a project is stored', () => {
 
   it.each<[string, (folder: string) => Promise<unknown>, CustodyProbeFacts, string]>([
     ['an empty folder', nothing, onVostrelGit, 'forge'],
-    ['an empty folder without the host', nothing, { sourceProvider: 'vostrel' }, 'local'],
-    ['an empty folder for GitHub', nothing, withApp, 'github'],
     [
-      'an empty folder for GitHub, declined',
+      'an empty folder while Vostrel Git isn’t available',
+      nothing,
+      { sourceProvider: 'vostrel' },
+      'local',
+    ],
+    ['an empty folder if GitHub is the default', nothing, withApp, 'github'],
+    [
+      'an empty folder if GitHub is the default but was declined',
       nothing,
       { ...withApp, custodyDeclined: true },
       'local',
     ],
-    ['an empty folder for GitHub, signed out', nothing, {}, 'prompt-gh'],
+    ['an empty folder if GitHub is the default but nobody is signed in', nothing, {}, 'prompt-gh'],
     ['a new project after a restart', makeNew, onVostrelGit, 'forge'],
-    ['a project with a history of its own', makeRepository, onVostrelGit, 'prompt-gh'],
+    ['a project with commits of the user', makeRepository, onVostrelGit, 'prompt-gh'],
     ['a project that is backed up', makeManaged, onVostrelGit, 'forge'],
-    ['a project in the midst of its first backup', beginSetup, onVostrelGit, 'forge'],
-    ['a project that was backed up', makeManaged, { sourceProvider: 'vostrel' }, 'local'],
+    ['a project during its first backup', beginSetup, onVostrelGit, 'forge'],
+    [
+      'a backed-up project while Vostrel Git isn’t available',
+      makeManaged,
+      { sourceProvider: 'vostrel' },
+      'local',
+    ],
     [
       'a clone from GitHub',
       setOrigin('git@github.com:a/b.git'),
       { ...onVostrelGit, ...withApp },
       'github',
     ],
-    ['a clone from GitHub under a name of its user', setRenamedOrigin, withApp, 'github'],
-    ['a clone from GitHub, signed out', setOrigin('https://github.com/a/b'), {}, 'local'],
-    ['a clone from elsewhere', setOrigin('https://example.com/a'), withApp, 'local'],
-  ])('is determined for %s', async (_name, prepare, facts, expected) => {
+    ['a clone from GitHub whose remote was renamed', setRenamedOrigin, withApp, 'github'],
+    [
+      'a clone from GitHub if nobody is signed in',
+      setOrigin('https://github.com/a/b'),
+      {},
+      'local',
+    ],
+    ['a clone from another host', setOrigin('https://example.com/a'), withApp, 'local'],
+  ])('is decided correctly for %s', async (_name, prepare, facts, expected) => {
     const folder = await makeFolder(onTestFinished);
     // Nobody is signed in with `gh`, and the user's own settings are ignored.
     vi.stubEnv('PATH', `${join(folder, '..')}:/usr/bin:/bin`);
@@ -84,10 +99,10 @@ describe('where a project is stored', () => {
   });
 
   it.each([
-    ['elsewhere', setOrigin('https://example.com/a')],
-    ['on Vostrel Git', makeManaged],
-    ['nowhere yet', makeNew],
-  ])('is determined without asking GitHub if it is %s', async (_place, prepare) => {
+    ['a clone from another host', setOrigin('https://example.com/a')],
+    ['a project on Vostrel Git', makeManaged],
+    ['a new project', makeNew],
+  ])('is decided without a request to GitHub for %s', async (_place, prepare) => {
     const folder = await makeFolder(onTestFinished);
     await prepare(folder);
     const getGitHubAppIdentity = vi.fn(async () => ({ login: 'ada' }));
@@ -95,7 +110,7 @@ describe('where a project is stored', () => {
     expect(getGitHubAppIdentity).not.toHaveBeenCalled();
   });
 
-  it('is this computer for subfolders, worktrees and unreadable repositories', async () => {
+  it('is only this computer for subfolders, worktrees and unreadable repositories', async () => {
     const folder = await makeFolder(onTestFinished);
     await makeRepository(folder);
     await commitFile(folder, 'a.txt', 'a');

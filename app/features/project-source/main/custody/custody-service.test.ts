@@ -244,27 +244,27 @@ describe('the state after a backup', () => {
       { reason: 'checkpoint', willRetry: true },
     ],
     [
-      'a file that nobody can read',
+      'an unreadable file',
       () => ({ checkpoint: async () => written({ excluded: unread }) }),
       { kind: 'backed-up', excluded: 0, unreadable: ['a'] },
     ],
     [
-      'a merge that waits',
+      'an unfinished merge',
       () => ({ checkpoint: async () => written({ conflicted: true }) }),
       { reason: 'checkpoint', willRetry: false },
     ],
     [
-      'a repository inside',
+      'a repository inside the project',
       () => ({ checkpoint: async () => written({ excluded: nested }) }),
       { kind: 'backed-up', excluded: 1 },
     ],
     [
-      'no Vostrel Git',
+      'that Vostrel Git isn’t available',
       () => ({ client: { mintWrite: async () => token(), refreshCapability: async () => off } }),
       { kind: 'idle' },
     ],
     [
-      'no service',
+      'that the cloud service doesn’t respond',
       () => minting({ kind: 'unavailable', retryable: true }),
       { reason: 'mint', willRetry: true },
     ],
@@ -273,23 +273,27 @@ describe('the state after a backup', () => {
       () => minting({ kind: 'linked' }),
       { reason: 'mint', willRetry: false },
     ],
-    ['a token about to end', () => minting(token(119_000)), { reason: 'mint', willRetry: true }],
     [
-      'a setup that broke',
+      'a token that expires soon',
+      () => minting(token(119_000)),
+      { reason: 'mint', willRetry: true },
+    ],
+    [
+      'an error while connecting the folder',
       () => ({ initializeCheckout: fail('x') }),
       { reason: 'push', willRetry: true },
     ],
     [
-      "the user's own history",
+      'nothing if the user’s own commits prevent a backup',
       () => ({ initializeCheckout: async () => Promise.reject(new UserHistoryError()) }),
       { kind: 'idle' },
     ],
     [
-      'a host that is larger than its disk',
+      'an error of the host',
       () => ({ push: async () => ({ status: 'broken-host' }) }),
       { reason: 'push', willRetry: true },
     ],
-  ])('reflects %s', async (_name, options, expected) => {
+  ])('reports %s', async (_name, options, expected) => {
     const { service } = build(options());
     await service.requestBackup(input);
     expect(service.stateFor(PROJECT)).toMatchObject(expected);

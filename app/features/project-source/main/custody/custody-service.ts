@@ -17,7 +17,7 @@ export interface ForgeCustodyServiceOptions
 const IDLE: ManagedCustodyState = { kind: 'idle' };
 const DEBOUNCE_MS = 2000;
 
-/** What an account knows about the backups of one project. Other accounts never see it. */
+/** The state of one project's backups, as far as one account knows it. Other accounts never see it. */
 interface Known {
   state: ManagedCustodyState;
   lastBackedUpAt?: number;
@@ -27,7 +27,7 @@ interface Known {
 /** The backups of one project, which run one after another. */
 interface Queue {
   running: Promise<void> | null;
-  /** The next backup: the latest request, with the chats of all requests since the current backup began. */
+  /** The next backup. It combines all requests that have come since the current backup began. */
   next: BackupInput | null;
   lastBegunAt: number;
 }
@@ -130,7 +130,10 @@ export class ForgeCustodyService {
     show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);
   }
 
-  /** Returns the chats whose latest checkpoint the host has, with the time of that checkpoint. */
+  /**
+   * Returns the time of each chat's latest checkpoint, without chats whose latest checkpoint hasn't been sent to the
+   * host yet.
+   */
   async savedChats(projectId: string): Promise<Map<string, number>> {
     const account = this.options.getAuth();
     if (!account) return new Map();

@@ -47,7 +47,7 @@ beforeEach(async () => {
 });
 
 describe('Vostrel Git', () => {
-  it('is not known to be unavailable until the cloud service has answered', async () => {
+  it('counts as unavailable only after the cloud service has said so', async () => {
     answers['/forge/custody'] = 500;
     expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(false);
@@ -57,9 +57,9 @@ describe('Vostrel Git', () => {
   });
 
   it.each<[string, object, boolean]>([
-    ['is offered', {}, true],
+    ['is available if the cloud service offers it', {}, true],
     [
-      'is offered without sandboxes where it needs none',
+      'is available without cloud sandboxes if it doesn’t need them',
       {
         '/forge/custody': { enabled: true, push_base_url: pushBaseUrl, handoff_required: false },
         '/runtime-handoff/readiness': 500,
@@ -67,16 +67,16 @@ describe('Vostrel Git', () => {
       true,
     ],
     [
-      'needs a secure address',
+      'isn’t available without a secure address',
       { '/forge/custody': { enabled: true, push_base_url: 'http://git.example' } },
       false,
     ],
     [
-      'needs the sandboxes of this version',
+      'isn’t available with cloud sandboxes of another version',
       { '/runtime-handoff/readiness': { ...ready, protocol_version: 2 } },
       false,
     ],
-    ['can be off', { '/forge/custody': { enabled: false } }, false],
+    ['isn’t available if it is disabled', { '/forge/custody': { enabled: false } }, false],
   ])('%s', async (_name, more, enabled) => {
     Object.assign(answers, more);
     expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled });
@@ -112,7 +112,7 @@ describe('Vostrel Git', () => {
     expect(asked.filter((path) => path === '/forge/tokens')).toHaveLength(3);
   });
 
-  it('uses no token of an earlier session, even if it arrives later', async () => {
+  it('ignores tokens that were requested before the last sign-in', async () => {
     const expires_at = new Date(now + 200_000).toISOString();
     answers['/forge/tokens'] = { token: 'one', expires_at };
     const mint = () => client.mintWrite('proj_0123456789ab');

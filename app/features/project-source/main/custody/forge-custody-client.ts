@@ -45,8 +45,8 @@ const USUAL_WAIT_MS = 2000;
 const LEAST_LIFE_MS = 120_000;
 
 export const isWriteToken = (
-  answer: ForgeWriteToken | ForgeMintFailure,
-): answer is ForgeWriteToken => 'token' in answer;
+  result: ForgeWriteToken | ForgeMintFailure,
+): result is ForgeWriteToken => 'token' in result;
 
 /** Checks whether a token stays valid long enough for a push. */
 export const livesLongEnough = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>

@@ -21,7 +21,7 @@ function ask(port: string, nonce: string, question: URLSearchParams): Promise<In
         path: '/credential',
         method: 'POST',
         headers: { Authorization: `Bearer ${nonce}` },
-        // The default agent may use a proxy.
+        // Doesn't use the default agent, because that may connect through a proxy.
         agent: false,
       },
       resolve,

@@ -32,7 +32,7 @@ export class GitHubConnectionError extends Error {
 
 const SESSION_ROUTE = '/agents/sidecar/runtimes/repository-session';
 const TIMEOUT_MS = 25_000;
-/** The cloud service may first have to ask the agent runtime. */
+/** A longer timeout, because the cloud service may first have to ask the agent runtime. */
 const TIMEOUT_WITH_PROOF_MS = 45_000;
 
 const SENTENCES = new Map([

@@ -53,11 +53,11 @@ export async function readManagedCheckout(
 }
 
 /** Returns the checked-out branch. Throws if it isn't the expected one. */
-export async function readExpectedBranch(root: string, expected?: string): Promise<string> {
+export async function readExpectedBranch(root: string, expectedBranch?: string): Promise<string> {
   const ref =
     (await readCurrentBranch(root))?.ref ??
     (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
   const branch = branchNameOf(ref);
-  if (!expected || branch === expected) return branch;
+  if (!expectedBranch || branch === expectedBranch) return branch;
   throw new Error('The checked-out branch changed. Refresh Git state and try again.');
 }

@@ -51,13 +51,13 @@ async function pinned(authorizedUrl?: string) {
 }
 const fetchMain = async () => fetchPinnedGitBranch(project.work, await pinned(), 'main');
 
-describe('the pinned remote', () => {
+describe('the remote of a checkout on Vostrel Git', () => {
   it.each<[string, (url: string) => string[], string]>([
-    ['no name', () => ['--unset', 'vostrel.remote'], 'no pinned remote identity'],
+    ['no name for it', () => ['--unset', 'vostrel.remote'], 'no pinned remote identity'],
     ['another address', (url) => ['remote.origin.url', `${url}x`], 'points to a different'],
     ['a second address', (url) => ['--add', 'remote.origin.url', `${url}x`], 'ambiguous'],
-    ['a second pinned remote', () => ['vostrel.remote', 'other'], 'missing, ambiguous'],
-  ])('is refused with %s', async (_name, change, message) => {
+    ['a second remote for Vostrel Git', () => ['vostrel.remote', 'other'], 'missing, ambiguous'],
+  ])('is refused if the settings contain %s', async (_name, change, message) => {
     await git('config', ...change(place.url));
     await expect(pinned()).rejects.toThrow(message);
   });
@@ -80,7 +80,7 @@ describe('the pinned remote', () => {
   });
 });
 
-describe('a pinned fetch', () => {
+describe('fetching from a fixed address', () => {
   it('updates the remote-tracking branch, even with a detached HEAD', async () => {
     await git('checkout', '--quiet', '--detach');
     expect(await fetchMain()).toBe('refs/remotes/origin/main');

@@ -28,13 +28,13 @@ const is = (provider: SourceStorageProvider | null) => async () => ({ provider, 
 const noAnswer = () => Promise.reject(new Error('No answer.'));
 
 it.each([
-  ['kept on Vostrel Git', is('vostrel'), true, true],
-  ['that has no home yet', is(null), true, true],
-  ['kept on GitHub', is('github'), true, false],
-  ['of which the cloud service says nothing', noAnswer, true, true],
-  ['whose folder is not open here', is('vostrel'), false, false],
+  ['on Vostrel Git', is('vostrel'), true, true],
+  ['that isn’t stored anywhere yet', is(null), true, true],
+  ['on GitHub', is('github'), true, false],
+  ['for which the cloud service doesn’t respond', noAnswer, true, true],
+  ['whose folder isn’t trusted', is('vostrel'), false, false],
 ])(
-  'a backup request for a project %s is accepted or refused',
+  'a requested backup starts only if necessary and possible: a project %s',
   async (_name, readProjectSource, isOpen, success) => {
     const backups = build({ readProjectSource, authorizeProjectRoot: async () => isOpen });
     const request = { projectId, projectPath: '/shop' };
@@ -43,7 +43,7 @@ it.each([
   },
 );
 
-it('a backup includes the requested chat, and all that have changed since', async () => {
+it('a backup includes the requested chat, and all chats with changes since their last backup', async () => {
   const folder = await makeFolder(onTestFinished);
   const project = join(folder, 'shop');
   await mkdir(project);

@@ -68,7 +68,7 @@ export class ProjectBackups {
    * Removes the address and credentials of Vostrel Git from the folders of a project that was removed. Never throws.
    */
   projectLost = async (projectId: string, folders: readonly string[]): Promise<void> => {
-    // A running backup would write the settings again.
+    // Waits for a running backup, which would write the settings again.
     await this.options.service.isAtRest(projectId);
     // The worktrees of a repository share these settings, so any folder that still exists is enough.
     for (const folder of folders.filter(hasGitEntry)) {
@@ -95,7 +95,7 @@ export class ProjectBackups {
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
       if ((await runGit(isBackedUp, path).catch(returnOnGitError(''))) !== 'true') return;
       await this.backUp(projectId, path, conversationId);
-      // If another backup was already running, this one comes after it.
+      // Waits for this backup, which may have been postponed because another one was already running.
       await service.isAtRest(projectId);
     } catch (error) {
       console.error(`[custody] the work of ${conversationId} could not be backed up:`, error);

@@ -15,12 +15,12 @@ import {
  * The host of a checkout's pull requests. It is "vostrel" also for a repository without a remote, which has no other
  * host.
  */
-type PullRequestCustody = 'vostrel' | 'github' | 'elsewhere';
+type PullRequestHost = 'vostrel' | 'github' | 'elsewhere';
 
 const SETTING_NAMES =
   '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.insteadof)$';
 
-export async function findPullRequestCustody(checkout: string): Promise<PullRequestCustody> {
+export async function findPullRequestCustody(checkout: string): Promise<PullRequestHost> {
   const read = ['config', '--null', '--get-regexp', SETTING_NAMES];
   const listing = await runGit(read, checkout, { preserveOutput: true }).catch(
     returnOnGitError(''),
@@ -29,7 +29,7 @@ export async function findPullRequestCustody(checkout: string): Promise<PullRequ
   const setting = (key: string) => findSettingValue(settings, key);
   const origin = setting('remote.origin.url');
   const own = setting('vostrel.remoteurl');
-  // This is also true while the checkout is being connected, or if that was interrupted.
+  // The origin may still be missing while the checkout is being connected with Vostrel Git, or if that was interrupted.
   if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
   const address = await findOriginAddress(
     settings,

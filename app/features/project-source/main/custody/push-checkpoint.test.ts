@@ -10,6 +10,6 @@ it.each([
   ['fatal: unable to access: The requested URL returned error: 502', 'broken-host'],
   ['! [remote rejected] a -> b (unpacker error)', 'broken-host'],
   ['fatal: unable to access: Failed to connect to 127.0.0.1 port 4031', 'unreachable'],
-])('classifies the error output of a failed push: %s', (words, expected) => {
+])('the reason for a failed push is recognized from “%s”', (words, expected) => {
   expect(classifyPushFailure(words)).toBe(expected);
 });

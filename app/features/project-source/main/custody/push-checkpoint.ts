@@ -55,8 +55,8 @@ const SIGNS: readonly [RegExp, PushFailure][] = [
   [/(?:returned error:|HTTP) 5\d\d\b|\[remote rejected\]/i, 'broken-host'],
 ];
 
-export const classifyPushFailure = (words: string): PushFailure =>
-  SIGNS.find(([sign]) => sign.test(words))?.[1] ?? 'unreachable';
+export const classifyPushFailure = (errorOutput: string): PushFailure =>
+  SIGNS.find(([sign]) => sign.test(errorOutput))?.[1] ?? 'unreachable';
 
 /** A program that gives git the credentials from environment variables, so that the file itself contains no secret. */
 const ASKPASS = `#!/bin/sh
@@ -163,7 +163,10 @@ export async function pushCheckpoint(
   }
 }
 
-/** Returns the chats whose latest checkpoint the host has, with the time of that checkpoint. */
+/**
+ * Returns the time of each chat's latest checkpoint, without chats whose latest checkpoint hasn't been sent to the host
+ * yet.
+ */
 export async function readSavedChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';
   const refs = [checkpointRefOfChat(''), pushedRefOf(checkpointRefOfChat(''))];

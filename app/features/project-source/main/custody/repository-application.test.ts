@@ -90,7 +90,7 @@ it('callers outside of host actions share one session, which they can’t close'
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('removing an outdated resolver keeps the sessions open', async () => {
+it('removing a resolver that was already replaced keeps the sessions open', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

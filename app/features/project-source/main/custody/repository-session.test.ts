@@ -58,7 +58,7 @@ const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
     ...change,
   });
 
-it("opens a session for the checkout's project, or for a host action's conversation", async () => {
+it("a repository session belongs to the checkout's project, or to a host action's chat", async () => {
   const resolve = resolverWith();
   await resolve('/shop');
   const [url, { body, headers, redirect }] = sent[0] ?? ['', {}];
@@ -81,13 +81,13 @@ it("opens a session for the checkout's project, or for a host action's conversat
 });
 
 it.each<[string, Partial<RepositorySessionOptions>]>([
-  ['a folder of no project', { projectId: async () => null }],
-  ['a runtime that is not ready', { getRuntimeProof: async () => null }],
+  ['a folder without a project', { projectId: async () => null }],
+  ['an agent runtime that isn’t ready', { getRuntimeProof: async () => null }],
   [
-    'a runtime without sessions',
+    'an agent runtime that doesn’t support sessions',
     { getRuntimeProof: async () => ({ ...proof, repositoryClientAvailable: false }) },
   ],
-])('opens no session for %s', async (_name, change) => {
+])('no repository session is opened for %s', async (_name, change) => {
   expect(await resolverWith(change)('/shop')).toBeNull();
   expect(sent).toEqual([]);
 });
@@ -105,7 +105,7 @@ it('opening a session fails if the account changes, or nobody is signed in', asy
   await expect(resolve('/shop')).rejects.toThrow('Sign in to Vostrel');
 });
 
-it('closes a session after five minutes, even if it is still in use', async () => {
+it('a repository session is closed after five minutes, even if it is still in use', async () => {
   vi.useFakeTimers();
   await resolverWith()('/shop');
   vi.advanceTimersByTime(299_999);
@@ -114,7 +114,7 @@ it('closes a session after five minutes, even if it is still in use', async () =
   expect(close).toHaveBeenCalledTimes(1);
 });
 
-it('opens a new session after one of its requests was refused', async () => {
+it('a new repository session is opened after a request of the previous one was refused', async () => {
   const connectRepositoryApplication: RepositorySessionOptions['connectRepositoryApplication'] =
     async ({ backend }) => {
       await backend('prepare');
@@ -140,7 +140,7 @@ it.each<[number, object | null, string]>([
   [401, null, 'Sign in to Vostrel again'],
   [404, null, 'Update the Vostrel backend'],
   [500, null, 'could not be checked'],
-])('explains a response with the status %i', async (status, body, message) => {
+])('a failed repository session explains the response status %i', async (status, body, message) => {
   answer = () => Response.json(body, { status });
   await expect(resolverWith()('/shop')).rejects.toThrow(message);
 });

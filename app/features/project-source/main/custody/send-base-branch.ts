@@ -21,20 +21,20 @@ import { managedGit } from './pinned-remote';
  */
 export async function sendBaseBranch(
   { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
-  base: string,
+  baseBranch: string,
   isSecondTry = false,
 ): Promise<boolean> {
-  const ref = `refs/heads/${base}`;
+  const ref = `refs/heads/${baseBranch}`;
   const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(
     returnOnGitError(''),
   );
   if (!local) return true;
   const ask = (args: readonly string[]) => managedGit(root, args);
-  await followRemote(ask, remote.name, base);
-  const there = await readRemoteHead(ask, remote.url, base);
+  await followRemote(ask, remote.name, baseBranch);
+  const there = await readRemoteHead(ask, remote.url, baseBranch);
   if (there === local) return true;
   if (there) {
-    const known = await fetchPinnedGitBranch(root, remote, base, { returnCommit: true });
+    const known = await fetchPinnedGitBranch(root, remote, baseBranch, { returnCommit: true });
     const contains = (whole: string, part: string) =>
       isConfirmedByGit(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
     if (await contains(known, local)) return true;
@@ -51,8 +51,8 @@ export async function sendBaseBranch(
     await withoutGitHooks(() => git(push));
     return true;
   } catch (error) {
-    // Another push may have been faster, such as one for a deployment.
+    // Tries again if another push, such as one for a deployment, has changed the branch in the meantime.
     if (isSecondTry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
-    return sendBaseBranch({ root, remote }, base, true);
+    return sendBaseBranch({ root, remote }, baseBranch, true);
   }
 }

@@ -9,11 +9,14 @@ import {
 } from '../../../../../base/node/private-file';
 
 /**
- * Git's variable for a file of trusted certificates. It takes precedence over the checkout's settings, so git would
- * reject the local host's certificate if the user's file doesn't contain it.
+ * The variable that names git's file of trusted certificates. It takes precedence over the checkout's settings, so git
+ * would reject the local host's certificate if the user's file doesn't contain it.
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
-/** Contains the user's own choice after the variable above was changed. Applications started by this one need it. */
+/**
+ * Keeps the path of the user's own certificate file after `GIT_SSL_CAINFO` was replaced, for applications that this one
+ * starts.
+ */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';
 

@@ -2,20 +2,20 @@ import type { ServiceRecord } from '../../../../shared/ipc-result';
 import type { PublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
-/** The data of one publish while it is running. */
+/** The data that the steps of publishing a project share. */
 export interface Publishing {
   projectId: string;
-  /** The real path of the folder whose work is published. */
+  /** The real path of the folder to publish. */
   workspace: string;
   project: PublishedProject;
   accessToken: string;
   options: DeploymentPublisherOptions;
   signal?: AbortSignal;
-  /** Throws if the publish was canceled or its folder is no longer registered. */
+  /** Throws if the user has canceled publishing, or if the folder is no longer registered. */
   assertCurrent: () => void;
 }
 
-/** The source that the deployment service builds. */
+/** The commit that the deployment service builds, and the repository that contains it. */
 export interface DeploymentSource {
   branch: string;
   expected_sha: string;
@@ -27,9 +27,12 @@ export interface DeploymentSource {
 type SendDeployment = (source: DeploymentSource) => Promise<ServiceRecord>;
 
 interface PublishedSource {
-  /** The branch into which the work was merged. */
+  /** The branch into which the published commit was merged. */
   branch: string;
-  /** The response to the request, which was sent while the source was locked against changes. */
+  /**
+   * The deployment service's response. The request was sent while the repository was locked, so the published branch
+   * couldn't change before.
+   */
   deployment: Promise<ServiceRecord>;
 }
 

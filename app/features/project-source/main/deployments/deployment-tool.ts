@@ -20,7 +20,7 @@ import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
   getConversation(conversationId: string, signal: AbortSignal): Promise<ConversationRecord | null>;
-  /** Returns whether publishing would send the work to GitHub. */
+  /** Returns whether publishing would push to GitHub. */
   isSentToGitHub(projectId: string, projectPath: string): Promise<boolean>;
   publish(
     request: { projectId: string; projectPath: string },
@@ -55,8 +55,8 @@ const MOST_NAMES = 8;
 const USER_CAN_PUBLISH = 'The user can press “Publish” himself.';
 
 /**
- * Returns why an agent must not publish to GitHub: the user's own commits or the changes in his project folder would be
- * sent. Returns an empty text if there are none.
+ * Returns why an agent must not publish to GitHub: this would also push the user's own commits, or uncommitted changes
+ * in his project folder. Returns an empty text if there are none.
  */
 async function describeSentWork(workspace: string): Promise<string> {
   const found = await findUnaskedCommits(workspace, async () => true);
@@ -76,8 +76,8 @@ async function describeSentWork(workspace: string): Promise<string> {
 }
 
 /**
- * Returns why an agent must not publish because the user's own work would be sent. Only the user can agree to that.
- * Returns an empty text if there is no such work.
+ * Returns why an agent must not publish: this would also publish the user's own commits or files, and only the user can
+ * agree to that. Returns an empty text if there are none.
  */
 async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
   const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';
@@ -108,7 +108,7 @@ export class DeploymentToolAdapter {
     return { toolCallId, outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace } };
   };
 
-  /** The project is that of the chat, and the folder comes from the agent runtime. */
+  /** Publishes the folder in which the agent works. Refuses if this would publish the user's own files or commits. */
   private async publish({
     projectPath,
     conversationId,

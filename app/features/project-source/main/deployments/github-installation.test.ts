@@ -31,7 +31,7 @@ const prepare = (repositoryFullName = 'ada/shop', signal?: AbortSignal) =>
     signal,
   );
 
-it('opens the installation page, and waits until the GitHub App is installed', async () => {
+it("publishing opens the GitHub App's installation page, and waits until the App is installed", async () => {
   answers = [{ body: ready }];
   expect(await prepare()).toEqual({ success: true });
   expect(openExternal).not.toHaveBeenCalled();
@@ -44,13 +44,16 @@ it.each([
   [{ body: { ...away, install_url: `${PAGE}?next=x` } }, 'GITHUB_APP_INSTALLATION_UNAVAILABLE'],
   [{ body: { enabled: false } }, undefined],
   [{ status: 403, body: { detail: 'Not yours.' } }, undefined],
-])('opens no page after the response %j', async (answer, code) => {
-  answers = [answer];
-  expect(await prepare()).toMatchObject({ success: false, ...(code && { code }) });
-  expect(openExternal).not.toHaveBeenCalled();
-});
+])(
+  'publishing opens no installation page if the cloud service responds with %j',
+  async (answer, code) => {
+    answers = [answer];
+    expect(await prepare()).toMatchObject({ success: false, ...(code && { code }) });
+    expect(openExternal).not.toHaveBeenCalled();
+  },
+);
 
-it('sends no request for an invalid repository name, and ends when it is canceled', async () => {
+it('waiting for the GitHub App ends at once for an invalid repository name, or when it is canceled', async () => {
   answers = [];
   expect(await prepare('a/b/c')).toMatchObject({ code: 'INVALID_GITHUB_SOURCE' });
   const cancel = new AbortController();

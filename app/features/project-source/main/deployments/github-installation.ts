@@ -45,8 +45,8 @@ async function preflightGithubInstallation(
 }
 
 /**
- * Waits until the GitHub App may read the repository. If it is not installed there, opens the page on which the user
- * can allow that.
+ * Waits until the GitHub App has access to the repository. If it has none, opens the page on which the user can grant
+ * it.
  */
 export async function ensureGithubDeploymentInstallation(
   source: Source,

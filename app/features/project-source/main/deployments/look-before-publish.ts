@@ -43,7 +43,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
   return {
     read: (path) =>
       runGit(['cat-file', 'blob', nameOf(path)], folder, {
-        // Lock files of packages can be long.
+        // The file may be a long lock file of a package manager.
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       }).catch(returnOnGitError(null)),
     names: (path) =>
@@ -55,8 +55,8 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 }
 
 /**
- * Checks that the work can be published as an app, alone or merged into the main branch. Otherwise throws an error that
- * tells the user what to do. Returns false if only the build can show whether there is an app.
+ * Checks that the folder contains an app, or will contain one after the merge into the main branch. Otherwise throws an
+ * error that tells the user what to do. Returns false if only the build can show whether there is an app.
  */
 export async function assertMakesApp(workspace: string): Promise<boolean> {
   const work = filesOfWorkspace(workspace);
@@ -87,7 +87,10 @@ async function listUncommittedChanges(workspace: string): Promise<string[] | nul
   return (await readStateForCommit(workspace, { withoutSubmoduleFiles: true })).changedFiles;
 }
 
-/** Returns the names of files and all folders that contain them, because git reports a new folder as one change. */
+/**
+ * Returns the names of the files and of all folders that contain them, because git lists a new folder as a single
+ * change.
+ */
 function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
   const own = new Set<string>();
   for (const file of files) {
@@ -102,8 +105,8 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
 }
 
 /**
- * Sorts changes so that the user's own files come first, as he may not want to publish them. Removes files that he has
- * left out.
+ * Moves the user's own files to the beginning of the list, because he may not want to publish them. Removes those that
+ * he has already excluded.
  */
 async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
   const own = await runWithPauses(namesWithFolders((await findOwnFiles(workspace)).keys()));
@@ -112,7 +115,9 @@ async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSe
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
 }
 
-/** Returns the commits of the user's branch that would be merged into the main branch together with the chat's work. */
+/**
+ * Returns the commits of the user's branch that would be merged into the main branch together with the chat's commits.
+ */
 async function findTakenAlong(
   workspace: string,
   branch: string,
@@ -128,7 +133,9 @@ async function findTakenAlong(
   return { branch, subjects: subjects.slice(0, MOST_NAMES), count: subjects.length };
 }
 
-/** Returns the branch into which the work will be merged, and the user's commits that are merged with it. */
+/**
+ * Returns the branch into which the folder's commits will be merged, and the user's commits that get merged with them.
+ */
 async function readMergeOutlook(
   workspace: string,
   baseBranch: string | null,
@@ -149,8 +156,8 @@ async function readMergeOutlook(
 type SentCommits = Pick<OwnCommits, 'branch' | 'commits'>;
 
 /**
- * Returns the user's own commits that the host would get with the work. Fails if he has since removed them from his
- * branch.
+ * Returns the user's own commits that would be pushed together with the chat's. Fails if he has since removed some of
+ * them from his own branch.
  */
 async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
@@ -161,8 +168,8 @@ async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentC
 }
 
 /**
- * Combines the commits for the question to the user. Those of the chat that contain his own files come first, because
- * he may not know about them.
+ * Combines both lists of commits for the question to the user. Commits of the chat that contain the user's own files
+ * come first, because he may not know about them.
  */
 function combineCommits(
   { branch, commits }: SentCommits,
@@ -171,7 +178,8 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const withFiles = subjectsOf(commits.filter(({ files }) => files));
   const own = subjectsOf(commits.filter(({ files }) => !files));
-  // The main branch on the host lacks all commits that the host lacks, so `merged` already includes them.
+  // `merged` already includes the commits in `own`: if a commit was never pushed, the host's main branch doesn't have
+  // it either.
   const rest = merged && merged.count >= own.length ? merged : null;
   const count = withFiles.length + (rest?.count ?? own.length);
   if (count === 0) return null;
@@ -179,7 +187,7 @@ function combineCommits(
   return { branch: rest?.branch ?? branch, subjects, count };
 }
 
-/** Returns what the user should know before he publishes work that began on the base branch. Changes nothing. */
+/** Returns a preview of publishing, which the user sees before he confirms. Changes nothing. */
 export async function lookBeforePublish(
   workspace: string,
   baseBranch: string | null,

@@ -31,7 +31,7 @@ export interface Promotion {
   commit: string;
   /** The branch from which the project is deployed. */
   branch: string;
-  /** The last commit of the workspace's branch that a pull request has merged into the deployed branch. */
+  /** The last commit of the published branch that a pull request has already merged into the deployed branch. */
   mergedHead: string | null;
   remote: PinnedRemote;
   /** The name of the remote in messages to the user. */
@@ -54,7 +54,7 @@ class Merging {
   contains = (commit: string, other: string) =>
     isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
 
-  /** Returns a commit that contains both, or null if they conflict. */
+  /** Returns a commit that merges `theirs` into `ours`, or null if they conflict. */
   async combine(
     ours: string,
     theirs: string,
@@ -117,8 +117,8 @@ async function createDivergedError(
 }
 
 /**
- * Fails if the user has commits on his own main branch that GitHub lacks, because he decides when others see them.
- * Commits that are also part of the published work don't count, even if they have other IDs there.
+ * Fails if the user's own main branch has commits that GitHub lacks: publishing must not push them without asking him.
+ * Ignores commits that the published branch contains as well, even with other IDs.
  */
 async function assertNoUnpushedCommits(merging: Merging, promotion: Promotion, own: string) {
   const { root, branch, commit, remote } = promotion;
@@ -154,8 +154,8 @@ async function push(promotion: Promotion, merged: string): Promise<void> {
 }
 
 /**
- * Merges a commit into the branch from which the project is deployed, and returns the branch's new commit. The merge is
- * made outside of all folders, so a conflict or an interruption changes no files, and uncommitted changes don't matter.
+ * Merges a commit into the branch from which the project is deployed, and returns the branch's new commit. Creates the
+ * merge without a checkout, so that neither a conflict nor an interruption can change any files.
  */
 export async function promoteCommit(promotion: Promotion): Promise<string> {
   const { branch, commit, mergedHead, host, signal } = promotion;
@@ -184,8 +184,8 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
 }
 
 /** Fails if the deployed branch has changed on the remote since the merge. */
-export async function assertPromoted(promotion: Promotion, merged: string): Promise<void> {
-  if ((await readRemoteBranch(promotion)) === merged) return;
+export async function assertPromoted(promotion: Promotion, mergeCommit: string): Promise<void> {
+  if ((await readRemoteBranch(promotion)) === mergeCommit) return;
   throw new WorktreePromotionError(
     'GITHUB_SOURCE_CHANGED',
     `${promotion.host} ${promotion.branch} changed while preparing the deployment. Click Publish again.`,

@@ -118,9 +118,9 @@ async function openProject(trunk = 'main') {
   };
 }
 
-it("publishes a chat's work, and updates the project folder", async () => {
+it("publishing a chat's changes also updates the project folder", async () => {
   const shop = await openProject();
-  // The user has changed this file before the chat began, which has carried the change.
+  // The user changed this file before the chat began. The chat's worktree got a copy of the changed file.
   await writeFile(join(shop.folder, 'index.html'), 'One and a half');
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -139,7 +139,7 @@ it("publishes a chat's work, and updates the project folder", async () => {
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
   expect(await shop.git('ls-tree', '--name-only', 'main')).toBe('index.html\nreadme.md');
 
-  // Commits in the project folder are published, too. Commits on both sides are merged.
+  // Publishing merges new commits of the project folder with those of the chat.
   await writeFile(join(shop.folder, 'about.html'), 'About');
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Say who we are');
@@ -151,7 +151,7 @@ it("publishes a chat's work, and updates the project folder", async () => {
   expect(await shop.git('ls-tree', '--name-only', 'HEAD')).toContain('about.html');
 });
 
-it('merges work that several computers publish at the same time', async () => {
+it('publishing from several computers at the same time merges all changes', async () => {
   const shop = await openProject();
   expect(await shop.publish(shop.folder)).toMatchObject({ success: true });
   const home = await makeFolder((end) => ends.push(end));
@@ -186,7 +186,7 @@ it('merges work that several computers publish at the same time', async () => {
 });
 
 it.each(['publish', 'pull request'])(
-  'pushes to a main branch that was created during the first %s',
+  'the first %s succeeds even if another computer creates the main branch at the same time',
   async (step) => {
     const shop = await openProject();
     await shop.openChat();
@@ -196,7 +196,7 @@ it.each(['publish', 'pull request'])(
       await shop.options.getManagedGitConnection(shop.id, shop.folder, () => true),
     );
     await shop.git('push', '-q', remote, 'main:begun');
-    // The hook creates the branch while git is already pushing it.
+    // The hook creates the main branch on the server while git is already pushing to it.
     const hook = join(service.dataFolder, 'repositories/hooks/pre-receive');
     const script = `rm "$0"; unset GIT_QUARANTINE_PATH; git update-ref refs/heads/main refs/heads/begun`;
     await writeFile(hook, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
@@ -212,7 +212,7 @@ it.each(['publish', 'pull request'])(
   },
 );
 
-it('leaves the project folder unchanged after a conflict', async () => {
+it('publishing changes nothing in the project folder if there is a conflict', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.folder, 'index.html'), 'Mine');
@@ -231,7 +231,7 @@ it('leaves the project folder unchanged after a conflict', async () => {
   expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
 });
 
-it('checks that there is an app before it commits, merges or pushes anything', async () => {
+it('publishing fails before it commits, merges or pushes anything if there is no app', async () => {
   const shop = await openProject();
   const library = JSON.stringify({ name: 'shop', scripts: { test: 'node --test' } });
   await writeFile(join(shop.folder, 'package.json'), library);
@@ -252,7 +252,8 @@ it('checks that there is an app before it commits, merges or pushes anything', a
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
 
-  // Files on the main branch count because of the merge. Only the build can show whether it creates an app.
+  // Publishing merges the main branch, so its files are checked as well. Only the build can show whether this package
+  // creates an app.
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
@@ -268,7 +269,7 @@ it('checks that there is an app before it commits, merges or pushes anything', a
   expect(await outlook(shop.chat)).toMatchObject({ isApp: false });
 });
 
-it("lists the user's own files and commits that would be published", async () => {
+it("the preview of publishing lists the user's own files and commits", async () => {
   const shop = await openProject();
   await shop.git('switch', '-qc', 'spike');
   await writeFile(join(shop.folder, 'cart.html'), 'Cart');
@@ -311,7 +312,7 @@ it("lists the user's own files and commits that would be published", async () =>
   });
   expect(publish).not.toHaveBeenCalled();
 
-  // The host already has the user's commit. The agent's commit with the user's file is listed, too.
+  // The git host already has the user's commit, so only the agent's commit with the user's file is listed.
   await runGit(['clone', '-q', '--bare', shop.folder, `${shop.folder}.git`], shop.folder);
   await shop.git('remote', 'set-url', 'origin', `${shop.folder}.git`);
   await shop.git('fetch', '-q');
@@ -324,7 +325,7 @@ it("lists the user's own files and commits that would be published", async () =>
   });
 });
 
-it('continues after an interrupted publish', async () => {
+it('publishing can be repeated after an interruption at any step', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -354,7 +355,7 @@ it('continues after an interrupted publish', async () => {
   expect(await shop.git('status', '--porcelain')).toBe('');
 });
 
-it("keeps changes that were made after a chat's pull request was merged", async () => {
+it('publishing a chat again keeps changes that others made after its pull request was merged', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -375,7 +376,7 @@ it("keeps changes that were made after a chat's pull request was merged", async 
   expect(await shop.livePage()).toBe('Three');
   expect(await readFile(join(shop.folder, 'about.html'), 'utf8')).toBe('About');
 
-  // Work that was published later is newer than the pull request.
+  // Publishing again must not bring back files that were deleted after the pull request.
   await shop.git('rm', '-q', 'about.html');
   await shop.git('commit', '-qm', 'Say nothing');
   await writeFile(join(shop.chat, 'news.html'), 'One');
@@ -386,7 +387,7 @@ it("keeps changes that were made after a chat's pull request was merged", async 
   expect(await readFile(join(shop.folder, 'news.html'), 'utf8')).toBe('Two');
 });
 
-it('publishes to the main branch of the project, whatever its name is', async () => {
+it("publishing merges into the project's main branch, whatever its name is", async () => {
   const shop = await openProject('master');
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -396,7 +397,7 @@ it('publishes to the main branch of the project, whatever its name is', async ()
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
 });
 
-it('publishes a workspace only once at a time, and returns the reason for each refusal', async () => {
+it('publishing the same folder twice at once is refused, and each refusal has a reason', async () => {
   const shop = await openProject();
   const answers = await Promise.all([shop.publish(shop.folder), shop.publish(shop.folder)]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);
@@ -431,7 +432,7 @@ it('publishes a workspace only once at a time, and returns the reason for each r
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
 });
 
-it('refuses to publish for a collaborator, and commits nothing', async () => {
+it("a collaborator can't publish, and nothing is committed if he tries", async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -444,7 +445,7 @@ it('refuses to publish for a collaborator, and commits nothing', async () => {
   expect(await shop.git('-C', shop.chat, 'status', '--porcelain')).toBe('M index.html');
 });
 
-it('publishes for an agent in the same way as for the user, and changes no files if the agent is stopped', async () => {
+it('an agent can publish like the user, and changes no files if it is stopped', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

@@ -76,7 +76,7 @@ async function publish(
     await assertMakesApp(workspace);
     assertCurrent();
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
-    // The user has agreed to send his own commits when he confirmed the publish.
+    // When the user confirmed publishing, he agreed to push his own commits as well.
     const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
     const refusal = await settleOwnCommits(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
@@ -93,7 +93,7 @@ async function publish(
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
     const publishing = { projectId, workspace, project, accessToken, options, signal };
     const sent = await publishSource({ ...publishing, assertCurrent }, send);
-    // The work has been merged, even if the service refuses the deployment.
+    // The commits are merged by now. The project folder must be updated even if the service refuses the deployment.
     const [deployment, folder, submodules] = await Promise.all([
       sent.deployment,
       updateProjectFolder(workspace, sent.branch),
@@ -119,7 +119,7 @@ async function publish(
   });
 }
 
-/** Returns the real path of a folder if its work can be published, otherwise an error response. */
+/** Returns the real path of a folder if it can be published, otherwise an error response. */
 async function checkWorkspace(
   projectPath: string,
   { isProjectRootRegistered }: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
@@ -142,7 +142,7 @@ function createErrorResponse(error: unknown) {
   );
 }
 
-/** Returns what the user is told before he publishes. Never throws, but returns an error response. */
+/** Returns a preview of what publishing would do. Never throws, but returns an error response. */
 export async function outlookOfPublish(
   projectPath: unknown,
   baseBranch: string | null,
@@ -156,7 +156,7 @@ export async function outlookOfPublish(
   );
 }
 
-/** Publishes the work in a project folder or a chat's worktree. Never throws, but returns an error response. */
+/** Publishes a project folder or a chat's worktree. Never throws, but returns an error response. */
 export async function publishCurrentWorkspace(
   request: unknown,
   options: DeploymentPublisherOptions,

@@ -38,7 +38,7 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-it("publishes a chat's branch after merging it into the repository's main branch", async () => {
+it("publishing to GitHub merges the chat's branch into the repository's main branch", async () => {
   const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
   await mkdir(folder);
   await makeRepository(folder);

@@ -73,7 +73,7 @@ async function push(
   throw sourceChanged('The GitHub source changed during upload. Click Publish again.');
 }
 
-/** Pushes the workspace's commit to its own branch on GitHub, and merges it into the deployed branch. */
+/** Pushes the folder's commit to its own branch on GitHub, and merges it into the branch that is deployed. */
 async function prepare(
   publishing: Publishing,
 ): Promise<{ promotion: Promotion; merged: string; state: GithubPublishState }> {
@@ -106,7 +106,7 @@ async function prepare(
   if (!project.repository) {
     const { name, root: path } = project;
     const registered = { fullName: state.repositoryFullName, id: repository?.id };
-    // If this fails, the next sync registers the repository.
+    // Ignores a failure, because the next sync with GitHub registers the repository, too.
     await options
       .registerRepository({ id: projectId, name, path }, registered, assertCurrent)
       .catch((error) => console.warn('The new repository could not be registered:', error));
@@ -120,7 +120,7 @@ async function prepare(
   const remote = { name, url };
   const sides = { branch: state.branch, trunk: branch };
   const known = findMergedHead(workspace, remote, sides, options.pullRequests);
-  // Git can access GitHub even if the user isn't signed in to GitHub's API, which lists pull requests.
+  // Without a sign-in to GitHub's API, pull requests can't be listed. Git may still be able to push.
   const mergedHead = await known.catch(async (error) => {
     const work = { commit, trunk: branch };
     const isProposed = await wasProposed(workspace, remote, work, writeAccess).catch((failure) => {
@@ -149,15 +149,15 @@ async function prepare(
   return { promotion, merged, state };
 }
 
-export const publishFromGitHub: PublishSource = async (publishing, send) => {
-  const { projectId, workspace, project, accessToken, options, signal, assertCurrent } = publishing;
+export const publishFromGitHub: PublishSource = async (context, requestDeployment) => {
+  const { projectId, workspace, project, accessToken, options, signal, assertCurrent } = context;
   const { promotion, merged, state } = await withProjectGitLock(project.root, () =>
-    prepare(publishing),
+    prepare(context),
   );
   assertCurrent();
   const { repositoryFullName } = state;
   const source = { projectId, repositoryFullName };
-  // The user may need some minutes for this.
+  // This can take minutes, because the user may first have to grant the GitHub App access.
   await ensureGithubDeploymentInstallation(source, accessToken, options, signal);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
@@ -165,7 +165,7 @@ export const publishFromGitHub: PublishSource = async (publishing, send) => {
     await assertPromoted(promotion, merged);
     assertCurrent();
     const { branch } = promotion;
-    const deployment = send({
+    const deployment = requestDeployment({
       repository_full_name: repositoryFullName,
       branch,
       expected_sha: merged,

@@ -24,7 +24,8 @@ const unreachable = (step: 'to' | 'from') =>
 const MAX_ATTEMPTS = 5;
 
 /**
- * Merges the commit, and tries again if another computer has published in the meantime. Its work is then merged, too.
+ * Merges the commit into the deployed branch and pushes that. If another computer has pushed in the meantime, merges
+ * its commits as well and tries again.
  */
 async function promoteWithRetries(promotion: Promotion): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
@@ -46,7 +47,7 @@ async function prepare(publishing: Publishing) {
     assertCurrent();
     return preparePublishableCommit(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
-    // Nothing was sent yet, so the error is about the folder and not about the connection.
+    // Nothing was sent yet, so this isn't a connection problem, and its message is shown unchanged.
     throw error instanceof PublishPreparationError ? error : failed(messageOf(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);
@@ -58,7 +59,7 @@ async function prepare(publishing: Publishing) {
   const mergedHead = await findMergedHead(workspace, remote, sides, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
-    // The project's hooks don't know Vostrel Git, and may only work for its other remotes.
+    // Skips the project's hooks, which may only work with its other remotes.
     const expected_sha = await withoutGitHooks(() =>
       promoteWithRetries({
         root: workspace,
@@ -75,9 +76,9 @@ async function prepare(publishing: Publishing) {
   });
 }
 
-export const publishFromVostrelGit: PublishSource = async (publishing, send) => {
-  const { signal, assertCurrent } = publishing;
-  const source = await prepare(publishing).catch((error) => {
+export const publishFromVostrelGit: PublishSource = async (context, requestDeployment) => {
+  const { signal, assertCurrent } = context;
+  const source = await prepare(context).catch((error) => {
     if (signal?.aborted || error instanceof PublishPreparationError) throw error;
     if (error instanceof WorktreePromotionError || reportsFullLocalDisk(messageOf(error)))
       throw error;
@@ -86,7 +87,7 @@ export const publishFromVostrelGit: PublishSource = async (publishing, send) => 
     throw unreachable('to');
   });
   assertCurrent();
-  const deployment = send(source).catch((error) => {
+  const deployment = requestDeployment(source).catch((error) => {
     if (signal?.aborted) throw error;
     if (error instanceof PublishApiError) throw failed(error.message);
     console.error('Could not publish from Vostrel Git:', error);

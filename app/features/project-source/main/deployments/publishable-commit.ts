@@ -36,7 +36,7 @@ export async function preparePublishableCommit(
       : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {
-      // Someone else may have committed the changes in the meantime.
+      // The commit may have failed only because someone else has already committed the changes.
       const currentState = await readStateForCommit(root, { gitPath });
       if (!currentState.hasHead || currentState.hasChanges) {
         throw new Error(result.error || 'Could not commit workspace changes.');

@@ -80,13 +80,14 @@ export async function chooseSourceProvider(
 ): Promise<'vostrel' | 'github'> {
   if (provider) return provider;
   if (isLinked) return 'github';
-  // This comes before the next check, because a first push to Vostrel Git would keep the project there for good.
+  // An origin on GitHub takes precedence. Otherwise, a project that was ever pushed to Vostrel Git would stay there
+  // forever.
   if ((await readGitHubOrigin(root)).repository) return 'github';
   if (isManaged) return 'vostrel';
   return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
 }
 
-/** Returns whether publishing sends the work to GitHub, and not to Vostrel Git, which is on this computer. */
+/** Returns whether publishing pushes to GitHub, and not to Vostrel Git, which runs on this computer. */
 export async function publishesToGitHub(
   projectId: string,
   workspace: string,

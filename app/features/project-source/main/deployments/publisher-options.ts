@@ -15,7 +15,7 @@ export interface DeploymentPublisherOptions extends InstallationOptions {
   getManagedGitConnection: GetManagedGitConnection;
   commands: GitHubCommands;
   pullRequests: Pick<PullRequests, 'findMerged'>;
-  /** Registers a repository that the project didn't have before in the cloud service. */
+  /** Tells the cloud service which repository was created for the project. */
   registerRepository: (
     project: { id: string; name: string; path: string },
     repository: GitHubRepositoryTarget,

@@ -8,7 +8,7 @@ interface VerifiedDirectory {
   /** The path with all symbolic links resolved. */
   path: string;
   stat: Stats;
-  /** The allowed roots that are this same folder. */
+  /** The allowed roots that refer to exactly this folder. */
   matchingRoots: AllowedRoot[];
 }
 

@@ -94,7 +94,7 @@ describe('files of trusted folders', () => {
     await expect(openAllowedProjectFile(file, swapping())).rejects.toThrow('File changed while');
   });
 
-  it('are never returned in part if their size changes', async () => {
+  it('can’t be read if their size changes meanwhile', async () => {
     const opened = await openAllowedProjectFile(file, roots, { maxBytes: 20 });
     onTestFinished(() => opened.handle.close());
     await expect(readOpenedFileBytes(opened, 5)).rejects.toThrow('100 MB preview limit');
@@ -113,7 +113,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied with their authorized size, and may replace an existing file', async () => {
+  it('are copied without text that was added later, and can replace an existing file', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');

@@ -12,42 +12,46 @@ vi.mock('node:fs', { spy: true });
 /** Except on macOS, Node.js emulates recursive watches, and sometimes fails on a file that git has just deleted. */
 const RETRIES = { retry: 2 };
 
-it('a single watch covers all folders on macOS, except for excluded ones', RETRIES, async () => {
-  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
-  const folder = await makeFolder(onTestFinished);
-  const project = join(folder, 'shop');
-  const write = (path: string) => writeFile(join(project, path), String(Math.random()));
-  await mkdir(join(project, 'node_modules/x'), { recursive: true });
-  await makeRepository(project);
-  await writeFile(join(project, '.gitignore'), 'dist\n');
-  const heard = new Set<string | null>();
-  const tree = await watchFolderTree(project, {
-    findLeftOut: (folders) => findLeftOutOfCheckout('git', project, folders),
-    onChange: (path) => heard.add(path),
-  });
-  onTestFinished(() => {
-    tree.close();
-    vi.restoreAllMocks();
-  });
+it(
+  'only one watch is used for all subfolders on macOS, and excluded ones aren’t reported',
+  RETRIES,
+  async () => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+    const folder = await makeFolder(onTestFinished);
+    const project = join(folder, 'shop');
+    const write = (path: string) => writeFile(join(project, path), String(Math.random()));
+    await mkdir(join(project, 'node_modules/x'), { recursive: true });
+    await makeRepository(project);
+    await writeFile(join(project, '.gitignore'), 'dist\n');
+    const heard = new Set<string | null>();
+    const tree = await watchFolderTree(project, {
+      findLeftOut: (folders) => findLeftOutOfCheckout('git', project, folders),
+      onChange: (path) => heard.add(path),
+    });
+    onTestFinished(() => {
+      tree.close();
+      vi.restoreAllMocks();
+    });
 
-  for (const name of ['dist', 'src']) {
-    await mkdir(join(folder, name, 'deep'), { recursive: true });
-    await writeFile(join(folder, name, 'deep/a.ts'), '');
-    await rename(join(folder, name), join(project, name));
-    await vi.waitFor(() => expect(heard).toContain(name));
-  }
-  await runGit(['switch', '-qc', 'next'], project);
-  await runGit(['add', '.'], project);
-  await vi.waitFor(async () => {
-    for (const place of ['dist/deep', 'node_modules/x', 'src/deep']) await write(`${place}/a.ts`);
-    const wanted = ['.git/HEAD', '.git/index', '.git/refs/heads/next', 'src/deep/a.ts'];
-    expect([...heard]).toEqual(expect.arrayContaining(wanted));
-  });
-  const unwanted = /^(?:dist|node_modules|\.git\/objects)\//;
-  expect([...heard].filter((path) => path && unwanted.test(path))).toEqual([]);
-  // Except on macOS, Node.js creates further watches to emulate a recursive one.
-  const ours = vi
-    .mocked(watch)
-    .mock.calls.filter(([, options]) => Object(options).recursive !== undefined);
-  expect(ours).toEqual([[project, { persistent: false, recursive: true }]]);
-});
+    for (const name of ['dist', 'src']) {
+      await mkdir(join(folder, name, 'deep'), { recursive: true });
+      await writeFile(join(folder, name, 'deep/a.ts'), '');
+      await rename(join(folder, name), join(project, name));
+      await vi.waitFor(() => expect(heard).toContain(name));
+    }
+    await runGit(['switch', '-qc', 'next'], project);
+    await runGit(['add', '.'], project);
+    await vi.waitFor(async () => {
+      for (const place of ['dist/deep', 'node_modules/x', 'src/deep']) await write(`${place}/a.ts`);
+      const wanted = ['.git/HEAD', '.git/index', '.git/refs/heads/next', 'src/deep/a.ts'];
+      expect([...heard]).toEqual(expect.arrayContaining(wanted));
+    });
+    const unwanted = /^(?:dist|node_modules|\.git\/objects)\//;
+    expect([...heard].filter((path) => path && unwanted.test(path))).toEqual([]);
+    // Except on macOS, Node.js creates further watches to emulate a recursive one.
+    const ours = vi
+      .mocked(watch)
+      .mock.calls.filter(([, options]) => Object(options).recursive !== undefined);
+    expect(ours).toEqual([[project, { persistent: false, recursive: true }]]);
+  },
+);

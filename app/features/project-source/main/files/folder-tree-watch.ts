@@ -8,7 +8,10 @@ import { type FolderListener, watchFolder } from './folder-watch';
 export type LeftOut = (relativePath: string) => boolean;
 
 export interface FolderTreeOptions {
-  /** Returns a test for the subfolders to exclude. Called before the given folders are searched; the root is ''. */
+  /**
+   * Returns a function that tells which subfolders to exclude. Called before the given folders are searched; the root
+   * is ''.
+   */
   findLeftOut: (folders: readonly string[]) => Promise<LeftOut>;
   /** Called with a changed path relative to the root, or null if the system didn't name the entry. */
   onChange: (relativePath: string | null) => void;
@@ -25,9 +28,7 @@ const READERS = 8;
 
 interface Watched {
   close: Unsubscribe;
-  /**
-   * The watched folders directly inside this one. They are found here when it is deleted, without searching all others.
-   */
+  /** The watched folders directly inside this one, so that they can be found quickly when this one is deleted. */
   below: Set<string>;
 }
 
@@ -134,7 +135,7 @@ export async function watchFolderTree(
       const folders: string[] = [];
       for (const path of paths) {
         const status = await lstat(join(root, path)).catch(() => null);
-        // A folder with the same name may be a new one.
+        // Ends the previous watch, because the path may belong to a new folder by now.
         forget(path);
         if (status?.isDirectory()) folders.push(path);
       }
@@ -154,7 +155,7 @@ export async function watchFolderTree(
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
       const isLeftOut = await findLeftOut(['']);
-      // If the root was deleted, a folder that has taken its place is a different one.
+      // Does nothing if the root was deleted. A folder that has taken its place isn't watched.
       if (watches.has('')) await walk([''], isLeftOut);
     }
   };

@@ -2,7 +2,10 @@ import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { EventChannel } from '../../../../shared/channels/channel';
 import type { PageContents, Sender, Unsubscribe } from '../../../../shell';
 
-/** An event without its subscription's ID, which `send` adds. The condition keeps the members of a union apart. */
+/**
+ * An event without the subscription's ID, which `send` adds. The conditional type treats each member of a union
+ * separately.
+ */
 type Payload<Event> = Event extends unknown ? Omit<Event, 'subscriptionId'> : never;
 
 export interface Subscription<Event> {
@@ -33,7 +36,7 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
     const close = () => this.close(subscriptionId);
     const ends = new CleanUps();
     this.ends.set(subscriptionId, ends);
-    // Pages of windows and guest pages both emit this event.
+    // The cast is safe, because guest pages emit this event too.
     ends.add((contents as PageContents).on('destroyed', close));
     try {
       const stop = await start({

@@ -33,7 +33,7 @@ async function runInOpenFolder(
   }
 }
 
-/** Prints the numbers of the current folder, with the `stat` command of GNU or macOS. */
+/** Prints the device and inode numbers of the current folder, with the `stat` command of GNU or macOS. */
 const IDENTITY_OF_FOLDER = `stat -Lc '%d %i' . 2>/dev/null || stat -Lf '%d %i' .`;
 
 const CHECK_AND_RUN = `if [ "$(${IDENTITY_OF_FOLDER})" != "$0" ]; then
@@ -43,7 +43,8 @@ fi
 exec "$@"`;
 
 /**
- * Returns the folder's numbers as text. On Windows and network drives they may be too large for a JavaScript number.
+ * Returns the folder's device and inode numbers as text. On Windows and network drives, they may be too large for a
+ * JavaScript number.
  */
 async function formatIdentity(folder: string, identity: FileIdentity): Promise<string> {
   const { dev, ino } = await stat(folder, { bigint: true }).catch(() => identity);

@@ -4,7 +4,7 @@ import { GithubRepositoryCreationError } from './github-repository-api';
 
 export interface GitHubRepositoryTarget {
   fullName: string;
-  /** Only known with the GitHub App. */
+  /** GitHub's ID of the repository. Known only if the GitHub App is connected. */
   id?: string;
 }
 
@@ -20,7 +20,7 @@ function parse(text: string): GitHubRepositoryTarget {
     const { fullName, id } = JSON.parse(text);
     if (typeof fullName === 'string' && /^[1-9]\d*$/.test(id)) return { fullName, id };
   } catch {
-    // An invalid text leads to the error below.
+    // Invalid JSON is reported by the error below.
   }
   throw new GithubRepositoryCreationError(
     'GITHUB_REMOTE_LINK_FAILED',
@@ -28,7 +28,7 @@ function parse(text: string): GitHubRepositoryTarget {
   );
 }
 
-/** Returns the repository that GitHub has created for this checkout, if it hasn't been added as the origin yet. */
+/** Returns the repository that GitHub has created for this checkout, but that hasn't been added as its origin yet. */
 export async function readReceipt(git: Git): Promise<GitHubRepositoryTarget | null> {
   const text = await git('config', '--local', '--get', KEY).catch(returnOnGitError(''));
   return text ? parse(text) : null;
@@ -41,8 +41,8 @@ export async function writeReceipt(git: Git, { fullName, id }: GitHubRepositoryT
 export const dropReceipt = (git: Git) => git('config', '--local', '--unset', KEY).catch(() => '');
 
 /**
- * Returns the name of the repository that GitHub was last asked to create, unless GitHub has already reported the
- * result.
+ * Returns the name of the repository that GitHub was last asked to create, or an empty text if GitHub has already
+ * responded.
  */
 export const readOrder = (git: Git) =>
   git('config', '--local', '--get', ORDER_KEY).catch(returnOnGitError(''));
@@ -51,7 +51,7 @@ export const writeOrder = (git: Git, fullName: string) =>
 export const dropOrder = (git: Git) =>
   git('config', '--local', '--unset', ORDER_KEY).catch(() => '');
 
-/** Returns the ID from GitHub's response as a text, or undefined if there is none. */
+/** Returns the repository's ID from GitHub's response, or undefined if there is none. */
 export const idOfRepository = (response: unknown): string | undefined => {
   const id = isRecord(response) ? response.id : undefined;
   return Number.isSafeInteger(id) && Number(id) > 0 ? String(id) : undefined;

@@ -45,11 +45,11 @@ interface GitHubRepositoryOptions {
   gitPath?: string;
   /** Cancels requests that only read. The creation of a repository is never canceled. */
   signal?: AbortSignal;
-  /** The repository that the project already has. */
+  /** The full name of the repository that the project already has. */
   knownRepository?: string | null;
   /** The name for a new repository; by default, the folder's name. */
   repositoryName?: string;
-  /** The account that the user was shown. */
+  /** The GitHub account that the user has confirmed. No repository is created for any other account. */
   expectedAccount?: string;
   /** Throws if the repository is no longer wanted, for example because the project or the account has changed. */
   assertCurrent: () => void;
@@ -123,7 +123,8 @@ class RepositorySetup {
     const created =
       receipt ?? (await this.findOrdered(owner)) ?? (await this.create(`${owner}/${name}`));
     const target = await this.verifyAccess(created);
-    // Someone has added another origin in the meantime. The record of the new repository is kept in case it is needed.
+    // Someone has added another origin in the meantime, which stays. The new repository stays recorded for a later
+    // attempt.
     if (await this.hasOrigin()) return target;
     await this.addOrigin(created.fullName).catch((error) => {
       assertCurrent();
@@ -175,15 +176,15 @@ class RepositorySetup {
     }
   }
 
-  /** Uses GitHub's API instead of `gh`. This only needs a token. */
+  /** Calls GitHub's API with the environment's token, in case `gh` isn't installed. */
   private withoutGh<Answer>(step: (env: NodeJS.ProcessEnv) => Promise<Answer>): Promise<Answer> {
     if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw notSignedIn();
     return step(this.env);
   }
 
   /**
-   * Returns the repository that GitHub has created if the application never got the response, for example because it
-   * ended before. A repository with content doesn't count, because someone has used it since.
+   * Finds the repository that GitHub has created if its response never arrived, for example because the application was
+   * closed. Ignores a repository with content, because someone must have used it since.
    */
   private async findOrdered(owner: string): Promise<GitHubRepositoryTarget | null> {
     const fullName = await readOrder(this.git);

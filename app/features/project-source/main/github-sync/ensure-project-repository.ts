@@ -11,7 +11,7 @@ import { provisionGitHubRepository } from './provision-github-repository';
 const REPOSITORY_NAME_PATTERN = /^[A-Za-z0-9_.][\w.-]{0,99}$/;
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Creates the repository of a project on GitHub, with the name and the account that the user was shown. */
+/** Creates a repository for the project on GitHub, with the name and in the account that the user has confirmed. */
 export async function ensureProjectRepository(
   request: unknown,
   { getCheckoutLinkAuth, github, readProjectSource, roots }: CheckoutServices,

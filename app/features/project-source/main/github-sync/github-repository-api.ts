@@ -69,7 +69,9 @@ function createResponseError(
   );
 }
 
-/** Sends a request to GitHub's API. A request with a body creates something, so it is never sent twice. */
+/**
+ * Sends a request to GitHub's API. Never repeats a request with a body, because it could create a second repository.
+ */
 async function sendRequest(
   path: string,
   env: NodeJS.ProcessEnv,

@@ -91,7 +91,7 @@ async function newProject() {
 const clickSync = (project: { id: string }, projectPath = folder, wish: object = {}) =>
   createGithubSyncHandler(desktop.services)({ projectId: project.id, projectPath, ...wish });
 
-/** Clicks “Sync GitHub”, and agrees to send all files that the user is asked about. */
+/** Clicks “Sync GitHub”, and agrees to push all files about which the user is asked. */
 async function sync(project: { id: string }, projectPath = folder, wish: object = {}) {
   const answer = await clickSync(project, projectPath, wish);
   if (answer.success || !answer.ownFiles) return answer;
@@ -101,7 +101,7 @@ async function sync(project: { id: string }, projectPath = folder, wish: object 
 
 const isCreation = (request: string) => request === 'POST /graphql' && github.repositories.size > 0;
 
-it('creates the repository of a new project with `gh`, and later pushes its changes', async () => {
+it("“Sync GitHub” creates a new project's repository with `gh`, and later pushes changes to it", async () => {
   const project = await newProject();
   const name = `ada/${basename(folder)}`;
   const first = await sync(project);
@@ -129,7 +129,7 @@ it('creates the repository of a new project with `gh`, and later pushes its chan
   expect(github.repositories.size).toBe(1);
 });
 
-it("pushes the main branch to a new repository before a chat's branch", async () => {
+it("“Sync GitHub” pushes the main branch to a new repository before a chat's branch", async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   const worktree = join(desktop.home, 'worktree');
@@ -142,7 +142,7 @@ it("pushes the main branch to a new repository before a chat's branch", async ()
   expect(refs).toBe('chat\nmain');
 });
 
-it("commits and pushes the user's own files only if he agrees", async () => {
+it("“Sync GitHub” commits and pushes the user's own files only if he agrees", async () => {
   const project = await newProject();
   expect(await sync(project)).toMatchObject({ success: true });
   const name = `ada/${basename(folder)}`;
@@ -167,13 +167,13 @@ it("commits and pushes the user's own files only if he agrees", async () => {
   const ownFiles = { names: ['todo.txt'], takesAlong: false };
   const wish = { sendsOwnCommits, ownFiles };
   expect(await clickSync(project, worktree, wish)).toMatchObject({ success: true });
-  // GitHub has the user's commit now.
+  // GitHub has the user's commit by now, so he isn't asked again.
   expect(await clickSync(project, worktree)).toMatchObject({ success: true });
   expect(await github.read(name, 'ls-tree', '--name-only', 'chat')).toBe('a.txt\nc.txt');
   expect(await git('status', '--porcelain')).toBe('?? todo.txt');
 });
 
-it('connects the repository that was created before the sync was interrupted, and creates no second one', async () => {
+it('“Sync GitHub” creates no second repository if it was interrupted after creating the first', async () => {
   const project = await newProject();
   github.afterRequest = (request) => {
     if (isCreation(request)) generation += 1;
@@ -188,7 +188,7 @@ it('connects the repository that was created before the sync was interrupted, an
   expect(github.repositories.size).toBe(1);
 });
 
-it('finds a new repository later if the response to its creation was lost', async () => {
+it('“Sync GitHub” finds the repository that GitHub has created even if the response was lost', async () => {
   const project = await newProject();
   github.afterRequest = (request) =>
     isCreation(request) ? new Response('', { status: 502 }) : undefined;
@@ -202,7 +202,7 @@ it('finds a new repository later if the response to its creation was lost', asyn
   expect(github.repositories.size).toBe(1);
 });
 
-it('registers the repository of a project that was added before the user signed in', async () => {
+it('“Sync GitHub” registers the repository of a project that was added before the user signed in', async () => {
   await github.createRepository('ada/Early');
   await writeFile(join(folder, 'a.txt'), 'one');
   await prepareStarterBaseline(folder);
@@ -233,7 +233,7 @@ it('registers the repository of a project that was added before the user signed 
   expect(await read()).toMatchObject({ repository_full_name: 'ada/later' });
 });
 
-it('pushes nothing if the origin leads to another repository', async () => {
+it("“Sync GitHub” pushes nothing if the origin isn't the project's repository", async () => {
   const project = await newProject();
   await github.createRepository('ada/other');
   expect(await sync(project)).toMatchObject({ success: true });
@@ -244,7 +244,7 @@ it('pushes nothing if the origin leads to another repository', async () => {
   expect(await github.read('ada/other', 'for-each-ref')).toBe('');
 });
 
-it('reports hooks that refuse a commit or push, and changes that are left in a submodule', async () => {
+it('“Sync GitHub” reports a hook that refuses a commit or push, and uncommitted changes in a submodule', async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   await writeFile(join(folder, 'b.txt'), 'two\n');
@@ -278,7 +278,7 @@ it('reports hooks that refuse a commit or push, and changes that are left in a s
   expect(await sync(project)).toMatchObject({ createdCommit: true, leftBehind: ['part'] });
 });
 
-it('suggests another name if the account already has a repository with the first one', async () => {
+it("“Sync GitHub” suggests another repository name if the project's name is taken", async () => {
   const project = await newProject();
   const name = basename(folder);
   await github.createRepository(`ada/${name}`);
@@ -292,7 +292,7 @@ it('suggests another name if the account already has a repository with the first
   expect(await github.read(`ada/${name}`, 'for-each-ref')).toBe('');
 });
 
-it('merges newer commits from GitHub if the user asks for it and there is no conflict', async () => {
+it('“Sync GitHub” merges newer commits from GitHub if the user agrees and there is no conflict', async () => {
   const project = await newProject();
   await git('config', 'merge.ff', 'only');
   const name = `ada/${basename(folder)}`;
@@ -348,7 +348,7 @@ it('merges newer commits from GitHub if the user asks for it and there is no con
   expect(await git('show', 'HEAD:a.txt')).toBe('ours');
 });
 
-it('works with the token of the GitHub App, and writes it into no settings', async () => {
+it("“Sync GitHub” uses the GitHub App's token without storing it in git's settings", async () => {
   await github.signIn(desktop.home, null);
   const token = 'ghu_ofTheApp';
   github.tokens.set(token, { user: github.users[0] as User, isApps: true });
@@ -378,7 +378,7 @@ it('works with the token of the GitHub App, and writes it into no settings', asy
   await expect(git(...push)).rejects.toThrow();
 });
 
-it('creates the repository of a new project with the name and the account that the user was shown', async () => {
+it("a new project's repository is created only with the name and account that the user has confirmed", async () => {
   const project = await newProject();
   await ensureStarterBaseline(folder);
   await appendFile(join(desktop.home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = a@b\n');

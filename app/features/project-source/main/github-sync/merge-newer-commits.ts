@@ -16,8 +16,8 @@ interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
 }
 
 /**
- * Merges the commits that the branch has on GitHub, but not here. Returns false and changes nothing if git can't merge
- * them without help.
+ * Merges commits that the branch has on GitHub, but not on this computer. If they conflict, returns false and changes
+ * nothing.
  */
 export async function mergeNewerCommits(
   root: string,
@@ -27,12 +27,12 @@ export async function mergeNewerCommits(
   const { env = process.env } = committer;
   const run = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, { ...run, env });
-  // The user needs this reference if he has to merge the commits himself.
+  // If the merge fails, the user needs this ref to merge the commits himself.
   const trackingRef = `refs/remotes/${remoteName}/${branch}`;
   const refspec = `+refs/heads/${branch}:${trackingRef}`;
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
-  // Merging by hand would overwrite these files as well.
+  // Stops here if a merge would overwrite uncommitted files, because a merge by the user would overwrite them, too.
   await assertNoUncommittedWorkLost(root, trackingRef);
 
   const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
@@ -50,7 +50,7 @@ export async function mergeNewerCommits(
     return true;
   } catch (error) {
     console.error('Newer commits from GitHub could not be merged:', error);
-    // This fails if git has refused to begin the merge.
+    // There may be no merge to abort, because git may have refused to start it.
     await git('merge', '--abort').catch(() => {});
     return false;
   }

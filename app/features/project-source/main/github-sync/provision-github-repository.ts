@@ -23,7 +23,7 @@ interface ProvisioningRequest {
   projectPath: string;
   allowPush: boolean;
   repositoryName: string;
-  /** The account that the user was shown. */
+  /** The GitHub account that the user has confirmed. */
   expectedAccount: string;
   /** Returns false after the project or the account has changed. */
   isCurrent: () => boolean;

@@ -38,8 +38,8 @@ export async function registerProjectRepository(
 }
 
 /**
- * Registers the repository of a project again. This is necessary if the repository couldn't be identified when the
- * project was added, for example before the user signed in, or if it was renamed on GitHub since.
+ * Updates the project's repository in the cloud service. This is necessary if the repository was renamed on GitHub, or
+ * if it couldn't be identified before, for example because the user wasn't signed in.
  */
 export async function registerProjectAnew(
   projectId: string,
@@ -53,7 +53,7 @@ export async function registerProjectAnew(
   if (known) {
     const token = (await services.github.repositoryToken(known)) ?? (await readGhToken(path));
     const currentIdentity = token && (await lookupGithubRepositoryIdentity(known, token));
-    // If the remote leads to a different repository, the project keeps its own.
+    // A remote that leads to a different repository doesn't change the project's own.
     if (!currentIdentity || !isSameRepositoryName(currentIdentity.repository_full_name, fullName))
       return;
   }

@@ -6,7 +6,7 @@ import {
   IS_UNREACHABLE,
 } from '../publishing/push-failure';
 
-/** The codes of errors whose messages were written for the user. */
+/** The codes of errors whose messages can be shown to the user unchanged. */
 const SAFE_REPOSITORY_SYNC_CODES = [
   'BRANCH_REWRITTEN',
   'COMMIT_REFUSED',

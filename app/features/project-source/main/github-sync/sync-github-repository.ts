@@ -49,7 +49,7 @@ interface GitHubSyncOptions {
   gitPath?: string;
   knownRepository: string | null;
   repositoryName: string;
-  /** Throws if the sync is no longer wanted, for example because the project or the account has changed. */
+  /** Throws if the sync should stop, for example because the project or the account has changed. */
   assertCurrent: () => void;
   /** Drafts a commit message. Fails if no model is available. */
   draftMessage: (root: string, branch: string) => Promise<string>;
@@ -57,7 +57,7 @@ interface GitHubSyncOptions {
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
   sendsOwnCommits?: boolean;
-  /** Registers a repository that the project didn't have before in the cloud service. */
+  /** Tells the cloud service which repository was created for the project. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
 }
 
@@ -84,7 +84,7 @@ export class GitHubSyncError extends Error {
   }
 }
 
-/** The error for newer commits on GitHub that git can't merge without help. */
+/** The error for newer commits on GitHub that conflict with the user's. */
 export class UnmergedCommits extends GitHubSyncError {
   constructor(readonly branch: string) {
     super(
@@ -94,7 +94,7 @@ export class UnmergedCommits extends GitHubSyncError {
   }
 }
 
-/** The question to the user before his own files and commits are committed and pushed. */
+/** The error if the user first has to decide whether to commit and push his own files and commits. */
 export class UnaskedFiles extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
     super('OWN_FILES', askAboutOwnFiles(question).error);
@@ -119,8 +119,8 @@ export async function committerOf(root: string, { commands }: Pick<GitHubSyncOpt
 const isSent = async () => true;
 
 /**
- * Makes sure that the user has agreed to send his own work. In the project folder, this applies to all changes. Returns
- * a note about the files that he has left out.
+ * Checks that the user has agreed to push his own files and commits, and throws the question to him otherwise. In the
+ * project folder, all changes are his own. Returns a note about files that he has excluded.
  */
 async function settleOwnWork(
   root: string,
@@ -139,7 +139,7 @@ async function settleOwnWork(
     if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
     return note;
   }
-  // This excludes the user's own worktrees. A nested repository prevents the whole commit.
+  // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
   const nestedRepositoryError = await findInnerRepository(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
   const read = { gitPath, withoutSubmoduleFiles: true };
@@ -173,7 +173,7 @@ async function commitChanges(
   const committer = await committerOf(root, syncOptions);
   const options = { ...committer, gitPath, allowEmpty: !hasChanges };
   const commit = (message: string) => createGitCommit(root, message, options);
-  // If no model is available, the work must still get to GitHub.
+  // Uses a standard message if no model is available.
   const draft = () =>
     syncOptions
       .draftMessage(root, state.branch)
@@ -186,7 +186,7 @@ async function commitChanges(
     return createIpcFailure(messageOf(error));
   });
   if (result.success) return true;
-  // Someone else may have committed the changes in the meantime.
+  // The commit may have failed only because someone else has already committed the changes.
   const currentState = await readState();
   if (currentState.hasHead && !currentState.hasChanges) return false;
   throw new GitHubSyncError('COMMIT_REFUSED', result.error);
@@ -261,7 +261,7 @@ export async function pushToGitHub(
     isSeenLater,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
-    /** Whether the repository is already known to have the project's main branch. */
+    /** Whether the repository on GitHub already has the project's main branch. */
     hasTrunk?: boolean;
     isSeenLater?: boolean;
   },
@@ -282,7 +282,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
   const leftOut = await settleOwnWork(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
-  // Records that the user has agreed to send this commit, so that he isn't asked again if the push fails.
+  // Remembers that the user has agreed to push this commit, so that he isn't asked again if the push fails.
   if (createdCommit) agreeToSend(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {

@@ -34,7 +34,7 @@ let conversationId: string;
 let host: ActorRepositoryHost;
 let root: string;
 let commandId: string;
-/** The runtime and the command for which an agent calls the tool. */
+/** Identifies the agent runtime and the command that call the tool. */
 let identity: Record<string, unknown>;
 let accessToken: string;
 
@@ -146,7 +146,7 @@ async function pushBranch(name: string, file: string, text: string): Promise<str
 
 const create = (head: string) => `create --head ${head} --base main --title Shop --body-file -`;
 
-it('runs all commands for pull requests that an agent can use', async () => {
+it('an agent can create, list, read, edit and merge pull requests', async () => {
   const head = await pushBranch('shop', 'b.txt', 'new');
   const { pr_number: number, disposition } = await run(create('shop'), 'Opens the shop.');
   expect(disposition).toBe('created');
@@ -183,7 +183,7 @@ it('runs all commands for pull requests that an agent can use', async () => {
   });
 });
 
-it('runs a call once, even if it is delivered several times', async () => {
+it("an agent's repository command runs only once, even if the request arrives several times", async () => {
   await pushBranch('twice', 'c.txt', 'twice');
   const deliver = (line: string) => call(lineOf(line, ''), 'twice');
   const [one, two] = await Promise.all([deliver(create('twice')), deliver(create('twice'))]);
@@ -199,7 +199,7 @@ it('runs a call once, even if it is delivered several times', async () => {
   expect(await call(lineOf('list --state all'), 'late')).toMatchObject({ exit_code: 0 });
 });
 
-it("gives the agent's own git access until its command ends", async () => {
+it('git commands of an agent can push until the agent has finished', async () => {
   const { environment } = JSON.parse((await call({ git_environment: true })).stdout);
   const push = () =>
     runProgram('git', ['push', '--quiet', 'origin', 'main:by-git'], {
@@ -229,12 +229,12 @@ it.each<[string, () => unknown, string]>([
     },
     'Repository authority is no longer available.',
   ],
-])('gives no access to %s', async (_name, change, stderr) => {
+])('repository commands are refused for %s', async (_name, change, stderr) => {
   await change();
   expect(await call(lineOf('list'))).toMatchObject({ stderr, invocation_status: 'not_started' });
 });
 
-it("refuses a checkout that also pushes to another host, or that uses another checkout's git folder", async () => {
+it("an agent can't use a checkout that also pushes to another host, or that has another checkout's git folder", async () => {
   const refusal = async () => (await call(lineOf('list'))).stderr;
   await project.git('remote', 'set-url', '--add', '--push', 'origin', 'https://example.com/a.git');
   expect(await refusal()).toContain('Git destination differs');

@@ -7,8 +7,8 @@ import type { GitPushTarget } from '../publishing/push';
 import { type HostPayload, textOf, trimmedText } from './host-operation';
 
 /**
- * Returns the only address and branch to which git may push for the cloud service. Fails if the checkout's own settings
- * don't agree. Returns null for a push by the user, which goes where his settings say.
+ * Returns the only address and branch to which git may push for this request of the cloud service. Fails if the
+ * checkout belongs to a different repository. Returns null if the user pushes himself: git's own settings then decide.
  */
 export async function authorizedGitTarget(
   root: string,
@@ -54,7 +54,7 @@ export async function authorizedGitTarget(
   return { url, remote: 'origin', branch, sha, localBranch: branch };
 }
 
-/** Returns the only address and branch from which the checked-out branch may be updated. */
+/** Returns the only address and branch from which the cloud service may update the checked-out branch. */
 export async function authorizedGitSource(
   root: string,
   payload: HostPayload,

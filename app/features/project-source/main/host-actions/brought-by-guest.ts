@@ -17,10 +17,10 @@ import { invalidArgument, staleState, textOf } from './host-operation';
 
 /** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
 export interface Brought {
-  /** The commit that the host is shown. No other one may be merged instead. */
+  /** The commit that is shown to the host. Only this commit may be merged. */
   commit: string;
   folder: string;
-  /** The commits or trees with the files before and after the operation. */
+  /** The commits or trees before and after the operation, to compare their files. */
   before: string;
   after: string;
 }
@@ -32,7 +32,7 @@ const runForRequest = <Result>(request: HostActionRequest, find: () => Promise<R
     find,
   );
 
-/** Returns what a pull would bring now, without changing the checkout. */
+/** Returns the changes that a pull would make now, without changing the checkout. */
 export const findPulled = (request: HostActionRequest, root: string): Promise<Brought> =>
   runForRequest(request, async () => {
     const { branch, remote: name, url } = await authorizedGitSource(root, request.payload ?? {});
@@ -48,8 +48,8 @@ export function mergedBy({ operationName, payload = {} }: HostActionRequest): un
 }
 
 /**
- * Returns what a merge would bring into the project folder, which is updated afterwards. This includes what others have
- * merged since the folder was last updated.
+ * Returns the changes that merging a pull request would make in the project folder. They include changes by others that
+ * the folder doesn't have yet.
  */
 export const findMerged = (
   request: HostActionRequest,

@@ -2,13 +2,15 @@ import { createThrottle } from '../../../../../base/common/throttle';
 import { watchGitFiles } from '../workspace/actions/watch-targets';
 import type { ConversationGitCalls } from '../workspace/git-context';
 
-/** Combines the changes to several of git's files, because they belong to one step of the user. */
+/**
+ * The time in which several changes of git's files count as one, because a single git command changes several of them.
+ */
 const STEP_MS = 1000;
 
 /**
- * Returns a function that tells collaborators when git next changes a checkout. Their windows read the checkout again
- * whenever the chat's record changes, so this updates the record once, without changing its content. Reading the
- * checkout then calls the function again.
+ * Returns a function that watches a checkout until git changes it once, and then notifies collaborators. It notifies
+ * them by updating the chat's record without changing its content: their windows read the checkout again after each
+ * update. This read also starts the next watch.
  */
 export function createCheckoutNews({ updateConversationGitMetadata }: ConversationGitCalls) {
   const watched = new Set<string>();
@@ -19,7 +21,7 @@ export function createCheckoutNews({ updateConversationGitMetadata }: Conversati
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Without a connection, nobody sees the checkout from another computer.
+      // Ignores a lost connection, because collaborators can't see the checkout without it.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
     const watching = watchGitFiles(root, notification.ask);

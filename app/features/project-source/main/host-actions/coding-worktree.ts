@@ -46,7 +46,7 @@ import { LeftWorktrees } from './left-worktrees';
 
 export interface WorktreeOperationServices extends MoveServices {
   gitContextService: Pick<GitContextService, 'pullRequests'>;
-  /** Returns whether agents may work in a folder, even if it has replaced a known one. */
+  /** Returns whether agents may work in a folder. Asks the cloud service if the folder isn't trusted yet. */
   authorizeProjectRoot: (path: string) => Promise<boolean>;
 }
 
@@ -84,8 +84,8 @@ const bindingTo = (
 });
 
 /**
- * Lets a conversation work in a checkout of its project from now on. This is stored both on this computer and in the
- * cloud service, or in neither if one of them fails.
+ * Changes the checkout in which a conversation works. Stores it on this computer and in the cloud service, or in
+ * neither of them if one fails.
  */
 async function selectCheckout(
   conversation: ConversationRecord,
@@ -115,7 +115,7 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // The next operation reads the folder from the cloud service again.
+        // Makes the next operation read the folder from the cloud service again.
         folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
@@ -130,7 +130,7 @@ async function selectCheckout(
   }
 }
 
-/** Returns the checkout for a folder without git, which all conversations share. It isn't stored. */
+/** Returns the metadata for a folder without git, in which all conversations work directly. It isn't stored. */
 const plainFolder = (root: string) => ({
   git: {
     mode: 'local',
@@ -158,8 +158,8 @@ const bindingOf = (
 });
 
 /**
- * Creates a new worktree for a conversation whose folder is gone. It begins with the conversation's branch, or with the
- * base branch if that is gone, too.
+ * Creates a new worktree for a conversation whose folder no longer exists. Checks out the conversation's branch, or
+ * starts from the base branch if the former was deleted as well.
  */
 async function restoreWorktree(
   folder: string,
@@ -181,14 +181,14 @@ async function restoreWorktree(
 }
 
 /**
- * Requests for the same checkout share one result, because several chats may begin to change something at once, and
- * most of them start in the project folder.
+ * Shares one result between simultaneous requests for the same folder. Most chats start in the project folder, and
+ * several may need a worktree at once.
  */
 const checkouts = new SharedRequests<Checkout>();
 
 /**
- * Fails if the repository has no commit yet. A worktree would need a first commit, with all files that the host hasn't
- * committed.
+ * Fails if the repository has no commit yet. A worktree would need one, and it would reveal all files of the host to
+ * the collaborator.
  */
 async function requireCommit(folder: string): Promise<void> {
   if ((await readHead(folder)).commit) return;
@@ -196,7 +196,8 @@ async function requireCommit(folder: string): Promise<void> {
 }
 
 /**
- * Returns the checkout in which a conversation may change files. Creates a worktree if it must not do so where it is.
+ * Returns the checkout in which a conversation may change files. Creates a worktree if the current checkout isn't its
+ * own.
  */
 async function ensureCodingWorktree(
   root: string,
@@ -211,7 +212,7 @@ async function ensureCodingWorktree(
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     const { resolvedProjectPath } = restored.context;
-    // Its work may have been merged in the meantime.
+    // Checks the restored worktree as well, because its branch may have been merged in the meantime.
     return ensureCodingWorktree(
       resolvedProjectPath,
       restored.conversation,
@@ -238,7 +239,7 @@ async function ensureCodingWorktree(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
     );
   }
-  // A collaborator's chat always begins in a worktree of its own, without the host's uncommitted changes.
+  // A collaborator's chat always starts in a new worktree, without the host's uncommitted changes.
   const isFirstOfGuest = isForGuest && !saved;
   if (isFirstOfGuest) await requireCommit(checkout.path);
   const staysHere = !isFirstOfGuest && (await isCodingPlace(checkout));
@@ -319,7 +320,7 @@ export function createWorktreeOperations(
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = requiredText(payload, 'projectId');
       const checkout_id = requiredText(payload, 'checkoutId');
-      // The response to an earlier request may have been lost.
+      // The conversation already has a worktree if the response to an earlier request was lost.
       const known =
         guest && (await readConversation(request.conversationId, services)).metadata?.git;
       const place: ProvisionedPlace = known ?? (await provisionWorktree(root, services));

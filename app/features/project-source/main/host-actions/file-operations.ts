@@ -27,8 +27,8 @@ function integerOf(payload: HostPayload, key: string): number | null {
 }
 
 /**
- * Returns whether a file is hidden from the collaborator. This also checks its real path, because a link may have a
- * harmless name.
+ * Returns whether a collaborator must not see a file. Also checks its real path, because a link can give a secret file
+ * a harmless name.
  */
 async function isHidden(
   hides: HidingRule,
@@ -52,7 +52,7 @@ const withFile = <Result>(
     return operation(file);
   }).catch((error) => {
     if (codeOf(error) !== 'EISDIR') throw error;
-    // The caller has different messages for a folder and for a file that can't be read.
+    // Keeps the error code for a folder, because the caller shows a different message then.
     throw new HostOperationError(HostActionErrorCode.INTERNAL, error.message, 'EISDIR');
   });
 

@@ -57,7 +57,7 @@ export function createActionOperations(services: GitActionServices): Record<stri
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      // Users on another computer aren't told about each change, so the state is read again for every request.
+      // Other computers aren't notified of each change, so the state is read again for every request.
       const options = { ...services, forceRefresh: true };
       const built = await readPersistedGitActionView(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };

@@ -141,7 +141,8 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // The host has already been asked about a collaborator's commit.
+      // The host has already decided about a collaborator's commit. His own files stay excluded if he has said so
+      // before.
       if (guest) await leaveOutAgain(root, isSent);
       else await assertNothingUnasked(root, { staged: changedFiles, isSent, isSending: false });
 

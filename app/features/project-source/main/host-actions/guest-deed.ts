@@ -33,20 +33,20 @@ const ACTIONS = new Map<string, GuestAction>(
     'project.ensure_coding_worktree': 'find_place',
     'project.provision_worktree': 'make_place',
     'project.manage_conversation_worktree': 'choose_place',
-    // A git action is listed once for each kind of action.
+    // The operation `git.action` has an entry for each kind of action.
     'git.action:commit': 'record',
     'git.action:commit-staged': 'record',
     'git.action:push': 'change_checkout',
   }),
 );
 
-/** Returns the kind of action for which a collaborator needs permission, whoever requests the operation. */
+/** Returns the permission that a collaborator needs for an operation. */
 export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestAction {
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
   return ACTIONS.get(operationName + action) ?? 'other';
 }
 
-/** Returns what an operation commits before anything else, or null if it commits nothing. */
+/** Returns which changes an operation commits, or null if it doesn't commit. */
 export function commitOf({ operationName, payload = {} }: HostActionRequest): CommitExtent | null {
   if (operationName === 'git.commit' || operationName === 'github.pr.create') return 'all';
   if (operationName !== 'git.action') return null;
@@ -64,9 +64,9 @@ export function isSending({ operationName, payload = {} }: HostActionRequest): b
 }
 
 /**
- * Returns the collaborator for whom an operation is requested, or null for the host. The cloud service says who sends
- * the request. The agent runtime sends requests in the host's name, and adds the author of the turn, which can only
- * reduce the rights.
+ * Returns the ID of the collaborator who requests an operation, or null if it is the host. An agent's requests come
+ * from the host's computer. They also name the author of the agent's turn, and get the collaborator's permissions if he
+ * is one.
  */
 export function guestOf({
   actorRole,

@@ -26,15 +26,15 @@ import { HostOperationError, staleState } from './host-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import type { PullRequestOperationServices } from './pull-request-operations';
 
-/** Slightly less than the cloud service waits, so that the collaborator gets the result. */
+/**
+ * How long the host has time to answer. Slightly shorter than the cloud service's own limit, so that the collaborator
+ * still gets the result.
+ */
 const ANSWER_WITHIN_MS = 175_000;
 
 const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
 
-/**
- * The error for a chat that has no folder of its own yet. The files that a collaborator could see before that aren't
- * the chat's.
- */
+/** The error if a collaborator's request refers to files of a chat that has no folder of its own yet. */
 export class NoFolderYet extends HostOperationError {
   constructor() {
     super(HostActionErrorCode.FORBIDDEN, 'This chat has no folder yet.');
@@ -57,8 +57,8 @@ const hidingRuleFor =
     isHiddenFromGuest(path, place, isIgnored);
 
 /**
- * Lists the files that others could read only after a collaborator's commit. This includes the host's own carried
- * files.
+ * Lists the files that a collaborator's commit would reveal to others. This includes the host's own files that were
+ * copied into the chat's worktree.
  */
 async function listShown(
   root: string,
@@ -71,8 +71,8 @@ async function listShown(
 }
 
 /**
- * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has removed some of
- * them from his branch since.
+ * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has since removed some
+ * of them from his branch.
  */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
   const found = await findUnaskedCommits(root, isSent);
@@ -88,7 +88,7 @@ type GuestDoorServices = GuestPlaceServices &
 
 /** Checks which operations a collaborator may run, and asks the host if necessary. */
 export class GuestDoor {
-  /** The operations that the host has allowed, with what he was shown. */
+  /** The operations that the host has allowed, with the changes that he was shown. */
   private readonly allowed = new WeakMap<HostActionRequest, ShownByGuest>();
 
   constructor(
@@ -97,7 +97,8 @@ export class GuestDoor {
   ) {}
 
   /**
-   * Returns the folder in which the operation may run, and the collaborator's rights there. Throws if it may not run.
+   * Returns the folder in which a collaborator's operation may run, and what he may do there. Throws if the operation
+   * isn't allowed.
    */
   async open(request: HostActionRequest): Promise<{ root: string | null; guest: GuestView }> {
     const { ruling, place, root } = await this.judge(request);
@@ -110,7 +111,10 @@ export class GuestDoor {
     return { root, guest: { hides, mayCommit, mayBring: brought?.commit ?? null } };
   }
 
-  /** Returns whether the host may have to be asked. That can take long, so other operations must not wait for it. */
+  /**
+   * Returns whether the host may have to be asked about an operation. His answer can take minutes, so other operations
+   * must not wait for it.
+   */
   mayAsk = (request: HostActionRequest): boolean =>
     guestOf(request) !== null &&
     (permissionForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);

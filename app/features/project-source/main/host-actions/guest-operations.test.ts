@@ -103,7 +103,7 @@ describe('a chat without a folder of its own', () => {
   it("gets no worktree in a repository without a commit, and commits none of the host's files", async () => {
     const begun = await runGit(['rev-parse', 'HEAD'], project);
     await runGit(['update-ref', '-d', 'refs/heads/main'], project);
-    // The repository knows a branch of its remote, which can be the case for a new project on GitHub.
+    // The repository has a remote-tracking branch, but no commit of its own, like some new projects on GitHub.
     const home = 'refs/remotes/origin/main';
     await runGit(['update-ref', home, begun], project);
     const refusal = {
@@ -175,7 +175,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await byHost('git.diff', { mode: 'staged' })).toMatchObject({
       diff: expect.stringContaining('KEY'),
     });
-    // The path of a folder stands for all files in it.
+    // Reverting a folder affects all files in it.
     await mkdir(join(worktree, 'config'));
     await write(worktree, 'config/prod.env', 'KEY=4');
     expect(await byGuest('git.stage_file', { filePath: 'config' })).toEqual({ success: true });
@@ -265,7 +265,7 @@ describe("in the worktree of the host's chat", () => {
     expect(askHost.mock.lastCall?.[0]).toMatchObject({ target: 'draft.txt' });
   });
 
-  it('nothing happens if the host does not respond in time', async () => {
+  it("a collaborator's request is refused if the host does not respond in time", async () => {
     // On a busy machine, the time may be up before the host is asked.
     askHost.mockImplementationOnce((_, signal) =>
       vi.waitUntil(() => signal.aborted, 10_000).then(() => false),
@@ -393,7 +393,7 @@ describe("in the worktree of the host's chat", () => {
     expect(askHost).not.toHaveBeenCalled();
   });
 
-  it('a hook in another branch does not run for a collaborator', async () => {
+  it('no hook runs when a collaborator switches to another branch', async () => {
     const trace = join(project, '..', 'ran');
     await mkdir(join(project, '.husky'));
     await writeFile(join(project, '.husky/post-checkout'), `#!/bin/sh\ntouch '${trace}'\n`, {
@@ -408,7 +408,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await readdir(join(project, '..'))).not.toContain('ran');
   });
 
-  it("a collaborator has no access to the project folder and to other chats' worktrees", async () => {
+  it("a collaborator has no access to the project folder or to other chats' worktrees", async () => {
     const before = await runGit(['status', '--porcelain', '--branch'], project);
     const other = join(project, '../shop-vostrel-worktrees/other');
     await runGit(['worktree', 'add', '-q', '-b', 'other', other], project);
@@ -435,7 +435,7 @@ describe("in the worktree of the host's chat", () => {
   });
 });
 
-it('allows only the host to commit if a chat works in the project folder', async () => {
+it("a collaborator can't commit if the chat works in the host's project folder", async () => {
   await byHost('project.manage_conversation_worktree', { path: project });
   expect(textOf(await read('draft.txt'))).toBe('draft.txt');
   expect(await read('.env')).toMatchObject(FORBIDDEN);
@@ -446,7 +446,7 @@ it('allows only the host to commit if a chat works in the project folder', async
   expect(await begin('colin')).not.toBe(project);
 });
 
-it("reduces the host's rights during a collaborator's turn, but never extends a collaborator's rights", async () => {
+it("an agent's request gets a collaborator's rights if he wrote the prompt, and never more than its sender has", async () => {
   await begin('ada');
   const secret = { filePath: '.env' };
   expect(await byHost('project.file.stat', secret)).toHaveProperty('size');

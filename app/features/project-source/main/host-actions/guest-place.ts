@@ -21,7 +21,7 @@ export interface GuestPlaceServices {
 
 export interface FoundPlace {
   place: GuestPlace;
-  /** The folder in which the operation works, or null if it must not work anywhere. */
+  /** The folder in which the operation runs, or null if it isn't allowed in any. */
   root: string | null;
 }
 
@@ -56,13 +56,13 @@ export async function findGuestPlace(
   const storedPath = git.resolved_project_path;
   const bound = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
   if (!bound.success) {
-    // A lost worktree is restored before the next change.
+    // Before the next change, the chat gets its deleted worktree back.
     const isLost = bound.code === 'WORKTREE_MISSING' && isChatWorktree(storedPath);
     if (isLost && operationName === 'project.ensure_coding_worktree') {
       return { place: 'chat_worktree', root: storedPath };
     }
     if (isLost && isFolder(projectOfWorktree(storedPath))) return nowhere;
-    // The chat's work may still exist, so this must not look like a chat without changes.
+    // The chat's changes may still exist, so the collaborator gets an error instead of an empty list.
     throw new Error(OUT_OF_REACH);
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';

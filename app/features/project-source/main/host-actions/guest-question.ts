@@ -22,9 +22,9 @@ export interface GuestQuestion {
   projectPath: string;
   /** For example “Push the branch”. */
   description: string;
-  /** What the operation refers to, such as a branch. A collaborator may have chosen these words. */
+  /** What the operation refers to, such as a branch. The name may have been chosen by the collaborator. */
   target: string;
-  /** What else the host should know. */
+  /** Additional information for the host's decision. */
   reason: string;
   /** The changes that the operation would make, as a diff. */
   patch: string;
@@ -39,7 +39,10 @@ export type AskHost = (question: GuestQuestion, signal: AbortSignal) => Promise<
 type Description = Pick<GuestQuestion, 'description'> &
   Partial<Pick<GuestQuestion, 'target' | 'reason' | 'patch'>>;
 
-/** Returns the branch and its commit. With another commit, the question is no longer the same. */
+/**
+ * Returns the name of the branch and its commit. If the commit changes before the host answers, the description changes
+ * as well.
+ */
 async function describeCurrentBranch(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
     checkedOutBranch(root),
@@ -68,13 +71,13 @@ const REVERTS: Record<GitRevertMode, string> = {
   untracked: 'Delete',
 };
 
-/** Matches ignore files in all folders. Some file systems don't distinguish upper and lower case. */
+/** Matches `.gitignore` files in all folders. Ignores case, because some file systems do. */
 const IGNORE_FILES = ':(icase,glob)**/.gitignore';
 const IS_IGNORE_FILE = /(?:^|\/)\.gitignore$/i;
 
 /**
- * Returns whether a revert changes ignore rules, so that a collaborator could read files that were hidden. The path may
- * be a folder.
+ * Returns whether a revert would change `.gitignore` files, and so show hidden files to a collaborator. The path may be
+ * a folder.
  */
 async function canRevealIgnoredFiles(
   root: string,
@@ -122,7 +125,8 @@ async function getDiffOf(files: string, { folder, before, after }: Change): Prom
 }
 
 /**
- * Describes changes to the instructions that the host's agents follow, and to the files that collaborators can read.
+ * Describes changes to the instructions that the host's agents follow, and to the ignore rules that hide files from
+ * collaborators.
  */
 async function describeSideEffects(change: Change): Promise<Partial<Description>> {
   const rules = await getDiffOf(RULES_FILE, change);
@@ -137,8 +141,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
 }
 
 /**
- * Returns the start point of a branch. Fails if there is no such branch, so that the host isn't asked about an invented
- * name.
+ * Returns the commit at which a branch starts. Fails if there is no such branch, so that the host isn't asked about it.
  */
 async function findBranch(root: string, branch: string): Promise<string> {
   try {
@@ -211,8 +214,8 @@ async function describeAction(
 }
 
 /**
- * Lists the texts that would be written in the host's name. Their further lines are indented, so that they can't look
- * like another text.
+ * Lists the texts that a collaborator wants to write in the host's name. Indents all lines but the first, so that a
+ * text can't imitate another entry of the list.
  */
 function listWrittenTexts(request: HostActionRequest): string[] {
   const { operationName, payload = {} } = request;
@@ -224,7 +227,7 @@ function listWrittenTexts(request: HostActionRequest): string[] {
     title: getPullRequestText('title'),
     text: getPullRequestText('body'),
     message: trimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
-    // These texts are from a review.
+    // The cloud service's code review adds these texts.
     warning: getPullRequestText('verificationWarning'),
     summary: getPullRequestText('verificationSummary'),
     findings: isPullRequest && Array.isArray(findings) && findings.join('\n'),
@@ -268,11 +271,11 @@ async function describeWithoutDetails(
   }
 }
 
-/** What the host is shown about a collaborator's operation, besides its description. */
+/** The effects of a collaborator's operation that the host has to see. */
 export interface ShownByGuest {
-  /** The changes of a pull or merge. */
+  /** The changes that a pull or merge would make in the folder. */
   brought: Brought | null;
-  /** The files that others could read only after the operation. */
+  /** The files that the operation would reveal to others. */
   files: readonly string[];
   /** The subjects of the host's own commits that would be pushed. */
   commits: readonly string[];
@@ -282,13 +285,13 @@ export interface ShownByGuest {
 export async function describeOperation(
   request: HostActionRequest,
   root: string,
-  roots: Iterable<AllowedRoot>,
+  trustedRoots: Iterable<AllowedRoot>,
   { files, commits, brought }: ShownByGuest,
 ): Promise<Description> {
   const { target = '', ...description } = await describeWithoutDetails(
     request,
     root,
-    roots,
+    trustedRoots,
     brought,
   );
   const complete = {

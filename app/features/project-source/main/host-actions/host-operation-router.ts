@@ -53,16 +53,13 @@ function createErrorResponse(request: HostActionRequest, error: unknown): HostAc
   return hostActionErrorResponse(request, code, toIpcFailure(error, messageOf(error)).error);
 }
 
-/** The responses for a chat without a folder, which has no changes. */
+/** The responses for a chat that has no folder yet, and therefore no changes. */
 const NO_CHANGES = new Map<string, object>([
   ['git.diff', { diff: '', untrackedPaths: [], commitCount: 0 }],
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
-/**
- * Removes a collaborator's texts from the data for drafts, and so from commit messages, because the host wasn't shown
- * them.
- */
+/** Removes a collaborator's texts from the data for drafted commit messages, because the host hasn't seen them. */
 const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
 
 /**
@@ -129,7 +126,7 @@ export class HostOperationRouter {
         ? await this.guests.open(request)
         : { root: await this.projectRootFor(request, payload), guest: undefined };
       if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
-      // This operation restores a missing folder.
+      // Only this operation can run without the folder, because it restores it.
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
@@ -159,7 +156,7 @@ export class HostOperationRouter {
     payload: HostPayload,
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
-    // The conversation has no folder yet. The operation checks whether this one is trusted.
+    // The conversation has no folder yet. The operation itself checks whether the requested folder is trusted.
     if (operationName === 'project.provision_worktree')
       return textOf(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
@@ -190,7 +187,7 @@ export class HostOperationRouter {
     const git = conversation.metadata?.git;
     let folder = conversation.host_runtime?.workspace_path ?? null;
     const project = git ? git.repo_root : folder;
-    // This comes first, because another folder may have replaced the trusted one.
+    // Checked first, because another folder may have taken the place of the trusted one.
     const isTrusted = project && isFolder(project) && (await authorizeProjectRoot(project));
     if (git) {
       const roots = getAllowedProjectRoots();

@@ -70,14 +70,17 @@ export function filePathOf(payload: HostPayload, key = 'filePath'): string {
   }
 }
 
-/** Returns the known value that was chosen, or the first one if nothing was chosen. Throws for any other value. */
+/**
+ * Returns the value if it is an allowed one. If there is no value, returns the first allowed one. Throws for any other
+ * value.
+ */
 export function choiceOf<Known extends string>(
   value: unknown,
-  known: readonly [Known, ...Known[]],
+  allowedValues: readonly [Known, ...Known[]],
   errorMessage: string,
 ): Known {
-  if (value === undefined || value === null || value === '') return known[0];
-  const found = known.find((candidate) => candidate === value);
+  if (value === undefined || value === null || value === '') return allowedValues[0];
+  const found = allowedValues.find((candidate) => candidate === value);
   if (!found) throw invalidArgument(errorMessage);
   return found;
 }

@@ -83,7 +83,7 @@ async function run(operationName: string, payload = {}, conversationId = 'c'): P
 }
 
 describe('host operations', () => {
-  it('are refused without a conversation, a known name or a trusted folder', async () => {
+  it("are refused if the conversation or operation is unknown, or the folder isn't trusted", async () => {
     expect(await run('nothing', {}, ' ')).toMatchObject({ code: 'INVALID_ARGUMENT' });
     expect(await run('git.publish')).toEqual({
       error: 'Unsupported host operation: git.publish.',
@@ -93,7 +93,7 @@ describe('host operations', () => {
     expect(await run('git.status')).toMatchObject({ code: 'INVALID_PATH' });
   });
 
-  it('return the changes, and commit only what was inspected', async () => {
+  it('commit the changes only if they are the same as when they were inspected', async () => {
     await write('new.txt');
     await write('readme.md', 'changed');
     expect(await run('git.status')).toMatchObject({ untracked: 1, unstaged: 1 });
@@ -124,7 +124,7 @@ describe('host operations', () => {
     });
   });
 
-  it('draft a commit message only if the changes stay the same', async () => {
+  it('return no drafted commit message if the changes are modified in the meantime', async () => {
     await write('new.txt');
     generateCommitDraft.mockImplementationOnce(async () => {
       await write('new.txt', 'changed meanwhile');
@@ -205,7 +205,7 @@ describe('host operations', () => {
     expect(await git('ls-remote', 'origin')).toMatch(/^\w+\s+refs\/heads\/develop$/);
   });
 
-  it('read files in pieces, and fail if a file has changed in between', async () => {
+  it('read a file in pieces, and fail if it changes in between', async () => {
     await write('a.txt', '0123456789');
     const facts = await run('project.file.stat', { filePath: 'a.txt' });
     const { mtimeMs } = await stat(join(project, 'a.txt'));
@@ -398,26 +398,29 @@ describe('a conversation that is about to change something', () => {
   it.each([
     ['stored', true],
     ['not stored', false],
-  ])('gets only one worktree if it was %s and that could not be confirmed', async (_, isStored) => {
-    const { conversations } = services;
-    const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;
-    conversations.updateConversationGitMetadata = async (...args) => {
-      if (isStored) await updateConversationGitMetadata(...args);
-      conversations.fetchConversationForPromptContext = async () => {
+  ])(
+    'gets only one worktree if the first was %s before the connection was lost',
+    async (_, isStored) => {
+      const { conversations } = services;
+      const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;
+      conversations.updateConversationGitMetadata = async (...args) => {
+        if (isStored) await updateConversationGitMetadata(...args);
+        conversations.fetchConversationForPromptContext = async () => {
+          throw new Error('Connection lost');
+        };
         throw new Error('Connection lost');
       };
-      throw new Error('Connection lost');
-    };
-    expect(await ensure()).toMatchObject({ error: expect.stringContaining('could not confirm') });
-    Object.assign(conversations, {
-      fetchConversationForPromptContext,
-      updateConversationGitMetadata,
-    });
-    expect((await ensure()).git.mode).toBe('worktree');
-    expect(await worktrees()).toHaveLength(1);
-  });
+      expect(await ensure()).toMatchObject({ error: expect.stringContaining('could not confirm') });
+      Object.assign(conversations, {
+        fetchConversationForPromptContext,
+        updateConversationGitMetadata,
+      });
+      expect((await ensure()).git.mode).toBe('worktree');
+      expect(await worktrees()).toHaveLength(1);
+    },
+  );
 
-  it('gets its lost worktree again, with its own branch or from the base branch', async () => {
+  it('gets a deleted worktree back, with its own branch or from the base branch', async () => {
     const { git: place } = await ensure();
     const { resolved_project_path: path, branch } = place;
     await commitFile(path, 'work.txt', 'done');
@@ -502,7 +505,7 @@ describe('a conversation that is about to change something', () => {
     }
   });
 
-  it("can't be moved to another repository, even by its stored data", async () => {
+  it("can't use another repository, even if its stored data names one", async () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await makeRepository(other);
@@ -522,7 +525,7 @@ describe('a conversation that is about to change something', () => {
     expect(place.mode).toBe('worktree');
   });
 
-  it('gets the reason why git refuses to work in its folder', async () => {
+  it('gets an error with the reason if git refuses to work in its folder', async () => {
     stored = { ...stored, metadata: { git: { mode: 'local', repo_root: project } as never } };
     vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -531,7 +534,7 @@ describe('a conversation that is about to change something', () => {
     });
   });
 
-  it('records the worktree and pull request that it leaves', async () => {
+  it('keeps a list of its former worktrees and their pull requests', async () => {
     const { git: place } = await ensure();
     const pr = { number: 7, url: 'u', state: 'OPEN', branch: place.branch, updated_at: '' };
     stored = { ...stored, metadata: { ...stored.metadata, pull_request: pr } };

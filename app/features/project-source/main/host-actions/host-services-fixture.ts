@@ -8,7 +8,7 @@ import type { PullRequests } from '../workspace/observation/pull-requests';
 import type { HostOperationServices } from './host-operation-router';
 
 interface HostedChat {
-  /** Folders in which the application may work. */
+  /** The folders in which agents may work. */
   registered: Set<string>;
   read: () => ConversationRecord;
   write: (next: ConversationRecord) => void;

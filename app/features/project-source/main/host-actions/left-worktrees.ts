@@ -8,8 +8,8 @@ interface LeftWorktree {
 }
 
 /**
- * New worktrees to which their conversations couldn't be bound. The next attempt uses such a worktree if it would begin
- * in the same way, and if neither the worktree nor the folder where it began has changed.
+ * Keeps new worktrees that couldn't be assigned to their conversations, for the next attempt. A worktree is used again
+ * only if the request is the same, and if neither the worktree nor the folder from which it was created has changed.
  */
 export class LeftWorktrees {
   private readonly left = new Map<string, LeftWorktree>();
@@ -30,11 +30,11 @@ export class LeftWorktrees {
     const found = this.left.get(conversationId);
     this.left.delete(conversationId);
     if (!found || (await this.stateOf(beginning, found.creation)) !== found.state) return null;
-    // Someone may already work there, so it must never be removed.
+    // Never removes the worktree, because someone may already have changed files in it.
     return { ...found.creation, rollback: async () => {} };
   }
 
-  /** Returns null if the state can't be read. */
+  /** Returns a text that changes with the files of both folders, or null if they can't be read. */
   private stateOf(
     beginning: WorktreeActivation,
     { context }: WorktreeCreation,

@@ -13,22 +13,52 @@ const github = { sourceStorageProvider: 'github', authorizedRepository: 'ada/sho
 const vostrel = { sourceStorageProvider: 'vostrel', managedRemoteUrl: remoteUrl };
 
 it.each<[string, string | null, string, HostPayload, string | null]>([
-  ['reads at the right host', 'vostrel', 'repository.pr.list', vostrel, null],
-  ['reads on GitHub', 'github', 'repository.pr.files', github, null],
-  ['says nothing of other work', 'vostrel', 'git.status', github, null],
-  ['merges nowhere else', 'vostrel', 'github.pr.merge', github, DIFFERS],
-  ['takes GitHub for nothing else', 'github', 'github.pr.merge', vostrel, DIFFERS],
+  ['allows to read pull requests on Vostrel Git', 'vostrel', 'repository.pr.list', vostrel, null],
+  ['allows to read pull requests on GitHub', 'github', 'repository.pr.files', github, null],
+  ["ignores operations that aren't about pull requests", 'vostrel', 'git.status', github, null],
   [
-    'merges in no other project',
+    'refuses a merge on GitHub if the project is on Vostrel Git',
+    'vostrel',
+    'github.pr.merge',
+    github,
+    DIFFERS,
+  ],
+  [
+    'refuses a merge on Vostrel Git if the project is on GitHub',
+    'github',
+    'github.pr.merge',
+    vostrel,
+    DIFFERS,
+  ],
+  [
+    "refuses a merge in another project's repository",
     'vostrel',
     'git.action',
     { ...vostrel, managedRemoteUrl: other, operation: 'merge-pr' },
     'differs from the authorized Forge destination',
   ],
-  ['reads nothing where nothing is', null, 'repository.pr.list', vostrel, DIFFERS],
-  ['creates the first one', null, 'git.action', { ...vostrel, operation: 'create-pr' }, null],
-  ['creates none for GitHub', 'github', 'github.pr.create', vostrel, DIFFERS],
-])('checks the host of a pull request: %s', async (_name, host, operation, payload, refusal) => {
+  [
+    'refuses to read pull requests of a checkout without a remote',
+    null,
+    'repository.pr.list',
+    vostrel,
+    DIFFERS,
+  ],
+  [
+    'allows the first pull request of a checkout without a remote on Vostrel Git',
+    null,
+    'git.action',
+    { ...vostrel, operation: 'create-pr' },
+    null,
+  ],
+  [
+    'refuses a pull request on Vostrel Git if the project is on GitHub',
+    'github',
+    'github.pr.create',
+    vostrel,
+    DIFFERS,
+  ],
+])('verifyPullRequestDestination %s', async (_name, host, operation, payload, refusal) => {
   const root = await makeFolder(onTestFinished);
   await makeRepository(root);
   if (host === 'vostrel') await configureManagedRemote(root, { remoteUrl, credentialHelper: '' });
@@ -40,7 +70,7 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
   else await expect(verified).resolves.toBeUndefined();
 });
 
-it('finds the host of a project that was just restored from a backup', async () => {
+it('a project that was just restored from a backup gets its connection to Vostrel Git before it is checked', async () => {
   const root = await makeFolder(onTestFinished);
   await makeRepository(root);
   const backUp = async () =>

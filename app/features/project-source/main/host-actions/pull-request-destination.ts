@@ -14,8 +14,8 @@ const OTHER_OPERATIONS = [
 ];
 
 /**
- * Fails unless the checkout's pull requests are on the host that the cloud service names. A project that was restored
- * from a backup gets its connection to the host with the next backup, which `backUp` makes.
+ * Fails unless the checkout's pull requests are on the git host that the cloud service names. A project that was
+ * restored from a backup has no connection to its host yet, so `backUp` is called first.
  */
 export async function verifyPullRequestDestination(
   root: string,
@@ -33,7 +33,7 @@ export async function verifyPullRequestDestination(
   let managed = await read();
   if (!managed) {
     if (provider === 'github') return;
-    // The first pull request connects the checkout to Vostrel Git, as the cloud service has authorized it.
+    // Allows the first pull request, which connects the checkout to Vostrel Git.
     if (provider === 'vostrel' && isCreation && (await findPullRequestCustody(root)) === provider) {
       return;
     }

@@ -12,7 +12,7 @@ import { type HostOperation, type HostPayload, invalidArgument, textOf } from '.
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
   gitContextService: Pick<GitContextService, 'pullRequests' | 'invalidate'>;
-  /** Returns whether the conversation's work can reach a host other than Vostrel Git. */
+  /** Returns whether the conversation's commits can be pushed to a host other than Vostrel Git. */
   isSent: (checkout: string, conversationId: string) => Promise<boolean>;
 }
 
@@ -33,7 +33,7 @@ function numbersOf({ numbers }: HostPayload): number[] {
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
-/** Returns where the cloud service allows a merge. */
+/** Returns where the cloud service allows a merge: on Vostrel Git, or in a single repository on GitHub. */
 export const mergeTargetOf = (
   payload: HostPayload,
 ): Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'> =>
@@ -41,7 +41,7 @@ export const mergeTargetOf = (
     ? { managedForgeOnly: true }
     : { authorizedRepository: textOf(payload, 'authorizedRepository') };
 
-/** Returns the properties of the pull request that the cloud service has requested. */
+/** Returns the properties of the pull request to create, as requested by the cloud service. */
 export function creationOf(
   payload: HostPayload,
   { conversationId }: HostActionRequest,
@@ -66,7 +66,7 @@ export function creationOf(
   };
 }
 
-/** Creates the operations for pull requests of a conversation's checkout, on whichever host they are. */
+/** Creates the operations for the pull requests of a conversation's checkout, for GitHub and Vostrel Git. */
 export function createPullRequestOperations({
   conversations,
   gitContextService,

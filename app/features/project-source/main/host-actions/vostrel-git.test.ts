@@ -69,7 +69,7 @@ const connectCheckout = (remoteUrl: string) =>
     certificate: join(project.folder, 'certificate.pem'),
   });
 
-it('accepts a push only with the environment of an open repository session', async () => {
+it('Vostrel Git accepts a push only with the credentials of an open repository session', async () => {
   const client = await openClient();
   await connectCheckout(client.canonicalUrl);
   const first = await project.commit('a.txt', 'first');

@@ -12,8 +12,8 @@ const fileIn = (projectFolder: string): string | null => {
 };
 
 /**
- * Lists the branches with a pending update: something was merged into them, or was about to be, and the project folder
- * may not have it yet.
+ * Lists the branches for which the project folder has to be updated, because commits were merged into them, or were
+ * about to be.
  */
 export async function readDueUpdates(projectFolder: string): Promise<string[]> {
   const file = fileIn(projectFolder);
@@ -29,9 +29,8 @@ async function write(projectFolder: string, branches: readonly string[]): Promis
 }
 
 /**
- * Records a pending update before a merge, so that the project folder gets the merged work even if the application ends
- * first. `checkout` can be any checkout of the project. A failure is only logged, because it must not prevent the
- * merge.
+ * Records before a merge that the project folder has to be updated, in case the application ends first. `checkout` can
+ * be any checkout of the project. A failure is only logged, because it must not prevent the merge.
  */
 export async function noteDueUpdate(checkout: string, branch: string): Promise<void> {
   try {
@@ -44,8 +43,8 @@ export async function noteDueUpdate(checkout: string, branch: string): Promise<v
 }
 
 /**
- * Removes a pending update after the project folder has it, or after the user was told why not. Keeps it while git is
- * changing the folder. A failure is only logged, because it merely leads to another attempt.
+ * Removes the record of an update after the project folder was updated, or after the user was told why it wasn't. Keeps
+ * it while git is changing the folder. A failure is only logged, because it merely leads to another attempt.
  */
 export async function settleDueUpdate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(indexLockOf(projectFolder))) return;

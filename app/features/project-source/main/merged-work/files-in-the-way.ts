@@ -3,12 +3,12 @@ import { listWithGit, parentFoldersOf, returnOnGitError } from '../../../../../b
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 
-/** The number of paths that fit on a command line. */
+/** The number of paths that are passed to git at once, because the length of a command line is limited. */
 const PATHS_AT_ONCE = 1000;
 
 /**
- * Lists the untracked and ignored files of a checkout that are where a commit has other files or folders. If the user
- * merged that commit, git would overwrite the ignored ones for good, and refuse because of the others.
+ * Lists untracked and ignored files that a merge of the commit would replace. Git would overwrite the ignored ones
+ * without a warning, and refuse the merge because of the others.
  */
 async function listFilesInTheWay(root: string, commit: string): Promise<string[]> {
   const list = (...args: string[]) => listWithGit(args, root, { encoding: 'latin1' });
@@ -34,8 +34,8 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
 }
 
 /**
- * Returns a request to the user to move these files before a merge, or an empty text. It names all of them, because git
- * would overwrite those that stay.
+ * Returns a sentence that asks the user to move these files before a merge, or an empty text if there are none. It
+ * names all files, because git would overwrite any that stay.
  */
 export async function askToMoveFiles(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);

@@ -60,7 +60,7 @@ it.runIf(hasGh).each<[string, string[], string]>([
   // The command fails after the merge, because git can't switch to the branch that the project folder has checked out.
   ['deleted', ['--squash', '--delete-branch'], 'PR #4 is merged.'],
 ])(
-  'updates the project folder after an agent has merged the %s branch with %j',
+  'the project folder is updated after an agent has merged the %s branch with the options %j',
   async (branch, words, told) => {
     await propose(branch);
     const said = await merge(...words);
@@ -69,20 +69,23 @@ it.runIf(hasGh).each<[string, string[], string]>([
   },
 );
 
-it.runIf(hasGh)('tells the agent about a merge whose response was lost', async () => {
-  await propose('lost');
-  const { github } = project;
-  github.afterRequest = () => {
-    if (!github.pullRequests.at(-1)?.merge) return undefined;
-    github.afterRequest = () => undefined;
-    return new Response('', { status: 502 });
-  };
-  expect(await merge('--squash')).toMatch(/\nPR #\d+ is merged\.$/);
-  expect(isHome('lost')).toBe(true);
-});
+it.runIf(hasGh)(
+  "an agent is told that its merge succeeded even if GitHub's response was lost",
+  async () => {
+    await propose('lost');
+    const { github } = project;
+    github.afterRequest = () => {
+      if (!github.pullRequests.at(-1)?.merge) return undefined;
+      github.afterRequest = () => undefined;
+      return new Response('', { status: 502 });
+    };
+    expect(await merge('--squash')).toMatch(/\nPR #\d+ is merged\.$/);
+    expect(isHome('lost')).toBe(true);
+  },
+);
 
 it.runIf(hasGh)(
-  "tells the agent which of the user's changed files a merge has replaced",
+  "an agent is told which of the user's changed files its merge has replaced",
   async () => {
     await writeFile(join(project.folder, 'a.txt'), 'begun');
     chat = join(project.folder, '..', 'later');

@@ -9,12 +9,12 @@ import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
 interface Merge {
   /**
-   * The number, address or branch that the command names. Without one, it merges the pull request of the checkout's
-   * branch.
+   * The number, address or branch of the pull request, as given in the command. Without it, `gh` merges the pull
+   * request of the current branch.
    */
   named: string | undefined;
   number: number;
-  /** Empty for the checkout's own repository. */
+  /** The repository that the command names; empty for the checkout's own. */
   repository: string;
 }
 
@@ -62,22 +62,22 @@ async function findMerged(
 }
 
 /**
- * Runs an agent's command line, and updates the project folder if the command has merged a pull request. If the folder
- * can't be updated or some of its files were replaced, this is added to the command's error output for the agent.
+ * Runs an agent's command. If it has merged a pull request, updates the project folder, and adds any problem or
+ * replaced files to the command's error output for the agent.
  */
 export async function followAgentMerge(
   root: string,
   args: unknown,
-  run: () => Promise<ToolResult>,
+  runCommand: () => Promise<ToolResult>,
   pullRequests: Pick<PullRequests, 'lookUp' | 'readMergeState'>,
 ): Promise<ToolResult> {
   const merge = parseMergeCommand(args);
-  if (!merge) return run();
-  // The command may delete the branch and switch to another one.
+  if (!merge) return runCommand();
+  // Read before the command runs, because it may delete the branch and switch to another one.
   const current = await checkedOutBranch(root);
   const trunk = await detectDefaultBranch(root);
   if (trunk) await noteDueUpdate(root, trunk);
-  const result = await run();
+  const result = await runCommand();
   if (result.outcome?.$case !== 'repository') return result;
   const { repository } = result.outcome;
   const output: RepositoryInvocationResult = JSON.parse(repository.content);

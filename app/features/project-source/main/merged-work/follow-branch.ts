@@ -10,7 +10,7 @@ import { readHead } from '../workspace/worktrees/take-over-state';
 import { leavingFormerSubmodules } from './former-submodules';
 import { keepingPrivateFiles } from './keep-private-files';
 
-/** Moves a checkout forward to a commit that follows its own. */
+/** Moves a checkout forward from its current commit to a later one. */
 type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
 /** Fast-forwards with git, which fails if this would overwrite a changed file. */
@@ -22,22 +22,22 @@ export const fastForward: MoveForward = async (root, commit) => {
 };
 
 /**
- * Fetches the branch that is checked out from exactly this address, and moves the checkout forward to it, but never
- * creates a merge commit. `upTo` limits this to an earlier commit, whatever was pushed since. The caller must hold the
- * checkout's lock.
+ * Fetches the branch that is checked out from exactly this address, and fast-forwards the checkout. With `lastCommit`,
+ * doesn't go beyond that commit, even if newer ones were pushed. The caller must hold the checkout's lock.
  */
 export async function followBranch(
   root: string,
   remote: PinnedRemote,
   branch: string,
   moveForward = fastForward,
-  upTo: string | null = null,
+  lastCommit: string | null = null,
 ): Promise<void> {
   const before = await readHead(root);
   const fetched = await fetchPinnedGitBranch(root, remote, branch);
-  const commit = upTo ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
+  const commit =
+    lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
   const isThere = ['merge-base', '--is-ancestor', commit, fetched];
-  if (upTo && !(await isConfirmedByGit(runGit(isThere, root)))) {
+  if (lastCommit && !(await isConfirmedByGit(runGit(isThere, root)))) {
     throw new Error('The branch has changed since the host was asked. Try again.');
   }
   const now = await readHead(root);

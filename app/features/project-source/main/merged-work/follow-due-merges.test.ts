@@ -11,7 +11,7 @@ import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fix
 import { noteDueUpdate, readDueUpdates } from './due-updates';
 import { followDueMerges } from './follow-due-merges';
 
-/** So many files that git needs some time to write them. */
+/** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
 
 let hosted: HostedChat;
@@ -67,19 +67,19 @@ async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promi
   await backdateIndexLock(folder).catch(() => {});
 }
 
-it('updates the project folder with work that was merged before the application ended', async () => {
+it('the project folder gets merged changes later if the application was closed after the merge', async () => {
   await follow();
   await expectFollowed();
 });
 
-it('updates the project folder before the next chat begins', async () => {
+it('the project folder gets merged changes before the next chat starts', async () => {
   const { git: place } = await hosted.begin().run('project.ensure_coding_worktree');
   expect(await readFile(join(place.resolved_project_path, 'a.txt'), 'utf8')).toBe('merged');
   await expectFollowed();
 });
 
 it.each([0, 3, 6, 12])(
-  'updates the project folder if git was killed %i ms after it began to write there',
+  'the project folder gets merged changes even if git was killed %i ms after it had started to write them',
   async (ms) => {
     await killGitDuringMerge(ms);
     await follow();
@@ -87,8 +87,8 @@ it.each([0, 3, 6, 12])(
   },
 );
 
-it("says once why the folder can't be updated, and keeps what the user has changed since", async () => {
-  // With this filter, git is still busy with its last file when it is killed, however late that is.
+it("the user is told only once why the project folder can't be updated, and his later changes are kept", async () => {
+  // This filter delays the last file, so that git is still running when it is killed.
   const attributes = join(project.folder, 'attributes');
   await writeFile(attributes, '/new/999 filter=held\n');
   const held = ['filter.held.smudge=sleep 600', `core.attributesFile=${attributes}`];
@@ -105,7 +105,7 @@ it("says once why the folder can't be updated, and keeps what the user has chang
   expect(await git('rev-parse', 'HEAD')).toBe(first);
 });
 
-it('says nothing if the host has refused the merge, so that its branch has no new commits', async () => {
+it('the user gets no message if the git host has refused the merge', async () => {
   await git('fetch', '--quiet');
   await git('switch', '--quiet', '--create', 'other');
   await git('branch', '--force', 'main', 'origin/main');
@@ -120,7 +120,7 @@ it('says nothing if the host has refused the merge, so that its branch has no ne
   await git('switch', '--quiet', 'main');
 });
 
-it('tries again later if the host does not respond', async () => {
+it('the project folder is updated later if the git host does not respond', async () => {
   const url = await git('config', 'remote.origin.url');
   await git('config', 'remote.origin.url', url.replace('proj_', 'none_'));
   await follow();

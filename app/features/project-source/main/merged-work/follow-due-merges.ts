@@ -7,8 +7,8 @@ import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
 import { tellOfMerge, updateProjectFolder } from './update-project-folder';
 
 /**
- * Returns whether the host's branch has commits that are missing here. It has none if the host has refused the recorded
- * merge. Returns null if the host can't be reached.
+ * Returns whether the branch has commits on the git host that are missing here. There are none if the host has refused
+ * the merge. Returns null if the host can't be reached.
  */
 async function hasNewCommits(projectFolder: string, branch: string): Promise<boolean | null> {
   try {
@@ -22,8 +22,8 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
 }
 
 /**
- * Updates the project folder with work that was merged before the application ended, or that couldn't be fetched at the
- * time. Never fails: what can't be fetched now is tried again later.
+ * Updates the project folder with commits that were merged, but not pulled, for example because the application was
+ * closed. Never fails: branches that can't be fetched are tried again later.
  */
 export async function followDueMerges(
   projectFolder: string,
@@ -33,8 +33,8 @@ export async function followDueMerges(
     console.warn(`What ${projectFolder} has to follow could not be read:`, messageOf(error));
     return [];
   });
-  // Merged files may come from a git process that was killed. This can only be determined after older git processes
-  // have ended.
+  // Waits for git commands that are still running from an earlier session. Files of an interrupted merge can be
+  // recognized only after that.
   if (pending.length > 0) await waitForGit(projectFolder).catch(() => {});
   for (const branch of pending) {
     const isMerged = await hasNewCommits(projectFolder, branch);

@@ -12,7 +12,7 @@ const git = (...args: string[]) => runGit(args, project);
 const inLibrary = (...args: string[]) => runGit(args, library);
 const readLibrary = () => readFile(join(library, 'page.txt'), 'utf8');
 
-/** The project's commit refers to a newer commit of its library than the one that is checked out. */
+/** The project's commit refers to a newer commit of its submodule than the one that is checked out. */
 beforeEach(async () => {
   const folder = await makeFolder(onTestFinished);
   const source = join(folder, 'library');
@@ -32,7 +32,7 @@ beforeEach(async () => {
   await inLibrary('reset', '--quiet', '--hard', 'HEAD^');
 });
 
-it('updates submodules, and keeps the branch that is checked out there', async () => {
+it('submodules are updated together with their project, and keep the branch that is checked out in them', async () => {
   expect(await followSubmodules(project, before)).toEqual([]);
   expect(await readLibrary()).toBe('new');
   expect(await inLibrary('branch', '--show-current')).toBe('main');
@@ -45,7 +45,7 @@ it('updates submodules, and keeps the branch that is checked out there', async (
   expect(await readLibrary()).toBe('old');
 });
 
-it("keeps the user's own work in a submodule, and returns the submodule's name", async () => {
+it("submodules with the user's own changes are not updated together with their project, but reported", async () => {
   await writeFile(join(library, 'page.txt'), 'mine');
   expect(await followSubmodules(project, before)).toEqual(['lib']);
   expect(await readLibrary()).toBe('mine');

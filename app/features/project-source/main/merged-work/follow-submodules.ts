@@ -8,7 +8,10 @@ import {
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { fastForward } from './follow-branch';
 
-/** Lists the submodules whose commits differ between a commit of the project and HEAD, with both of their commits. */
+/**
+ * Lists the submodules that have changed between a commit of the project and HEAD, with the old and the new commit of
+ * each.
+ */
 async function listChangedSubmodules(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
   const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
@@ -22,24 +25,24 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
-  // Git can't fast-forward to an older commit or one on another branch, so this checks it out. Commits of the user
-  // stay.
+  // The fast-forward does nothing if the new commit is older than the current one. In this case, checks it out, unless
+  // the user has made commits of his own.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
 }
 
 /**
- * Updates submodules after their project was moved forward. Git leaves them at their old commits, and the next commit
- * in the project would revert their update. Returns the names of those that couldn't be updated.
+ * Updates the submodules after their project was fast-forwarded. Git itself leaves them at their old commits, and the
+ * next commit in the project would revert the update. Returns the names of submodules that couldn't be updated.
  */
-export async function followSubmodules(root: string, from: string): Promise<string[]> {
+export async function followSubmodules(root: string, previousCommit: string): Promise<string[]> {
   const notUpdated: string[] = [];
-  for (const { name, before, commit } of await listChangedSubmodules(root, from)) {
+  for (const { name, before, commit } of await listChangedSubmodules(root, previousCommit)) {
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // Only new submodules are reported. The user has never fetched the others, and doesn't need them.
+      // Reports a missing submodule only if it is new. The user has chosen not to fetch the others.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

@@ -37,7 +37,7 @@ beforeEach(async () => {
   merged = await runGit(['rev-parse', 'HEAD'], chat);
 });
 
-it("deletes a former submodule, and puts the project's files in its place", async () => {
+it("a merge that removes a submodule deletes its folder, or puts the project's new files there", async () => {
   await follow(merged);
   expect(await git('status', '--porcelain')).toBe('');
   expect((await readdir(project)).sort()).toEqual(['.git', '.gitmodules', 'own', 'readme.md']);
@@ -45,13 +45,13 @@ it("deletes a former submodule, and puts the project's files in its place", asyn
   expect(await filesOf('.git')).not.toContainEqual(expect.stringContaining('former'));
 });
 
-it('keeps the submodules if the checkout is ahead of the commit', async () => {
+it('a merge keeps all submodules if the checkout already contains the commit', async () => {
   await follow(await git('rev-parse', 'HEAD^'));
   expect(await filesOf('gone')).toEqual(['.git', 'readme.md']);
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('keeps a submodule with changes that git was told to ignore', async () => {
+it('a merge keeps a removed submodule with changes that git was told to ignore', async () => {
   const file = join(project, 'gone/readme.md');
   await runGit(['update-index', '--assume-unchanged', 'readme.md'], join(project, 'gone'));
   await writeFile(file, 'mine');
@@ -60,7 +60,7 @@ it('keeps a submodule with changes that git was told to ignore', async () => {
   expect(await filesOf('own')).toEqual(['readme.md']);
 });
 
-it("restores all submodules if the user's own files in one of them prevent the update", async () => {
+it('a failed merge restores all submodules', async () => {
   await writeFile(join(project, 'own/notes.txt'), 'mine');
   await expect(follow(merged)).rejects.toThrow('own/readme.md');
   expect(await filesOf('own')).toEqual(['.git', 'notes.txt', 'readme.md']);
@@ -70,7 +70,7 @@ it("restores all submodules if the user's own files in one of them prevent the u
 });
 
 it.each(['gone', 'parts/gone'])(
-  "keeps the user's own files if a file would replace their submodule: %s",
+  "a merge doesn't replace a submodule that contains files of the user: %s",
   async (name) => {
     const [place = ''] = name.split('/');
     if (place !== name) {

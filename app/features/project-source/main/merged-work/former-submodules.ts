@@ -12,8 +12,8 @@ import {
 import { removeTree } from '../../../../../base/node/remove-tree';
 
 /**
- * Moves a checkout forward, and deletes the submodules that the new commit no longer has. Git always keeps their files,
- * which would then look like a new repository, or block the files that replace them.
+ * Fast-forwards a checkout, and deletes the submodules that the new commit has removed. Git would keep their files,
+ * which would then look like a new repository, or prevent other files from taking their place.
  */
 export async function leavingFormerSubmodules(
   root: string,
@@ -21,7 +21,7 @@ export async function leavingFormerSubmodules(
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
   const movedAway: { folder: string; place: string }[] = [];
-  // If the checkout is ahead of the commit, its submodules stay.
+  // Removes nothing if the checkout already contains the commit.
   const isBehind = isConfirmedByGit(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
   const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
   try {
@@ -29,13 +29,13 @@ export async function leavingFormerSubmodules(
       if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
       const folder = join(root, name);
       const place = join(gitFolderOf(root) ?? root, `former-submodule-${randomUUID()}`);
-      // If git's own folder is on another disk, this fails and the submodule stays.
+      // Keeps the submodule if it can't be moved, because git's own folder is on another disk.
       if (await succeeds(rename(folder, place))) movedAway.push({ folder, place });
     }
     await moveForward();
   } catch (error) {
     for (const { folder, place } of movedAway) {
-      // Git may have created an empty folder in its place.
+      // Git may have created an empty folder where the submodule was.
       await rmdir(folder).catch(() => {});
       await rename(place, folder).catch((reason) =>
         console.warn(`The files of ${folder} are in ${place} now:`, reason),

@@ -74,14 +74,14 @@ describe('a chat', () => {
     expect(folderOf(await ensure())).toBe(folder);
   });
 
-  it('continues with a new branch that was created after its pull request', async () => {
+  it('stays in its worktree if another branch was checked out there after its pull request', async () => {
     await inChat('switch', '-qc', `next-${count}`);
     expect(await ensure()).toMatchObject({
       git: { resolved_project_path: folder, branch: `next-${count}` },
     });
   });
 
-  it('continues with its pull request in a new worktree if the old one is broken', async () => {
+  it('gets a new worktree with the branch of its pull request if the old one is damaged', async () => {
     const branch = await inChat('branch', '--show-current');
     await rm(join(folder, '.git'));
     const next = await ensure();
@@ -92,7 +92,7 @@ describe('a chat', () => {
     expect(folderOf(await ensure())).not.toBe(folder);
   });
 
-  it('continues with the merged work in a single new worktree', async () => {
+  it('continues in a single new worktree after its pull request was merged', async () => {
     const trunkBefore = await git('rev-parse', 'origin/main');
     await merge();
     // Simulates a merge on the host's website, which the checkout doesn't know about yet.
@@ -131,7 +131,7 @@ describe('a chat', () => {
     expect(folderOf(await ensure())).toBe(folderOf(next));
   });
 
-  it('starts again from the main branch after its pull request was closed, and keeps the old branch', async () => {
+  it('starts from the main branch after its pull request was closed, and its old branch is kept', async () => {
     const old = await head();
     await close();
     const next = folderOf(await ensure());
@@ -140,10 +140,10 @@ describe('a chat', () => {
   });
 
   it.each(['an open pull request', 'a merged one'])(
-    'continues from the published commit after %s',
+    'continues from the main branch if its latest commits were published after %s',
     async (before) => {
       if (before === 'a merged one') await merge();
-      // Publishing has merged the newer commits into the main branch, without a pull request.
+      // Publishing has merged the newer commits into the main branch directly, without a pull request.
       await commitFile(folder, `${count}.txt`, 'newer');
       await inChat('fetch', '-q', 'origin', 'main');
       const [trunk, newer] = [await inChat('rev-parse', 'FETCH_HEAD'), await head()];
@@ -180,7 +180,7 @@ describe('a chat', () => {
     await rm(mine);
   });
 
-  it('gets the reason while something prevents a new worktree, and continues afterwards', async () => {
+  it('gets an error while something prevents a new worktree, and continues afterwards', async () => {
     await merge();
     Object.assign(hosted.chat.stored.metadata?.pull_request ?? {}, { state: 'MERGED' });
     const made = await worktrees();
@@ -224,7 +224,7 @@ describe('a chat', () => {
   });
 });
 
-it("pushes, fetches and pulls a chat's branch only where the cloud service allows it", async () => {
+it("a chat's branch is pushed, fetched and pulled only at the address that the cloud service allows", async () => {
   const bound = {
     postCodeAction: true,
     sourceStorageProvider: 'vostrel',
@@ -252,7 +252,7 @@ it("pushes, fetches and pulls a chat's branch only where the cloud service allow
   expect(await head()).toBe(second);
 });
 
-it('lets a collaborator pull only the commit that the host was shown', async () => {
+it('a collaborator can pull only the commit that the host was shown', async () => {
   const branch = hosted.chat.stored.metadata?.git?.branch ?? '';
   const first = await head();
   await writeFile(join(folder, '.gitignore'), '.env\n');

@@ -18,7 +18,7 @@ import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 import { findMergedHead, headOfMerged } from './merged-head';
 
-/** Where a conversation continues after its pull request was closed. */
+/** The commit and base branch from which a conversation continues after its pull request was closed. */
 interface FreshStart {
   commit: string;
   baseBranch: string;
@@ -35,8 +35,7 @@ function getLinkedPullRequest(
   if (new Set(items.map((item) => item.path)).size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
-  // Pull requests of other branches are left out. They were in the same folder before, and say nothing about the work
-  // there now.
+  // Ignores pull requests of other branches that were checked out in the same folder before.
   const links = [metadata?.pull_request, ...items.map((item) => item.pull_request)];
   const [first, ...others] = links.flatMap((link) =>
     link && (link.branch ?? branch) === branch ? [link] : [],
@@ -54,8 +53,8 @@ function getLinkedPullRequest(
 const CREATE_PULL_REQUEST = 'In Changes, create another pull request for them.';
 
 /**
- * Reads the linked pull request from its host. Returns null if that fails and the pull request was open when it was
- * last read.
+ * Reads the linked pull request from the git host. If that fails, returns null for a pull request that was last known
+ * to be open, and throws otherwise.
  */
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
@@ -72,7 +71,7 @@ async function readLinkedPullRequest(
     throw new Error([unverified, response?.error].filter(Boolean).join(' '));
   }
   const { pr } = response;
-  // A renamed repository has another address, but the same commits.
+  // After a repository was renamed, the pull request has another address, but still the same commits.
   const isLinked =
     pr?.number === number &&
     pr.headBranch === branch &&
@@ -93,8 +92,8 @@ const gitIn =
     runGit(args, path);
 
 /**
- * Returns whether the chat has no uncommitted changes in its checkout. The user's carried changes don't count as long
- * as they are unchanged.
+ * Returns whether the chat has no uncommitted changes. Ignores the user's changes that were copied into the worktree,
+ * as long as the chat hasn't modified them.
  */
 async function isClean({ path }: Checkout): Promise<boolean> {
   const list = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=all'];
@@ -115,10 +114,7 @@ async function readState(checkout: Checkout) {
   return { isClean: isAllDone, head, branch: current.branch };
 }
 
-/**
- * Returns whether the worktree is locked, which means that someone needs it as it is. Git refuses to remove such a
- * worktree.
- */
+/** Returns whether the worktree is locked with `git worktree lock`. Git refuses to remove such a worktree. */
 const isLocked = async ({ path }: Checkout): Promise<boolean> =>
   (await listWorktrees(path)).some((listed) => listed.path === path && listed.isLocked);
 
@@ -130,7 +126,8 @@ async function fetchBase(
 ): Promise<FreshStart> {
   const start = async (branch: string) => {
     const commit = await freshlyFetchedTrunkCommit(checkout.path, remote, branch);
-    // Otherwise, work that was merged on the host's website would count as the chat's own commits.
+    // Updates the remote-tracking branch. Otherwise, commits that were merged on the host's website would count as the
+    // chat's own.
     const known = `refs/remotes/${remote.name}/${branch}`;
     await gitIn(checkout)('update-ref', known, commit).catch(() => {});
     return { commit, baseBranch: branch };
@@ -145,8 +142,8 @@ async function fetchBase(
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
     const found = await start(trunk);
-    // Git may have deleted its record of the old base branch. The last commit of the merged pull request then shows
-    // whether the new base branch contains the work.
+    // Git may have deleted its remote-tracking branch of the old base. The merged pull request's last commit then shows
+    // whether the new base contains its changes.
     const lastCommit =
       !successor && pr.state === 'MERGED' && (await headOfMerged(checkout.path, remote, pr));
     if (lastCommit) {
@@ -161,8 +158,8 @@ async function fetchBase(
 }
 
 /**
- * Returns where a conversation continues after the pull request of its checkout was closed or merged, or null if it
- * stays there. Fails if the checkout contains work that is in no pull request.
+ * Returns where a conversation continues after its pull request was closed or merged, or null if it stays in its
+ * checkout. Fails if the checkout contains changes that are in no pull request.
  */
 export async function closedPrStartPoint(
   checkout: Checkout,
@@ -195,8 +192,7 @@ export async function closedPrStartPoint(
     );
   }
   if (remote.managedRepository) {
-    // Before each pull request, the user's own commits on the base branch are pushed. They belong to the new start as
-    // well.
+    // Pushes the user's own commits on the base branch, so that the conversation continues with them.
     await sendBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch, pr);

@@ -20,7 +20,7 @@ interface MergedWork {
   merged: Pick<PullRequestInfo, 'number' | 'headSha'>;
   remote: PinnedRemote;
   trunk: string;
-  /** The main branch's commit on the remote, as it was just read. */
+  /** The commit of the remote's main branch, if the caller has just read it. */
   trunkCommit?: string;
 }
 
@@ -47,14 +47,15 @@ async function mergeMainBranch(
   const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
   await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
   await followSubmodules(root, tip);
-  // Otherwise, everything from the main branch would count as this branch's own work.
+  // Updates the remote-tracking branch. Otherwise, all new commits of the main branch would count as changes of this
+  // branch.
   await git('update-ref', `refs/remotes/${remote.name}/${name}`, trunk);
 }
 
 /**
- * Merges the main branch into a branch whose pull request was merged, so that work can continue there. The main branch
- * contains that work as another commit. Without this, git would report a conflict for each later change to the same
- * lines, and bring back what was reverted on the main branch. If the two really conflict, the branch stays as it is.
+ * Merges the main branch into a branch whose pull request was merged, so that work can continue there. After a squash
+ * merge, git doesn't know that both contain the same changes. It would report conflicts in the same lines, and bring
+ * back changes that were reverted on the main branch. If there are real conflicts, the branch stays as it is.
  */
 export const joinMergedWork = (...work: Parameters<typeof mergeMainBranch>): Promise<void> =>
   mergeMainBranch(...work).catch((error) => {

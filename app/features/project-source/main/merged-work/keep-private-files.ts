@@ -18,7 +18,7 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
 }
 
 async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
-  // If git doesn't ignore the file, the commit was meant to delete it.
+  // Restores the file only if it is ignored now. Otherwise, the commit was meant to delete it.
   const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
   const path = join(root, name);
@@ -27,8 +27,8 @@ async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile
 }
 
 /**
- * Moves a checkout forward, but keeps files with secrets that the new commit has only removed from git and now ignores.
- * Git would delete them here, although the project still needs them.
+ * Fast-forwards a checkout, but keeps files with secrets that the new commit removes from git and adds to `.gitignore`.
+ * Git would delete them, although the project still needs them.
  */
 export async function keepingPrivateFiles(
   root: string,

@@ -5,11 +5,11 @@ import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 
 export interface MergeRemote extends PinnedRemote {
-  /** Null if the code isn't stored on Vostrel Git. */
+  /** The repository on Vostrel Git, or null if the code is stored elsewhere. */
   managedRepository: string | null;
 }
 
-/** Returns the remote to which a checkout's work is merged. Fails if the checkout's settings are ambiguous. */
+/** Returns the remote on which a checkout's pull requests are merged. Fails if “origin” has several addresses. */
 export async function findMergeRemote(root: string): Promise<MergeRemote> {
   const managed = await readManagedCheckout(root);
   if (managed) {
@@ -28,10 +28,7 @@ export async function findMergeRemote(root: string): Promise<MergeRemote> {
   return { name: 'origin', url: urls, managedRepository: null };
 }
 
-/**
- * Fetches a branch, and returns its current commit on the remote. The checkout's own record of the branch stays
- * unchanged.
- */
+/** Fetches a branch, and returns its current commit on the remote. Doesn't update the remote-tracking branch. */
 export const freshlyFetchedTrunkCommit = (
   root: string,
   remote: PinnedRemote,

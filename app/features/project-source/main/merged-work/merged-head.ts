@@ -9,7 +9,7 @@ import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 
-/** Returns the last commit of a merged pull request, and fetches it if only the host still has it. */
+/** Returns the last commit of a merged pull request. Fetches the commit if this repository doesn't have it. */
 export async function headOfMerged(
   root: string,
   remote: PinnedRemote,
@@ -36,8 +36,8 @@ export async function findMergedHead(
 }
 
 /**
- * Returns whether a pull request on GitHub ever contained commits that the main branch lacks. They may have been merged
- * as other commits. This only needs git, and not GitHub's API.
+ * Returns whether any of the commits that the main branch lacks was ever part of a pull request on GitHub. This can be
+ * true after a squash merge. Uses only git, because the user may not be signed in to GitHub's API.
  */
 export async function wasProposed(
   root: string,

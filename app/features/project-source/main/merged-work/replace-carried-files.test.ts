@@ -80,14 +80,14 @@ async function wrapGit(before: string) {
   };
 }
 
-it('replaces carried files with their merged versions', async () => {
+it("replaceCarriedFiles replaces the user's changes that a chat has continued with their merged versions", async () => {
   await git('add', 'page');
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
   await replaceCarriedFiles(folder, merged);
   await finished(merged);
 });
 
-it('works if the user has replaced a folder with a link, or a file with a folder', async () => {
+it('replaceCarriedFiles works if the user has replaced a folder with a link, or a file with a folder', async () => {
   for (const place of ['kit', 'parts']) await mkdir(join(folder, place));
   const names = ['kit/one', 'parts/two', 'flat'];
   for (const name of names) await write(name, 'old');
@@ -104,7 +104,7 @@ it('works if the user has replaced a folder with a link, or a file with a folder
   expect([await read('kit/two'), await read('flat/three')]).toEqual(['old', 'begun']);
 });
 
-it('works if the merged work replaces a file with a folder', async () => {
+it('replaceCarriedFiles works if the merged commit replaces a file with a folder', async () => {
   await write('kit', 'old');
   await git('add', 'kit');
   await git('commit', '-qm', 'Kit', 'kit');
@@ -117,7 +117,7 @@ it('works if the merged work replaces a file with a folder', async () => {
   expect(await read('kit/parts/one')).toBe('new');
 });
 
-it('finishes the update when it is called again, after whichever command git was killed', async () => {
+it('replaceCarriedFiles can be called again after git was killed, no matter during which command', async () => {
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
   const left = join(outside, 'left');
@@ -136,7 +136,7 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
-it('removes a file that the user has changed if the chat has renamed it with these changes', async () => {
+it('replaceCarriedFiles removes a file that the user has changed if the chat has renamed it with these changes', async () => {
   await write('other', 'begun');
   const chat = await beginChat();
   await runGit(['rm', '-q', 'other'], chat);
@@ -144,7 +144,7 @@ it('removes a file that the user has changed if the chat has renamed it with the
   expect([await read('other'), await read('renamed')]).toEqual([null, 'begun']);
 });
 
-describe('changes nothing', () => {
+describe('replaceCarriedFiles changes nothing', () => {
   const stays = async (merged: string, reason: string) => {
     const state = () =>
       Promise.all([git('rev-parse', 'HEAD'), git('status', '--porcelain'), git('diff', 'HEAD')]);
@@ -154,7 +154,7 @@ describe('changes nothing', () => {
     expect(await listPutAside()).toEqual([]);
   };
 
-  it('when a file was changed after the chat began, even if another chat has carried that change', async () => {
+  it('when the user has changed a file again since the chat started', async () => {
     const chat = await beginChat();
     await write('page', 'more');
     const merged = await merge(chat, { page: 'done' });
@@ -163,7 +163,7 @@ describe('changes nothing', () => {
     await stays(merged, 'it has other changes to page.');
   });
 
-  it('when the merged work lacks changes of the user that would still fit into it', async () => {
+  it("when the merged file lacks changes of the user that don't conflict with it", async () => {
     const lines = Array.from({ length: 9 }, (_, place) => `line ${place}\n`).join('');
     await commitFile(folder, 'long', lines);
     await write('long', `${lines}begun\n`);
@@ -171,7 +171,7 @@ describe('changes nothing', () => {
     await stays(merged, 'it has other changes to long.');
   });
 
-  it('when the merged work deletes a file that the user has changed', async () => {
+  it('when the merged commit deletes a file that the user has changed', async () => {
     const chat = await beginChat();
     await runGit(['rm', '-q', 'other'], chat);
     await stays(await merge(chat, { page: 'done' }), 'it has other changes to other.');
@@ -224,7 +224,7 @@ describe('changes nothing', () => {
     expect(await read('kït')).toBe('new');
   });
 
-  it('when a file is saved at the last moment', async () => {
+  it('when the user saves a file just before it would be replaced', async () => {
     const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
     const before = await git('status', '--porcelain');
     const withWrapped = await wrapGit(`case "$*" in *"-m -u"*) echo late > '${folder}/page'; esac`);

@@ -35,13 +35,16 @@ const KEPT = 'Your files before merged work replaced them';
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';
 
-/** The user's files that were replaced by their merged versions, and the commit that keeps his own versions. */
+/** The user's files that were replaced by merged versions, and a commit that contains the user's versions. */
 export interface ReplacedFiles {
   names: string[];
   commit: string;
 }
 
-/** Returns the carried changes of all chats whose work on these files was merged, each as “name version”. */
+/**
+ * Finds the user's changes that were copied into chats' worktrees, and whose continuation is merged now. Returns them
+ * in the form “name version”.
+ */
 async function findMergedBeginnings(folder: string, git: Git, merged: string) {
   const known = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
@@ -56,8 +59,8 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
 }
 
 /**
- * Returns whether git was killed while it wrote this file. The file is then missing or contains only the beginning of
- * its new version, while other files already have theirs.
+ * Returns whether git was killed while it wrote this file: the file is missing or incomplete, while others already have
+ * their new version.
  */
 async function isHalfWritten(
   folder: string,
@@ -80,8 +83,8 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * Lists the user's files that are where the merged work has a folder, and those in a folder where it has a file. Git
- * would delete ignored ones without a warning, although no commit contains them.
+ * Lists the user's untracked files that the merge would delete, because it puts a folder in place of a file, or a file
+ * in place of a folder. Git would delete ignored ones without a warning.
  */
 async function findInTheWay(
   folder: string,
@@ -99,12 +102,12 @@ async function findInTheWay(
       if (isRepository) return [name];
       if (status.isDirectory() === isFolderFine) return [];
       if (isFolderFine) return [name];
-      // Committed files are deleted by the merged work itself, so only the others are in the way.
+      // The merge itself deletes the committed files in this folder, so only the others have to be reported.
       const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
       const inside = splitAtNul(await git([...list, readablePath(name)]));
       return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
     });
-  // Anything else in the place of a file is later found as a changed version of that file.
+  // Doesn't report a file that is in the place of another one, because the caller compares their versions.
   const found = await Promise.all([...look(folders, true), ...look(files, false)]);
   return found.flat();
 }
@@ -118,9 +121,9 @@ interface FileStates {
 }
 
 /**
- * Returns whether merged work lacks the user's changes to a committed file, for example because the agent has committed
- * only its own. This is the case if they could still be merged without a conflict, or if the work has deleted the file.
- * If they conflict, the work counts as a continuation of these changes.
+ * Returns whether merging would lose the user's changes to a committed file, for example because the agent has
+ * committed only its own. This is the case if the merged commit has deleted the file, or if the changes can still be
+ * added without a conflict. A conflict means that the chat has continued the user's changes.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = (state: string) =>
@@ -141,13 +144,14 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
 }
 
 /**
- * Moves a folder forward to a commit, even if this replaces uncommitted changes there. They must be changes that a chat
- * has carried, and whose newer version is in the merged work. The user's versions are set aside. Fails without changing
- * anything if a file was changed since, or if the work lacks the user's changes. Returns null if nothing was replaced.
+ * Fast-forwards a folder to a merged commit, even if this replaces uncommitted changes of the user. A file is replaced
+ * only if a chat has started with the same changes, and if the commit contains their newer version. Keeps the user's
+ * versions in a separate commit. Fails without changing anything if any other change would be lost. Returns null if
+ * nothing was replaced.
  */
 export async function replaceCarriedFiles(
   folder: string,
-  merged: string,
+  mergedCommit: string,
 ): Promise<ReplacedFiles | null> {
   await assertNoGitOperationInProgress(
     folder,
@@ -155,12 +159,14 @@ export async function replaceCarriedFiles(
   );
   const git = gitIn(folder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
-  const lost = await findSubmoduleAtRisk(folder, 'HEAD', merged);
+  const lost = await findSubmoduleAtRisk(folder, 'HEAD', mergedCommit);
   if (lost) throw new Error(`it has something else at ${lost}.`);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitAtNul);
-  const range = ['-r', '--no-renames', '-z', head, merged];
-  const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, merged]));
+  const range = ['-r', '--no-renames', '-z', head, mergedCommit];
+  const coming = await parseRawList(
+    await git(['diff-tree', '-r', ...RAW_LIST, head, mergedCommit]),
+  );
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
   const inTheWay = await findInTheWay(folder, git, added, coming);
   if (inTheWay.length > 0) throw new Error(`it has something else at ${listNames(inTheWay)}.`);
@@ -172,7 +178,7 @@ export async function replaceCarriedFiles(
   const staged = await git(['write-tree']);
   let kept: PutAside | null = null;
   if (replaced.length > 0) {
-    const known = await findMergedBeginnings(folder, git, merged);
+    const known = await findMergedBeginnings(folder, git, mergedCommit);
     const isKnown = ([name, version]: [string, string]) => known.has(`${name} ${version}`);
     const [changed, ...others] = replaced.filter((file) => !isKnown(file));
     if (changed) {
@@ -183,9 +189,9 @@ export async function replaceCarriedFiles(
     replaced = replaced.filter(isKnown);
     const moved = new Set(coming.values());
     for (const [name, version] of replaced) {
-      // The work has renamed the file, together with the user's changes.
+      // The merged commit has the user's version under another name, so nothing is lost.
       if (moved.has(version)) continue;
-      const isLacking = await lacksOwnChanges(folder, name, { head, files, merged });
+      const isLacking = await lacksOwnChanges(folder, name, { head, files, merged: mergedCommit });
       if (isLacking) throw new Error(`it has other changes to ${readablePath(name)}.`);
     }
     if (replaced.length > 0) {
@@ -194,12 +200,12 @@ export async function replaceCarriedFiles(
   }
   try {
     await listAsFound(git, folder, names);
-    await git(['read-tree', '-m', '-u', files, merged]).catch(async (error) => {
+    await git(['read-tree', '-m', '-u', files, mergedCommit]).catch(async (error) => {
       const message = messageOf(error);
-      if (isCutShort(message)) await takeBackWritten(folder, merged, message);
+      if (isCutShort(message)) await takeBackWritten(folder, mergedCommit, message);
       const [, name = ''] = /Entry '(.+)' not uptodate/.exec(message) ?? [];
       const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
-      // The first letter is “S” or in lower case if git was told to ignore changes.
+      // `git ls-files -v` prints “S” or a lower-case letter if git was told to ignore the file's changes.
       if (!/^[a-zS] /.test(marked)) throw error;
       const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
       throw new Error(
@@ -211,6 +217,6 @@ export async function replaceCarriedFiles(
     await kept?.takeBack().catch(() => {});
     throw error;
   }
-  await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', merged, head]);
+  await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
   return kept && { names: replaced.map(([name]) => readablePath(name)), commit: kept.commit };
 }

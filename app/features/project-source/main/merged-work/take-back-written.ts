@@ -17,13 +17,12 @@ import {
 export const HELD_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?: (.+)/;
 
 /**
- * Returns whether git had to stop while it wrote files. Nothing is wrong with the user's files, and the same command
- * can work later.
+ * Returns whether git has failed only because the disk is full or a file is in use. The same command can succeed later.
  */
 export const isCutShort = (message: string): boolean =>
   reportsFullLocalDisk(message) || HELD_FILE.test(message);
 
-/** Returns whether a file contains only the beginning of its new version, because the disk was full. */
+/** Returns whether a file contains only the first part of its new version, because the disk was full. */
 async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<boolean> {
   const [, content = ''] = version.split(' ');
   const current = await readFile(path, 'latin1').catch(() => null);
@@ -32,20 +31,22 @@ async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<bool
 }
 
 /**
- * Restores the files that git has already written before it failed to write another one. Git leaves its index unchanged
- * in this case, so that they would look like changes by the user, and be carried into the next chat.
+ * Restores the files that git has already changed before it failed to write another one. Git doesn't update its index
+ * in this case, so the files would look like uncommitted changes of the user.
  */
 export async function takeBackWritten(
   folder: string,
-  merged: string,
-  message: string,
+  mergedCommit: string,
+  errorMessage: string,
 ): Promise<void> {
   const git = gitIn(folder);
   try {
-    const coming = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', merged]));
+    const coming = await parseRawList(
+      await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', mergedCommit]),
+    );
     const written: string[] = [];
     // The incomplete file is deleted first, because git needs space on the disk to restore the others.
-    const [, last = ''] = /unable to write file (.+)/.exec(message) ?? [];
+    const [, last = ''] = /unable to write file (.+)/.exec(errorMessage) ?? [];
     if (await isHalfWritten(git, pathIn(folder, last), coming.get(last))) {
       await rm(pathIn(folder, last));
       written.push(last);

@@ -42,7 +42,7 @@ afterAll(() => hosted.close());
 const update = () => updateProjectFolder(chat, 'main');
 const head = () => git('rev-parse', 'HEAD');
 
-it('updates the project folder with merged work', async () => {
+it('updateProjectFolder fast-forwards the project folder to the merged commit', async () => {
   await writeFile(join(folder, 'own.txt'), 'not ready');
   // Git could mistake this file for the revision HEAD.
   await writeFile(join(folder, 'HEAD'), 'not ready');
@@ -90,16 +90,19 @@ it.each<[string, () => Promise<unknown>, string]>([
     },
     'a rebase there waits to be finished. Switch it to main, then run git merge origin/main.',
   ],
-])('leaves the folder unchanged if it has %s, and says what to do', async (_name, change, told) => {
-  await change();
-  await git('update-ref', 'refs/remotes/origin/main', first);
-  const before = [await head(), await git('status', '--porcelain'), await git('diff')];
-  expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
-  expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
-  expect(await git('rev-parse', 'origin/main')).toBe(merged);
-});
+])(
+  'updateProjectFolder changes nothing if the folder has %s, and tells the user what to do',
+  async (_name, change, told) => {
+    await change();
+    await git('update-ref', 'refs/remotes/origin/main', first);
+    const before = [await head(), await git('status', '--porcelain'), await git('diff')];
+    expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
+    expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
+    expect(await git('rev-parse', 'origin/main')).toBe(merged);
+  },
+);
 
-it('names a file with changes that git was told to ignore', async () => {
+it("updateProjectFolder fails if git was told to ignore a file's changes, and names the file", async () => {
   await git('update-index', '--skip-worktree', 'a.txt');
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
@@ -109,7 +112,7 @@ it('names a file with changes that git was told to ignore', async () => {
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
 
-it('updates the folder later if a commit is in progress there', async () => {
+it('the project folder is updated later if a commit is in progress there', async () => {
   await noteDueUpdate(chat, 'main');
   const kill = await startUnfinishedCommit(folder);
   const told = tellOfMerge('Merged PR #7.', await update());
@@ -122,7 +125,7 @@ it('updates the folder later if a commit is in progress there', async () => {
   expect(await head()).toBe(merged);
 });
 
-it('updates the folder later if the disk is full', async () => {
+it('the project folder is updated later if the disk is full', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const large = await project.commit('large.txt', 'x'.repeat(500_000));
   await git('push', '--quiet', 'origin', 'main');
@@ -141,7 +144,7 @@ it('updates the folder later if the disk is full', async () => {
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
 });
 
-it("updates the folder later if git can't replace a file", async () => {
+it("the project folder is updated later if git can't replace a file", async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const closed = join(folder, 'closed');
   await mkdir(closed);
@@ -169,7 +172,7 @@ it("updates the folder later if git can't replace a file", async () => {
 
 const wayBackIn = (message: string) => /git restore \S+ \S+/.exec(message)?.[0] ?? '';
 
-it('replaces a file that was uncommitted when the chat began with its merged version, and says how to restore it', async () => {
+it('updateProjectFolder tells the user how to restore an uncommitted file that it has replaced', async () => {
   await git('reset', '--quiet', '--hard', merged);
   await writeFile(join(folder, 'a.txt'), 'begun');
   const { run } = hosted.begin();
@@ -190,13 +193,13 @@ it('replaces a file that was uncommitted when the chat began with its merged ver
   await git(...wayBackIn(message).split(' ').slice(1));
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('begun');
 
-  // If the application ends before it updates the folder, the user's own `git pull` does it.
+  // If the application ends before it has updated the folder, the user can do it with `git pull`.
   await git('reset', '--quiet', '--hard', 'HEAD^');
   await git('pull', '--quiet');
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
 });
 
-it('keeps a file with secrets that the merged work has only removed from git', async () => {
+it('updateProjectFolder keeps a file with secrets that the merged commit removes from git and ignores', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   await project.commit('old.key', 'not needed');
   const tracked = await project.commit('.env', 'KEY=1');
@@ -211,7 +214,7 @@ it('keeps a file with secrets that the merged work has only removed from git', a
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('applies work that removes thousands of files from git', async () => {
+it('updateProjectFolder works if the merged commit removes thousands of files', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const before = await git('rev-parse', 'HEAD');
   const blob = await git('rev-parse', 'HEAD:a.txt');
@@ -233,26 +236,29 @@ it.each([
     '[submodule "inner"]\n\tpath = inner\n\turl = ../inner',
     'its submodule inner does not have the new files yet. Run git submodule update --init there.',
   ],
-])('applies the rest of the work if that contains %s', async (_name, submodules, reason) => {
-  await git('fetch', '--quiet');
-  await git('reset', '--quiet', '--hard', 'origin/main');
-  await git('update-index', '--add', '--cacheinfo', `160000,${first},inner`);
-  await writeFile(join(folder, '.gitmodules'), submodules);
-  await git('add', '.gitmodules');
-  await git('commit', '--quiet', '-m', 'Add a pointer');
-  const newest = await head();
-  await git('push', '--quiet', 'origin', 'main');
-  await git('reset', '--quiet', '--hard', 'HEAD^');
-  const told = tellOfMerge('Merged PR #7.', await update());
-  expect(told).toContain(`Merged PR #7. Your project folder was updated, but ${reason}`);
-  expect(await head()).toBe(newest);
-  // Cleans up for the next test.
-  await git('rm', '--quiet', '--cached', 'inner', '.gitmodules');
-  await git('commit', '--quiet', '-m', 'Without');
-  await git('push', '--quiet', 'origin', 'main');
-});
+])(
+  'updateProjectFolder updates all other files if the merged commit contains %s',
+  async (_name, submodules, reason) => {
+    await git('fetch', '--quiet');
+    await git('reset', '--quiet', '--hard', 'origin/main');
+    await git('update-index', '--add', '--cacheinfo', `160000,${first},inner`);
+    await writeFile(join(folder, '.gitmodules'), submodules);
+    await git('add', '.gitmodules');
+    await git('commit', '--quiet', '-m', 'Add a pointer');
+    const newest = await head();
+    await git('push', '--quiet', 'origin', 'main');
+    await git('reset', '--quiet', '--hard', 'HEAD^');
+    const told = tellOfMerge('Merged PR #7.', await update());
+    expect(told).toContain(`Merged PR #7. Your project folder was updated, but ${reason}`);
+    expect(await head()).toBe(newest);
+    // Cleans up for the next test.
+    await git('rm', '--quiet', '--cached', 'inner', '.gitmodules');
+    await git('commit', '--quiet', '-m', 'Without');
+    await git('push', '--quiet', 'origin', 'main');
+  },
+);
 
-it('updates the folder later if git is killed while it compares commits', async () => {
+it('the project folder is updated later if git is killed while it compares commits', async () => {
   await noteDueUpdate(folder, 'main');
   await git('fetch', '--quiet');
   const newest = await git('rev-parse', 'origin/main');
@@ -275,7 +281,7 @@ it.each([
   ['ignored', 'main', 'Commit your other changes there, if you have any, then run'],
   ['ignored', 'other', 'To add the merged work there, run'],
 ])(
-  'asks the user to move an %s file on the branch %s that git merge would fail on or overwrite',
+  'updateProjectFolder asks the user to move an %s file that the merge would replace (on the branch %s)',
   async (kind, branch, command) => {
     await git('reset', '--quiet', '--hard', 'origin/main');
     const name = `${kind}-${branch}.json`;

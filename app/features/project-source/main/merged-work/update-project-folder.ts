@@ -27,10 +27,10 @@ import { HELD_FILE, isCutShort, takeBackWritten } from './take-back-written';
 
 /** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =
-  /** `replaced` contains the user's files that were replaced by their merged versions. */
+  /** `replaced` names the user's files that were replaced by their merged versions. */
   | { isUpdated: true; replaced: ReplacedFiles | null }
   /**
-   * The reason and the next step, both for the user. With `lacksSubmodule`, all files except those of a submodule were
+   * The reason and the next step are texts for the user. `lacksSubmodule` means that everything except a submodule was
    * updated.
    */
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
@@ -38,11 +38,11 @@ type ProjectFolderUpdate =
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
-/** Returns whether the same update may work later, because git was stopped or couldn't write a file. */
+/** Returns whether the same update may succeed later, because git was stopped or couldn't write a file. */
 const mayWorkLater = (error: unknown): boolean =>
   error instanceof GitUnanswered || isCutShort(messageOf(error));
 
-/** Moves the branch that is checked out forward to the merged commit. Returns the user's files that this replaces. */
+/** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
 async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
   if (await contains(folder, 'HEAD', commit)) return null;
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has commits of its own.');
@@ -57,14 +57,14 @@ async function moveForward(folder: string, commit: string): Promise<ReplacedFile
 }
 
 /**
- * Updates the project folder with what was merged into a branch, if it has that branch checked out. Never throws,
- * because the merge itself has succeeded. The caller tells the user the result, and must not hold the lock of the
- * project folder. `checkout` can be any checkout of the project. If the branch can't be fetched or its files can't be
- * written, the update stays pending.
+ * Updates the project folder after a merge into `mergedBranch`, if the folder has this branch checked out. `checkout`
+ * can be any checkout of the project. Never throws, because the merge itself has succeeded: the caller shows the result
+ * to the user. If the branch can't be fetched or a file can't be written, another attempt follows later. The caller
+ * must not hold the project folder's lock.
  */
 export async function updateProjectFolder(
   checkout: string,
-  branch: string,
+  mergedBranch: string,
 ): Promise<ProjectFolderUpdate> {
   let wayOn = 'It follows when your next chat begins.';
   let repoRoot = '';
@@ -72,37 +72,41 @@ export async function updateProjectFolder(
     ({ repoRoot } = await findCheckout(checkout, checkout));
     return await withProjectGitLock(repoRoot, async () => {
       const remote = await findMergeRemote(repoRoot);
-      const merge = `run git merge ${remote.name}/${branch}`;
+      const merge = `run git merge ${remote.name}/${mergedBranch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
-      if (current !== branch) {
-        // The folder stays on the user's branch. This fetch is necessary for the `git merge` that the message suggests.
-        await fetchPinnedGitBranch(repoRoot, remote, branch);
-        await settleDueUpdate(repoRoot, branch);
+      if (current !== mergedBranch) {
+        // The user has checked out another branch, which stays as it is. The message suggests `git merge`, which needs
+        // the fetched commits.
+        await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
+        await settleDueUpdate(repoRoot, mergedBranch);
         const operation = current ? null : findUnfinishedOperation(repoRoot);
         const place = current ? `the branch ${current}` : 'no branch';
         const reason = operation
           ? `a ${operation} there waits to be finished.`
           : `it is on ${place}.`;
-        const request = await askToMoveFiles(repoRoot, `refs/remotes/${remote.name}/${branch}`);
+        const request = await askToMoveFiles(
+          repoRoot,
+          `refs/remotes/${remote.name}/${mergedBranch}`,
+        );
         const command = current
           ? `To add the merged work there, ${merge}.`
-          : `Switch it to ${branch}, then ${merge}.`;
+          : `Switch it to ${mergedBranch}, then ${merge}.`;
         wayOn = `${request} ${command}`.trim();
         return { isUpdated: false, reason, wayOn };
       }
       let replaced: ReplacedFiles | null = null;
-      await followBranch(repoRoot, remote, branch, async (root, commit) => {
+      await followBranch(repoRoot, remote, mergedBranch, async (root, commit) => {
         replaced = await moveForward(root, commit).catch(async (error) => {
           if (mayWorkLater(error)) throw error;
           const request = await askToMoveFiles(root, commit);
           wayOn = request
             ? `${request} Commit your other changes there, if you have any, then ${merge}.`
             : `Commit your changes there, then ${merge}.`;
-          await settleDueUpdate(root, branch);
+          await settleDueUpdate(root, mergedBranch);
           throw error;
         });
         await flushNewFolder(root);
-        await settleDueUpdate(root, branch);
+        await settleDueUpdate(root, mergedBranch);
       });
       const [outdated] = before ? await followSubmodules(repoRoot, before) : [];
       if (!outdated) return { isUpdated: true, replaced };
@@ -143,7 +147,7 @@ export async function updateProjectFolder(
     }
     const lock = repoRoot && indexLockOf(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
-    // The update stays pending.
+    // Another program has locked the folder. The update stays recorded, and follows later.
     const reason = `${await describeLockHolder(lock, repoRoot)} is changing it.`;
     return {
       isUpdated: false,
@@ -153,18 +157,18 @@ export async function updateProjectFolder(
   }
 }
 
-/** Returns the message about a merge, such as “Merged PR #7.”, with what has happened to the project folder. */
-export function tellOfMerge(merged: string, update: ProjectFolderUpdate): string {
+/** Adds what has happened to the project folder to a message about a merge, such as “Merged PR #7.”. */
+export function tellOfMerge(mergeMessage: string, update: ProjectFolderUpdate): string {
   if (!update.isUpdated) {
     const outcome = update.lacksSubmodule ? 'was updated, but' : 'was not updated:';
-    return `${merged} Your project folder ${outcome} ${update.reason} ${update.wayOn}`;
+    return `${mergeMessage} Your project folder ${outcome} ${update.reason} ${update.wayOn}`;
   }
   const { replaced } = update;
-  if (!replaced) return merged;
+  if (!replaced) return mergeMessage;
   const [first = '', ...others] = replaced.names;
   const isOne = others.length === 0;
   const files = isOne ? first : `${first} and ${others.length} more`;
   const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
   const command = commandLine([...restore, isOne ? first : 'FILE']);
-  return `${merged} The merge has taken the place of what you had begun in ${files}; ${command} brings your version back.`;
+  return `${mergeMessage} The merge has taken the place of what you had begun in ${files}; ${command} brings your version back.`;
 }

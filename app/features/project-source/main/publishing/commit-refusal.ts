@@ -7,7 +7,8 @@ const LACKS_PACKAGES =
 export const NOTHING_COMMITTED = 'Nothing was committed.';
 
 /**
- * Returns the message for a refused commit. A hook's output doesn't say that nothing was committed, or what to do next.
+ * Returns the message for a commit that git or a hook has refused. Git's own output doesn't say that nothing was
+ * committed, or what to do next.
  */
 export function describeCommitRefusal(error: unknown): string {
   const output = messageOf(error).trim();

@@ -66,7 +66,7 @@ const drafts = {
 
 interface Outcome {
   isDone: boolean;
-  /** The message to the user, or the output that the agent gets. */
+  /** What the user sees as a message, or an agent as the command's output. */
   said: string;
 }
 
@@ -170,9 +170,9 @@ const SENT_TO_OTHERS = ['Create pull request', 'Sync GitHub', 'Publish'];
 
 interface Repository {
   prepare(place: Place): Promise<unknown>;
-  /** Returns the message that the user must get. Without it, any message is accepted. */
+  /** Returns a pattern for the message that the user must get. Without it, any message is accepted. */
   told?(road: string): RegExp;
-  /** A way to commit that isn't tested here, because plain git behaves differently. */
+  /** The way of committing that isn't tested in this case, because plain git behaves differently. */
   except?: string;
   /** What `git show` prints for each file, or the list of files for an empty name. Null if nothing may be committed. */
   committed: Record<string, string | RegExp> | null;
@@ -211,7 +211,7 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     told: () => /“\.env\.development” .*left out/,
     committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
-    // “Commit staged” stages the newer content first.
+    // “Commit staged” stages the file's current content before it commits.
     staged: /^\.env\.development KEY=(?:staged|newer)$/,
   },
   'with a lock that a killed git has left': {
@@ -315,7 +315,7 @@ const REPOSITORIES: Record<string, Repository> = {
 describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
   const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
   it.each(methods)(
-    "commits the expected files, or says why it can't, by “%s”",
+    'is committed correctly by “%s”, or the user is told why not',
     async (road, commit) => {
       const place = await openProject();
       await repository.prepare(place);
@@ -352,7 +352,7 @@ async function stateOf({ folder, git }: Place): Promise<string[]> {
   return [...said, await readFile(join(folder, '.git/info/exclude'), 'utf8')];
 }
 
-it('leaves the repository unchanged if the user cancels “Sync GitHub”', async () => {
+it('“Sync GitHub” changes nothing in the repository if the user cancels it', async () => {
   const place = await openProject();
   await mkdir(join(place.folder, 'settings'));
   for (const name of ['a.txt', '.env', '.env.development', 'settings/.env']) {
@@ -372,7 +372,7 @@ it('leaves the repository unchanged if the user cancels “Sync GitHub”', asyn
 });
 
 it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
-  'says that a file with keys was left out if nothing else has changed, by “%s”',
+  "a file with keys isn't committed, and the user is told if nothing else has changed, by “%s”",
   async (road) => {
     const place = await openProject();
     await writeFile(join(place.folder, '.env'), 'KEY=secret\n');
@@ -384,7 +384,7 @@ it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
   },
 );
 
-it('commits a file whose name has only changed between upper and lower case, even if git ignores case', async () => {
+it('a commit includes a file that was renamed only in case, even if git ignores case', async () => {
   const place = await openProject();
   await commitFile(place.folder, 'Shop.txt', 'one');
   await place.git('config', 'core.ignorecase', 'true');
@@ -393,7 +393,7 @@ it('commits a file whose name has only changed between upper and lower case, eve
   expect(await place.git('ls-files')).toBe('index.html\nreadme.md\nshop.txt');
 });
 
-it('commits the files in a folder that was a worktree of the user before', async () => {
+it('a commit includes files in a folder that was a nested worktree before', async () => {
   const place = await openProject();
   const inner = join(place.folder, 'inner');
   await place.git('worktree', 'add', '-q', inner);

@@ -1,4 +1,4 @@
-/** Checks the list of files that a commit may contain, and returns it. */
+/** Checks that a value is a valid list of files to commit, and returns it. */
 export function validateCommitFileScope(scope: unknown): string[] {
   const isList = Array.isArray(scope) && scope.length > 0;
   if (!isList || !scope.every((path) => typeof path === 'string' && path)) {
@@ -10,7 +10,7 @@ export function validateCommitFileScope(scope: unknown): string[] {
   return scope;
 }
 
-/** Throws unless the named files are exactly the ones that have changed. */
+/** Throws unless `scope` lists exactly the files that have changed. */
 export function assertExactCommitScope(scope: unknown, changed: readonly string[]): void {
   const wanted = new Set(validateCommitFileScope(scope));
   const found = new Set(changed);

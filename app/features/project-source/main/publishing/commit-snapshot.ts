@@ -18,8 +18,8 @@ const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
 
 /**
- * Returns a text that identifies a file's mode and content, or a submodule's commit. Expects the name as Latin-1, in
- * which git's output was read, because file names needn't be valid UTF-8.
+ * Returns a text that changes with a file's content and mode, or with a submodule's commit. The name is a Latin-1
+ * string, because file names may contain bytes that aren't valid UTF-8.
  */
 async function versionOf(root: string, name: string, isNew: boolean): Promise<string> {
   const bytes = Buffer.from(name, 'latin1');
@@ -36,8 +36,8 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
 }
 
 /**
- * Lists all uncommitted changes of a checkout. Each comes with a text that identifies what a commit would contain of
- * it, which is empty for a deleted file.
+ * Lists the names of all files with uncommitted changes. Each comes with a text that changes with the file's content,
+ * and that is empty for a deleted file.
  */
 export async function listOpenVersions(root: string): Promise<[name: string, version: string][]> {
   const git = (...args: string[]) =>
@@ -61,8 +61,8 @@ export async function listOpenVersions(root: string): Promise<[name: string, ver
 }
 
 /**
- * Returns a hash of everything that a commit of the checkout would contain now. Fails if git's output is too long to be
- * read completely, because changes after the end would go unnoticed.
+ * Returns a hash of everything that a commit of the checkout would contain now. Fails if git's output is too long to
+ * read, because changes in the rest would be missed.
  */
 export async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
   const root = topLevelOf(checkout);
@@ -110,8 +110,8 @@ export async function assertPublicationCommitSnapshot(
 }
 
 /**
- * Returns what `inspect` reads about the changes, with the snapshot and HEAD for which it is valid. Fails if the
- * changes were modified in the meantime.
+ * Calls `inspect`, and returns its result with a hash of the changes that it has seen. Fails if the files were changed
+ * in the meantime.
  */
 export async function readPublicationCommitInspection<Inspection extends object>(
   root: string,
@@ -125,7 +125,8 @@ export async function readPublicationCommitInspection<Inspection extends object>
 }
 
 /**
- * Drafts a commit message. Fails if the changes were modified in the meantime, because the message may not fit them.
+ * Drafts a commit message. Fails if the files were changed in the meantime, because the message may not describe them
+ * correctly.
  */
 export async function draftForStillChanges(
   root: string,

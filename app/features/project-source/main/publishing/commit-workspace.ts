@@ -10,17 +10,17 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
 import { readStateForCommit } from './publish-state';
 
-/** Functions that create the errors for a checkout that can't be committed as a whole. */
+/** Functions that create the error for each reason why a checkout can't be committed as a whole. */
 export interface CommitRefusals {
   notRoot(): Error;
   operationInProgress(): Error;
   detached(): Error;
 }
 
-/** Makes sure that a checkout can be committed as a whole, and returns its changes. */
+/** Checks that all changes of a checkout can be committed, and returns its state. */
 export async function readyWorkspaceForCommit(
   root: string,
-  refusals: CommitRefusals,
+  errors: CommitRefusals,
   gitPath = resolvedGitPath,
 ): Promise<GitPublishState> {
   await ensureStarterBaseline(root);
@@ -28,12 +28,12 @@ export async function readyWorkspaceForCommit(
   const topLevel = await realpath(
     await runGit(['rev-parse', '--show-toplevel'], root, { gitPath }),
   );
-  if (topLevel !== root) throw refusals.notRoot();
-  const { message } = refusals.operationInProgress();
+  if (topLevel !== root) throw errors.notRoot();
+  const { message } = errors.operationInProgress();
   await assertNoGitOperationInProgress(root, message, gitPath).catch((error) => {
-    throw messageOf(error) === message ? refusals.operationInProgress() : error;
+    throw messageOf(error) === message ? errors.operationInProgress() : error;
   });
   const state = await readStateForCommit(root, { gitPath });
-  if (state.branch === 'HEAD') throw refusals.detached();
+  if (state.branch === 'HEAD') throw errors.detached();
   return state;
 }

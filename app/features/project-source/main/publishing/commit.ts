@@ -32,7 +32,7 @@ export interface GitCommitOptions extends GitRunOptions {
   allowEmpty?: boolean;
   /** Called with the tree that is about to be committed. If it throws, nothing is committed. */
   beforeCommit?: (tree: string) => void | Promise<void>;
-  /** Finds the author if git's settings don't name one. Returns null if the author is unknown. */
+  /** Finds the author if git's settings don't name one. Returns null if there is none. */
   resolveIdentity?: (checkout: string) => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
   /** Set if a collaborator commits, and not this computer's user. */
@@ -41,7 +41,7 @@ export interface GitCommitOptions extends GitRunOptions {
 
 export type GitCommitResult = { success: true; commit: string } | { success: false; error: string };
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: git allows no control characters in an author's name
 const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 
 /**
@@ -69,7 +69,7 @@ const CONFLICTS = 'File conflicts must be resolved before continuing.';
 const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
   Boolean(await git('diff', '--name-only', '--diff-filter=U'));
 
-/** Returns why git would refuse a commit of these changes, as far as that can be checked in advance, otherwise null. */
+/** Returns why git would refuse to commit these changes, or null if no reason is found in advance. */
 export async function findCommitObstacle(
   checkout: string,
   { stagedOnly, resolveIdentity, ...run }: GitCommitOptions = {},

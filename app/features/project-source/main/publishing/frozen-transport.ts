@@ -4,7 +4,7 @@ import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseGitSettings, withGitSettings } from '../../../../../base/node/git';
 
-/** The locations of a checkout's real repository files, and the state of its branch. */
+/** The locations of the original repository's files, and the state of its branch. */
 export interface FrozenGitSource {
   objects: string;
   hooks: string;
@@ -25,15 +25,15 @@ export interface FrozenGitTransport {
   cleanup: () => Promise<void>;
 }
 
-/** Settings that aren't copied, because they refer to other files or because the copy sets them itself. */
+/** Matches settings that aren't copied, because they refer to other files or because the copy has its own values. */
 const LEFT_OUT =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
 
 /**
- * Creates a temporary copy of the repository's settings and refs, which shares the original's objects. If the settings
- * are changed afterwards, a push with the copy still goes to the same place.
+ * Creates a temporary copy of the repository's settings and refs, which uses the original's objects. A push with the
+ * copy goes to the intended address, even if the settings are changed in the meantime.
  */
 export async function frozenGitTransport(
   listing: string,

@@ -9,7 +9,7 @@ import type { GitHubCommands } from '../custody/github/github-commands';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { openGitHubHome } from './github-home-fixture';
 
-/** Starts GitHub and the cloud service, and creates the home folder of a user who works with both. */
+/** Starts GitHub and the cloud service, and creates the home folder of a user who is signed in to both. */
 export async function openGitHubDesk(
   commands: DeploymentPublisherOptions['commands'] &
     Pick<GitHubCommands, 'githubGitCommandEnvironment'>,

@@ -7,7 +7,7 @@ import {
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { readStateForCommit } from './publish-state';
 
-/** The commit that is to be published, and the GitHub branch where it belongs. */
+/** The commit to publish, and the branch on GitHub to which it is pushed. */
 export interface GithubPublishState {
   repositoryFullName: string;
   /** The branch's name on GitHub. */
@@ -32,7 +32,7 @@ export class PublishPreparationError extends Error {
 
 interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   allowUnpushed?: boolean;
-  /** The remote to which the branch is pushed under its own name. */
+  /** The remote to which the branch is pushed under its own name, instead of its upstream. */
   preferredRemote?: string;
   /** Ignores uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
@@ -102,7 +102,8 @@ async function assertPushed(git: Git, head: string): Promise<void> {
 }
 
 /**
- * Returns the commit to publish, and the GitHub branch where it belongs. Fails if the checkout has uncommitted changes.
+ * Returns the commit to publish, and the branch on GitHub to which it is pushed. Fails if the checkout has uncommitted
+ * changes.
  */
 export async function resolveGithubPublishState(
   root: string,

@@ -5,6 +5,6 @@ export interface GuestView {
   hides: HidingRule;
   /** Returns whether the collaborator may commit a file, which lets others read it. */
   mayCommit: (path: string) => boolean;
-  /** The commit that the collaborator may pull or merge. */
+  /** The only commit that the collaborator may pull or merge. */
   mayBring: string | null;
 }

@@ -4,8 +4,8 @@ import { topLevelOf } from '../../../../../base/node/git';
 const MOST_NAMES = 5;
 
 /**
- * The files that were committed because they changed while hooks ran, by checkout. Each list is kept until the user is
- * told.
+ * Files that were committed separately, because they had changed while hooks ran. Each checkout's list is kept until
+ * the user is told.
  */
 const unreported = new Map<string, readonly string[]>();
 const keyOf = (checkout: string) => canonicalPathKey(topLevelOf(checkout));
@@ -14,8 +14,8 @@ export const noteHookChanges = (checkout: string, files: readonly string[]) =>
   unreported.set(keyOf(checkout), files);
 
 /**
- * Returns a sentence about the files that changed while hooks ran, or an empty text. It doesn't say that a hook has
- * changed them, because someone else may have edited them at the same time.
+ * Returns a sentence about the files that changed while hooks ran, or an empty text. It doesn't blame the hooks,
+ * because someone else may have edited the files at the same time.
  */
 export function tellOfHookChanges(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];

@@ -29,7 +29,7 @@ beforeEach(async () => {
   await runGit(['init', '-q', '--bare', '-b', 'main', host], folder);
 });
 
-/** Creates a checkpoint and initializes the checkout, as a backup does. `meanwhile` runs between the two steps. */
+/** Creates a checkpoint and initializes the checkout, as a backup does. Calls `meanwhile` between the two steps. */
 async function backUp(meanwhile = async () => {}): Promise<string | null> {
   const repositoryPath = join(folder, 'checkpoints/p.git');
   await ensureCheckpointRepository(repositoryPath);
@@ -70,13 +70,13 @@ describe('the first backup of a new project', () => {
       'refs/remotes/origin/main',
     );
 
-    // From now on, only the user adds commits.
+    // All further commits are made by the user.
     await write('a.txt', 'changed');
     expect(await backUp()).toBe(main);
     expect(await git('status', '--porcelain')).toContain('M a.txt');
   });
 
-  it('adds no commit if the first one has all files', async () => {
+  it('adds no commit if a first commit already contains all files', async () => {
     await makeProject();
     await backUp();
     expect(await log()).toEqual(['Initialize project starter']);
@@ -92,7 +92,7 @@ describe('the first backup of a new project', () => {
   });
 
   it.each([false, true])(
-    "leaves out files that the user's global ignore rules name (after a first commit: %s)",
+    "doesn't commit files that the user's global settings ignore (if there is a first commit already: %s)",
     async (isBegun) => {
       await write('../ignore', 'notes.md\n');
       await git('init', '-q');
@@ -107,7 +107,7 @@ describe('the first backup of a new project', () => {
     },
   );
 
-  it('copies no files that a chat has committed in the meantime', async () => {
+  it("doesn't copy files again that a chat has just committed", async () => {
     await git('init', '-q');
     for (const name of ['1.jpg', '2.jpg']) await write(name);
     await backUp(() => makeFirstCommit(project));
@@ -179,7 +179,7 @@ describe('the first backup of a new project', () => {
     expect(await onHost('show', 'main:a.txt')).toBe('a.txt');
   });
 
-  it('sets no upstream if the user has added another origin', async () => {
+  it('sets no upstream if the user has added another remote as the origin', async () => {
     await makeProject();
     await write('a.txt');
     await backUp();
@@ -194,7 +194,7 @@ describe('the first backup of a new project', () => {
     await expect(git('rev-parse', '@{upstream}')).rejects.toThrow('no upstream');
   });
 
-  it('merges what another computer has pushed, unless that would overwrite a file', async () => {
+  it('merges commits that another computer has pushed, unless this would overwrite a file', async () => {
     await makeProject();
     const other = join(folder, 'other');
     await mkdir(other);
@@ -213,7 +213,7 @@ describe('the first backup of a new project', () => {
     expect(await onHost('rev-parse', 'main')).toBe(main);
   });
 
-  it('makes a new chat wait for the new main branch', async () => {
+  it('delays a new chat until the main branch exists', async () => {
     await makeProject();
     await write('a.txt');
     const services = { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} };

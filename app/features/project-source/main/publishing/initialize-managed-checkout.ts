@@ -36,14 +36,14 @@ import {
 interface ManagedCheckout {
   root: string;
   projectId: string;
-  /** The repository that contains the project's checkpoints. */
+  /** The repository that contains the backups of the project. */
   checkpointRepository: string;
   checkpointSha: string;
   connection: ManagedGitConnection;
   gitPath?: string;
 }
 
-/** The error for a project whose commits are the user's own, so that Vostrel must not add any. */
+/** The error for a project with the user's own commits, to which Vostrel must not add any. */
 export class UserHistoryError extends Error {
   override readonly name = 'UserHistoryError';
 
@@ -53,9 +53,15 @@ export class UserHistoryError extends Error {
 }
 
 const MAIN = 'refs/heads/main';
-/** Options that leave submodules out, whatever the user's settings say, because they have remotes of their own. */
+/**
+ * Options that keep git from fetching or pushing submodules, whatever the user's settings say. Submodules have remotes
+ * of their own.
+ */
 const WITHOUT_SUBMODULES = ['--quiet', '--no-recurse-submodules'];
-/** Turns off compression for a fetch from the same computer, because it takes minutes for photos and videos. */
+/**
+ * Turns off compression for a fetch from this computer. For photos and videos, compression takes minutes and saves
+ * nothing.
+ */
 const WITHOUT_COMPRESSION = '--upload-pack=git -c core.compression=0 upload-pack';
 const KEEP_PACK = ['-c', 'fetch.unpackLimit=1'];
 const SETUP_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'setup@vostrel.invalid' };
@@ -72,8 +78,8 @@ const isAncestor = (git: Git, one: string, other: string) =>
 const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
- * Moves the main branch to another commit, without changing the folder's files. Updates the index first: if this is
- * interrupted, the next commit still contains what is in the folder.
+ * Moves the main branch to another commit, without changing any files. Updates the index first: if the application is
+ * closed before the second step, the next commit still contains the current files.
  */
 async function moveMain(git: Git, commit: string, before: string): Promise<void> {
   // `--reset` keeps what the index knows about the files, so that git needn't read them all again.
@@ -89,7 +95,7 @@ async function moveMain(git: Git, commit: string, before: string): Promise<void>
   await git(['update-index', '-q', '--refresh']).catch(() => {});
 }
 
-/** Returns whether a branch contains only commits of this setup, including earlier attempts. */
+/** Returns whether all commits of a branch were made by this setup, including earlier attempts. */
 async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): Promise<boolean> {
   const baseline = await gitOrEmpty(git, 'config', '--get', 'vostrel.starterBaseline');
   const known = [checkpoint, ...(baseline ? [baseline] : [])];
@@ -100,11 +106,11 @@ async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): 
 const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}`]);
 
 /**
- * Returns the checkpoint, or a new commit without the files that the user's global ignore rules name. Backups include
- * these files, but the user has never committed them.
+ * Returns the checkpoint, or a new commit without files that the user's global settings ignore. Backups include these
+ * files, but the main branch must not.
  */
 async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
-  // A first commit with the same files was made without ignored ones. This saves the check, which takes long.
+  // If the first commit has the same files, neither contains ignored ones. This avoids the check, which is slow.
   if (head && (await treeOf(git, head)) === (await treeOf(git, checkpoint))) return checkpoint;
   const unlimited = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], unlimited);
@@ -125,7 +131,7 @@ async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): P
   }
 }
 
-/** Returns the commit for the main branch that contains both its own history and the checkpoint. */
+/** Returns a commit for the main branch that contains both its own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
   const hasItsFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
   if (await isAncestor(git, head, checkpoint)) return hasItsFiles ? head : checkpoint;
@@ -161,8 +167,8 @@ async function switchToMain(git: Git, head: string): Promise<boolean> {
 }
 
 /**
- * Copies only the checkpoint's commit if a chat has made a first commit of the same files in the meantime. Git then
- * needn't fetch their content again.
+ * Copies the checkpoint's commit without its files if the repository already has them from a chat's first commit. The
+ * following fetch is much faster then.
  */
 async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
@@ -178,7 +184,7 @@ async function setUpMain(
   { root, checkpointRepository, checkpointSha }: ManagedCheckout,
 ): Promise<string> {
   if (head) await copyCheckpointCommit(git, head, checkpointRepository, checkpointSha);
-  // Without garbage collection, because an agent may be waiting for its files.
+  // Doesn't start git's garbage collection, because an agent may be waiting for this.
   const fetch = [
     ...KEEP_PACK,
     'fetch',
@@ -193,8 +199,8 @@ async function setUpMain(
   }
   const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
-  // The checkpoint's index describes the same files. This fails if the checkout already has an index, which is never
-  // replaced.
+  // Uses the checkpoint's index, which describes the same files. This fails if the checkout has an index already, which
+  // must stay.
   const index = join(gitFolderOf(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
@@ -210,7 +216,7 @@ async function readHostMain(git: Git, url: string): Promise<string | null> {
   return commit;
 }
 
-/** Merges what another computer has pushed, and returns the main branch's new commit. */
+/** Merges commits that another computer has pushed to the main branch, and returns the branch's new commit. */
 async function mergeHostMain(
   root: string,
   git: Git,
@@ -245,8 +251,8 @@ async function mergeHostMain(
 }
 
 /**
- * Returns whether commits that the remote lacks contain files with secrets. Such a history isn't pushed; checkpoints
- * are still sent, because they leave these files out.
+ * Returns whether any commit that the remote lacks contains files with secrets. Such a history isn't pushed. Backups
+ * continue, because they leave these files out.
  */
 async function holdsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
   const list = ['log', '--format=', '--name-only', '--root', '-c', '-z', '--diff-filter=d'];
@@ -263,7 +269,7 @@ async function pushMain(
   remote: string,
   { root, projectId, connection: { remoteUrl } }: ManagedCheckout,
 ): Promise<void> {
-  // This push contains the whole project, so it gets more time.
+  // This push contains the whole project, so it has a longer time limit.
   await git(['push', ...WITHOUT_SUBMODULES, remote, `${main}:${MAIN}`], {
     timeoutMs: GIT_HOOK_TIMEOUT_MS,
   });
@@ -274,8 +280,8 @@ async function pushMain(
 }
 
 /**
- * Pushes the main branch to the new repository that a project gets when it is removed and opened again. If that fails,
- * the backup continues, and the next one tries again.
+ * Pushes the main branch to the project's new, empty repository, after the project was removed and opened again. If
+ * that fails, the next backup tries again.
  */
 async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
   const main = await gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', MAIN);
@@ -295,13 +301,13 @@ interface Setup {
   /** The commit that was checked out before, or an empty text. */
   head: string;
   remote: string;
-  /** The commit to push to the host's main branch, or null if there is nothing to push. */
+  /** The commit to push to the remote's main branch, or null if there is nothing to push. */
   main: string | null;
   /** Whether the main branch has lost its upstream, so that the user's own `git pull` would fail. */
   isCutOff?: boolean;
 }
 
-/** The checkouts whose setup is complete, with the text of their settings. They are checked again when that changes. */
+/** The checkouts that are completely set up. Each is checked again when the text of its settings changes. */
 const completed = new Map<string, { facts: string; setup: Setup }>();
 
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
@@ -319,7 +325,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Vostrel may only continue its own first commit, or a project that it already manages.
+  // Never adds commits to a history that the user has started.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }
@@ -345,7 +351,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
 
 const setups = new SharedFlights<Setup | null>();
 
-/** Waits until a new project's main branch is set up, so that other branches can begin there. */
+/** Waits until a new project's main branch exists, so that other branches can start from it. */
 export async function whenMainIsSetUp(root: string): Promise<void> {
   const key = canonicalPathKey(root);
   if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
@@ -353,7 +359,7 @@ export async function whenMainIsSetUp(root: string): Promise<void> {
 
 const sendings = new SharedFlights<void>();
 
-/** Waits until a new project's main branch was pushed, so that publishing can continue from there. */
+/** Waits until a new project's main branch was pushed, because publishing builds on it. */
 export async function whenMainIsSent(root: string): Promise<void> {
   const key = canonicalPathKey(root);
   if (sendings.isUnderWay(key)) await sendings.run(key, async () => {}).catch(() => {});
@@ -367,8 +373,8 @@ export interface InitializedCheckout {
 }
 
 /**
- * Turns a project into a checkout of Vostrel Git, whose main branch begins with the first checkpoint. Later calls only
- * update the connection. The caller must hold the project's git lock.
+ * Connects a project to its repository on Vostrel Git, and creates a main branch that starts with the first backup.
+ * Later calls only update the connection. The caller must hold the project's git lock.
  */
 export async function initializeManagedCheckout(
   checkout: ManagedCheckout,

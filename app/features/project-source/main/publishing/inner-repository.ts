@@ -39,13 +39,13 @@ export async function listSubmodules(root: string, run: GitRunOptions = {}): Pro
 }
 
 /**
- * Returns whether a path is inside a submodule. A repository that was committed without an entry in `.gitmodules`
- * doesn't count, because nobody can fetch it.
+ * Returns whether a path is inside a submodule. Other nested repositories don't count, even if they were committed,
+ * because nobody can fetch them.
  */
 export const isInSubmodule = async (root: string, path: string): Promise<boolean> =>
   (await listSubmodules(root)).some((known) => `${path}/`.startsWith(`${known}/`));
 
-/** Lists the paths for which git has newly staged the commit of another repository, instead of files. */
+/** Lists paths that are newly staged as links to another repository's commit, and not as files. */
 async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
   const records = await listWithGit(list, root, run);
@@ -70,8 +70,8 @@ const MAX_DEPTH = 2;
 const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
 /**
- * Lists the nested repositories in a folder, except for submodules and worktrees. Other checkouts don't get their
- * files.
+ * Lists the nested repositories in a folder, except for submodules and worktrees. Worktrees of the project don't get
+ * their files.
  */
 export async function listInnerRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);
@@ -88,19 +88,22 @@ export async function listInnerRepositories(root: string): Promise<string[]> {
   return (await listIn('', 1)).sort();
 }
 
-/** Returns the lines that make git ignore a nested worktree. The comment tells them apart from the user's own rules. */
+/**
+ * Returns the lines for `.git/info/exclude` that make git ignore a nested worktree. A comment distinguishes them from
+ * the user's own rules.
+ */
 const ignoreLinesFor = (path: string) => [
   `# A worktree of this repository: ${path}`,
   `${ignoreRuleFor(path)}/`,
 ];
 
-/** Stops ignoring the folders of former worktrees that contain files of the project now. */
+/** Removes ignore rules for former worktrees if the project has files of its own in their folders now. */
 async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const file = join(await commonGitFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';
   let kept = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
-    // All checkouts share these rules, and most have no such folder.
+    // Keeps the rule if there is no such folder here: all checkouts of the repository share the rules.
     const isTaken = isFolder(join(root, name)) && !(await isOwnWorktree(root, name));
     if (isTaken) kept = kept.replace(`${ignoreLinesFor(name).join('\n')}\n`, '');
   }
@@ -108,9 +111,9 @@ async function removeOutdatedIgnoreLines(root: string): Promise<void> {
 }
 
 /**
- * Returns why a commit isn't possible if it would include a nested repository, otherwise null. Git would only record
- * that repository's current commit, and nobody else would get its files. Nested worktrees of the same repository are
- * excluded from the commit instead.
+ * Returns the error message for a commit that would include a nested repository, or null if there is none. Git would
+ * only record that repository's current commit, and nobody else would get its files. Nested worktrees of the same
+ * repository are ignored instead.
  */
 export async function findInnerRepository(
   root: string,
@@ -129,7 +132,7 @@ export async function findInnerRepository(
     .map((path) => path.slice(0, -1));
   for (const path of [...unlistedGitlinks, ...untrackedRepositories]) {
     if (!(await isOwnWorktree(root, path))) return refusalOfInnerRepository(path);
-    // Changes in a worktree are committed on its own branch.
+    // Ignores a nested worktree, because its changes are committed on its own branch.
     await excludeFromGit(root, ignoreLinesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
     if (unlistedGitlinks.includes(path)) await runGit(unstage, root, run);

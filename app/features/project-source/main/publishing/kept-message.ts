@@ -8,7 +8,7 @@ interface KeptMessage {
   message: string;
 }
 
-/** The last drafted message of each checkout, until it is committed or the application ends. */
+/** The last drafted message of each checkout, kept until it is used in a commit. */
 const kept = new Map<string, KeptMessage>();
 
 /** Lists the names of all files that a commit would contain. */
@@ -34,7 +34,8 @@ export async function commitWithDraft(
   // Files with secrets are left out before the draft, so that no model reads them.
   return withoutSecrets(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
-    // A collaborator may see fewer of the changes than the user, and must not get a message about the others.
+    // The key includes whether a collaborator commits, because he may not see all changes, nor read a message about
+    // them.
     const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
     const before = kept.get(checkout);
     const message = before?.about === about ? before.message : await draft();

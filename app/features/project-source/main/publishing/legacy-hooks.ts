@@ -37,19 +37,19 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   try {
     await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
   } catch (error) {
-    // Another process may have removed the setting in the meantime.
+    // Ignores the error if another process has already removed the setting.
     if (await isInUse()) throw error;
   }
 }
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = gitFolderOf(checkout);
-  // If there is no repository, the next git command reports that.
+  // Without a repository, this does nothing: the next git command reports the problem.
   const common = gitFolder && (await realPathOf(await commonGitFolderOf(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
 
-/** Returns the folder with a project's whole repository. Fails if that isn't in the project's main worktree. */
+/** Returns the `.git` folder of the project's main worktree. Fails if the repository is stored elsewhere. */
 async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
   const own = join(root, '.git');
   const hasOwn = (await lstat(own).catch(() => null))?.isDirectory();
@@ -82,7 +82,8 @@ export async function removeLegacyManagedHooks(
   gitPath = resolvedGitPath,
   settings?: readonly CheckoutSetting[],
 ): Promise<void> {
-  // Only local settings count, because the application itself turns hooks off with the same setting.
+  // Ignores settings that aren't stored in the repository: the application itself uses the same setting to turn hooks
+  // off.
   const hasHooks = settings?.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
   if (hasHooks === false) return;
   const root = await realpath(folder);

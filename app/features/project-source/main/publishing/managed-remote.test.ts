@@ -26,7 +26,7 @@ beforeEach(async () => {
 });
 
 describe('the remote of a project on Vostrel Git', () => {
-  it('has all settings that git needs to reach this host, and changes none for other hosts', async () => {
+  it('has all settings that git needs to use it, without any effect on other remotes', async () => {
     expect(await configure()).toBe('origin');
     const of = (name: string, url: string) =>
       git('config', '--get-urlmatch', name, url).catch(() => null);
@@ -44,7 +44,7 @@ describe('the remote of a project on Vostrel Git', () => {
     const path = join(root, '.git/config');
     const [text, { ino }] = await Promise.all([readFile(path, 'utf8'), stat(path)]);
     await configure();
-    // Git creates a new file whenever it changes a setting.
+    // Git replaces the settings file whenever it changes a setting, so the same file means that nothing was written.
     expect((await stat(path)).ino).toBe(ino);
 
     await git('config', '--add', `credential.${remoteUrl}.helper`, 'store');
@@ -75,7 +75,7 @@ describe('the remote of a project on Vostrel Git', () => {
     [['https://github.com/a/b.git', 'https://example.com/b'], 'vostrel-managed'],
     [[`${remoteUrl}/`], 'origin'],
     [[remoteUrl.replace('4711', '4712')], 'vostrel'],
-  ])('replaces none of the remotes %s that lead elsewhere', async (urls, expected) => {
+  ])('gets a free name if the user already has the remotes %s', async (urls, expected) => {
     const names = ['origin', 'vostrel'];
     for (const [place, url] of urls.entries()) await git('remote', 'add', names[place] ?? '', url);
     expect(await configure()).toBe(expected);
@@ -84,7 +84,7 @@ describe('the remote of a project on Vostrel Git', () => {
   it.each([
     ['a project that was removed and opened again', remoteUrl.replaceAll('01', '02')],
     ['a host that has moved', remoteUrl.replace('4711', '4712')],
-  ])('keeps its name and gets the new address for %s', async (_name, next) => {
+  ])('keeps its name, but gets a new address for %s', async (_name, next) => {
     await configure();
     const moved = { ...connection, remoteUrl: next };
     expect(await configureManagedRemote(root, moved)).toBe('origin');

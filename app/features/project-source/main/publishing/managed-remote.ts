@@ -43,12 +43,12 @@ export async function readCheckoutSettings(
 }
 
 /**
- * Returns the former URL of the checkout's repository if it has changed, because the project was removed and opened
- * again or because the host has moved. Otherwise returns null.
+ * Returns the former URL of the project's repository if the URL has changed, otherwise null. It changes if the project
+ * is removed and opened again, or if the host gets another address.
  */
-export function formerUrl(settings: readonly CheckoutSetting[], remoteUrl: string): string | null {
+export function formerUrl(settings: readonly CheckoutSetting[], currentUrl: string): string | null {
   const url = findSettingValue(settings, 'vostrel.remoteurl');
-  return url && !sameRemote(url, remoteUrl) ? url : null;
+  return url && !sameRemote(url, currentUrl) ? url : null;
 }
 
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
@@ -62,14 +62,15 @@ function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: strin
   return name;
 }
 
-/** Returns the settings for the remote, each with all its values. None of them affects other hosts. */
+/** Returns the git settings for the remote, each with all its values. They don't affect other remotes. */
 function managedSettings(
   remote: string,
   { remoteUrl, credentialHelper, certificate }: ManagedGitConnection,
 ): [key: string, values: string[]][] {
   const { origin, pathname } = new URL(remoteUrl);
   return [
-    // This comes first: without it, an unfinished remote would be mistaken for the user's own.
+    // Written first, to mark the remote as Vostrel's. If the setup is interrupted, it could otherwise be mistaken for a
+    // remote of the user.
     ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
     ['vostrel.remote', [remote]],
     ['vostrel.remoteUrl', [remoteUrl]],
@@ -78,21 +79,21 @@ function managedSettings(
     [`credential.${remoteUrl}.helper`, helpersOf(credentialHelper)],
     [`credential.${remoteUrl}.useHttpPath`, ['true']],
     [`http.${origin}/.sslVerify`, ['true']],
-    // A host on this computer can't be reached through a proxy.
+    // Only a host on this computer has a certificate of its own, and it can't be reached through a proxy.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
-    // This comes last, because it says that all other settings are there.
+    // Written last, to mark the setup as complete.
     ['vostrel.managed', ['true']],
   ];
 }
 
-/** Returns a key as git lists it: the parts before the first dot and after the last one are in lower case. */
+/** Returns a key in the form in which git lists it, with a lower-case section and name. */
 const listedKey = (key: string) =>
   key.replace(/^[^.]+|[^.]+$/g, (part) => part.toLocaleLowerCase('en'));
 
 type Git = (...args: string[]) => Promise<string>;
 
-/** Sets all values of a local setting, unless they are already right. */
+/** Changes a setting of the repository to these values, unless it already has them. */
 async function setLocally(
   git: Git,
   present: readonly CheckoutSetting[],
@@ -109,7 +110,7 @@ async function setLocally(
   for (const value of others) await git('config', '--local', '--add', key, value);
 }
 
-/** Returns the values of the setting for credential helpers. The empty one turns off the user's own helpers. */
+/** Returns the values for git's credential helper setting. The empty one disables the user's own helpers. */
 const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credentialHelper] : ['']);
 
 /**
@@ -120,7 +121,8 @@ export async function renewCredentialHelper(root: string, credentialHelper: stri
   const gitFolder = gitFolderOf(root);
   const config = gitFolder && join(await commonGitFolderOf(gitFolder), 'config');
   const text = (config && (await readFileIfPresent(config))) || '';
-  // Git only changes the quotation marks when it writes the command, so this compares the parts between them.
+  // Compares only the parts between quotation marks, because git changes the marks themselves when it writes the
+  // setting.
   const isRight = credentialHelper.split('"').every((part) => text.includes(part));
   if (isRight || !text.includes('[vostrel]')) return;
   const settings = await readCheckoutSettings(root);
@@ -132,7 +134,7 @@ export async function renewCredentialHelper(root: string, credentialHelper: stri
 
 /**
  * Adds the remote for a project's repository on Vostrel Git, with its credentials, and returns the remote's name.
- * Settings that are already right aren't written again.
+ * Writes only settings that have changed.
  */
 export async function configureManagedRemote(
   root: string,
@@ -149,7 +151,8 @@ export async function configureManagedRemote(
   const former = formerUrl(present, connection.remoteUrl);
   if (former) {
     await git('config', '--remove-section', `credential.${former}`).catch(() => {});
-    // The new repository may not have a main branch yet, and the user's own `git pull` would fail.
+    // Removes the upstream of the main branch. The new repository may not have this branch yet, and `git pull` would
+    // fail.
     if (findSettingValue(present, 'branch.main.remote') === remote) {
       await git('config', '--unset-all', 'branch.main.remote');
     }
@@ -157,7 +160,7 @@ export async function configureManagedRemote(
   return remote;
 }
 
-/** Sets the upstream of a branch, so that the user's own `git pull` gets merged work. Keeps an existing upstream. */
+/** Sets the upstream of a branch, so that the user can run `git pull`. Keeps an existing upstream. */
 export async function followRemote(
   git: (args: readonly string[]) => Promise<string>,
   remote: string,
@@ -169,8 +172,8 @@ export async function followRemote(
 }
 
 /**
- * Removes the address, the certificate and the credentials of a project's repository from its checkout. The checkout
- * stays marked as managed, so that it is backed up if it is opened again. The caller must hold its git lock.
+ * Removes a project's remote with its credentials from the checkout. The checkout stays marked as managed, so that
+ * backups continue if it is opened again. The caller must hold its git lock.
  */
 export async function releaseManagedRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
@@ -185,7 +188,7 @@ export async function releaseManagedRemote(root: string, projectId: string): Pro
   for (const section of [`credential.${url}`, `http.${new URL(url).origin}/`]) {
     if (has(section)) await git('config', '--local', '--remove-section', section);
   }
-  // These come last, because they identify the settings above if this is interrupted.
+  // Removed last, because they are needed to find the other settings again after an interruption.
   for (const name of ['remoteUrl', 'remote', 'repository']) {
     await git('config', '--local', '--unset-all', `vostrel.${name}`);
   }

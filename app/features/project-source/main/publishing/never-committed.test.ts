@@ -7,7 +7,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { readGitPublishState } from './publish-state';
 
-it('shows staged files with secrets as changes until a commit has left them out', async () => {
+it('staged files with secrets are shown as changes until a commit has left them out', async () => {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   await setGitIdentity(folder);

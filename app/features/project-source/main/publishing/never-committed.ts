@@ -10,21 +10,21 @@ import { listCarriedSubmodules } from './open-submodule';
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
 
 /**
- * Lists those changes of a git status that no commit will ever include: submodules with nothing but carried changes,
- * and files with secrets that are still staged after a commit has left them out.
+ * Lists entries of a git status that no commit will include: submodules in which only the user's copied changes are
+ * uncommitted, and staged files with secrets.
  */
 export async function listNeverCommitted(
   root: string,
-  status: string,
+  gitStatus: string,
   run: GitRunOptions = {},
 ): Promise<string[]> {
-  const added = /(?:^|\0)1 A[^\0]*\.env/i.test(status)
-    ? splitAtNul(status).flatMap((record) => ADDED.exec(record)?.[1] ?? [])
+  const added = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus)
+    ? splitAtNul(gitStatus).flatMap((record) => ADDED.exec(record)?.[1] ?? [])
     : [];
   const secrets = added.filter(isPrivateEnvFile);
   const ignored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
   const [carried, leftOut] = await Promise.all([
-    listCarriedSubmodules(root, status, run),
+    listCarriedSubmodules(root, gitStatus, run),
     secrets.length > 0
       ? listWithGit(['--literal-pathspecs', ...ignored, ...secrets], root, run)
       : [],

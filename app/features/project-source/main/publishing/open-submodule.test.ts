@@ -8,7 +8,7 @@ import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { assertNoOpenSubmodule } from './open-submodule';
 import { readGitPublishState, readStateForCommit } from './publish-state';
 
-it('reports uncommitted changes in a submodule only if the chat has made them, and not if they were carried', async () => {
+it("uncommitted changes in a chat's submodule are shown only if the chat has made them, and not the user", async () => {
   const home = await makeFolder(onTestFinished);
   const [project, library] = [join(home, 'shop'), join(home, 'library')];
   for (const folder of [project, library]) {
@@ -36,7 +36,8 @@ it('reports uncommitted changes in a submodule only if the chat has made them, a
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
   await assertNoOpenSubmodule(chat);
-  // Users must commit all changes that are shown before they can merge, so carried ones aren't shown.
+  // The user has to commit all changes that are shown before he can merge. Carried ones can't be committed, so they
+  // aren't shown.
   const shown = async () => [
     (await readGitPublishState(chat)).changedFiles,
     (await readGitDiffList(chat, 'unstaged', [chat])).files.map(({ path }) => path),
@@ -47,7 +48,7 @@ it('reports uncommitted changes in a submodule only if the chat has made them, a
   expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoOpenSubmodule(chat)).rejects.toThrow(refusal);
-  // They still count as a chat's changes when another chat continues with them.
+  // If another chat continues in a new worktree, the first chat's changes still have to be committed.
   await expect(assertNoOpenSubmodule(await openChat(chat, 'next'))).rejects.toThrow(refusal);
   await runGit(['commit', '-qam', 'Done'], join(chat, 'lib'));
   await assertNoOpenSubmodule(chat);

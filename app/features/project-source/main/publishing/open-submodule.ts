@@ -12,8 +12,8 @@ import {
 import { listOpenVersions } from './commit-snapshot';
 
 /**
- * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures its state in the
- * index and in the folder, whether it is at another commit, and its path.
+ * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
+ * codes, whether another commit is checked out, and the path.
  */
 const CHANGED_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
 
@@ -21,21 +21,25 @@ const pathOfNote = (submodule: string): string =>
   join(gitFolderOf(submodule) ?? join(submodule, '.git'), 'carried-files');
 
 /**
- * Records the carried changes in a chat's new copy of a submodule. They are the user's unfinished work, not the chat's.
+ * Records which uncommitted changes were copied into a chat's submodule. They belong to the user, and the chat must not
+ * commit them.
  */
-export async function noteCarriedFiles(source: string, copy: string): Promise<void> {
-  const gitFolder = gitFolderOf(source) ?? source;
-  // The source is another chat's copy. Of its changes, only those that were carried there are the user's.
+export async function noteCarriedFiles(
+  sourceSubmodule: string,
+  copiedSubmodule: string,
+): Promise<void> {
+  const gitFolder = gitFolderOf(sourceSubmodule) ?? sourceSubmodule;
+  // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
   if ((await commonGitFolderOf(gitFolder)) !== gitFolder) {
-    await copyFile(pathOfNote(source), pathOfNote(copy)).catch(() => {});
+    await copyFile(pathOfNote(sourceSubmodule), pathOfNote(copiedSubmodule)).catch(() => {});
     return;
   }
-  const versions = await listOpenVersions(copy);
+  const versions = await listOpenVersions(copiedSubmodule);
   if (versions.length > 0)
-    await writeFileAtomically(pathOfNote(copy), JSON.stringify(versions), 0o600);
+    await writeFileAtomically(pathOfNote(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
 
-/** Returns whether all uncommitted changes of a submodule are carried ones, which the chat must not commit. */
+/** Returns whether a submodule has no uncommitted changes except the user's, which were copied into it. */
 async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
   const note = await readFile(pathOfNote(submodule), 'utf8').catch(() => null);
   if (!note) return false;
@@ -45,15 +49,15 @@ async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<bo
   return (await findOpenSubmodule(submodule, run)) === null;
 }
 
-/** Lists the submodules that a git status contains only because of carried changes. */
+/** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
 export async function listCarriedSubmodules(
   root: string,
-  status: string,
+  gitStatus: string,
   run: GitRunOptions,
 ): Promise<string[]> {
   const found: string[] = [];
-  // Most projects have no changed submodules, so this avoids splitting the whole text.
-  for (const record of / S.(?:M.|.U) /.test(status) ? splitAtNul(status) : []) {
+  // Avoids splitting the whole text, because most projects have no changed submodules.
+  for (const record of / S.(?:M.|.U) /.test(gitStatus) ? splitAtNul(gitStatus) : []) {
     const [, codes, commit, name = ''] = CHANGED_SUBMODULE.exec(record) ?? [];
     const isOnlyOpen = codes === '.M' && commit === '.';
     if (isOnlyOpen && (await hasOnlyCarried(join(root, name), run))) found.push(name);
@@ -70,7 +74,7 @@ async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<stri
   return null;
 }
 
-/** Fails if the chat has uncommitted changes inside a submodule, which a commit of the project can't include. */
+/** Fails if the chat has uncommitted changes in a submodule. A commit of the project can't include them. */
 export async function assertNoOpenSubmodule(root: string, gitPath = resolvedGitPath) {
   const submodule = await findOpenSubmodule(root, { gitPath });
   if (!submodule) return;

@@ -2,7 +2,7 @@ import { sameRemote } from '../../../../../base/common/forge-remote';
 import { findSettingValue } from '../../../../../base/node/git';
 import { readCheckoutSettings } from './managed-remote';
 
-/** Returns whether the checkout has a remote other than Vostrel Git, which is on this computer. */
+/** Returns whether the checkout has a remote on another computer. Vostrel Git runs on this one. */
 export async function hasOtherHost(root: string): Promise<boolean> {
   const settings = await readCheckoutSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
@@ -13,8 +13,7 @@ export async function hasOtherHost(root: string): Promise<boolean> {
 }
 
 /**
- * Returns whether commits can leave this computer. That includes projects that will be stored on GitHub, but have no
- * repository there yet.
+ * Returns whether the project's commits can leave this computer, now or as soon as its repository on GitHub is created.
  */
 export const leavesComputer = async (
   root: string,

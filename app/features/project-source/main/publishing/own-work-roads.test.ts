@@ -47,7 +47,7 @@ beforeAll(async () => {
 });
 afterAll(() => desk.close());
 
-/** What the user has agreed to send: his own commits, his own files, or both. */
+/** Whether the user has agreed to push his own commits and his own files. */
 interface Consent {
   sendsOwnCommits?: boolean;
   ownFiles?: OwnFilesAnswer;
@@ -64,7 +64,8 @@ const MOVED = 'private-moved thoughts of nobody else';
 type HostKind = 'GitHub' | 'GitHub without the repository' | 'another host';
 
 /**
- * Creates a project with a chat that has changed some files. The user has private content everywhere in the project.
+ * Creates a project with a chat that has changed some files. The user's private content is in commits, files and
+ * submodules.
  */
 async function openChat(kind: HostKind) {
   count += 1;
@@ -166,7 +167,7 @@ async function openChat(kind: HostKind) {
     run,
     askHost,
     services,
-    /** Lists the user's private content that any object in the host's repository contains. */
+    /** Lists the user's private texts that can be found in the git host's repository. */
     async listLeaked(): Promise<string[]> {
       if (!isFolder(repository)) return [];
       const everything = ['--git-dir=.', 'cat-file', '--batch-all-objects', '--batch'];
@@ -205,7 +206,7 @@ const action =
       : { isDone: false, said: result.error, asked: result.ownFiles };
   };
 
-/** Runs an action as a collaborator. The host's user is asked about all commits and files at once. */
+/** Runs an action as a collaborator. The host is asked about all commits and files at once. */
 const byMember =
   (operation: GitOperation): SendingMethod =>
   async ({ askHost, name, run }, consent) => {
@@ -238,7 +239,7 @@ const SENDING_METHODS: Record<string, SendingMethod> = {
         asked: error instanceof UnaskedFiles ? error.question.ownFiles : undefined,
       }),
     ),
-  /** The question before publishing names all of the user's commits and files, and “Publish” agrees to send them. */
+  /** The dialog before publishing lists all of the user's commits and files. “Publish” agrees to push them. */
   async Publish(place, consent) {
     const options = desk.publisherOptions([place.chat, place.project]);
     if (!consent.ownFiles) {
@@ -287,7 +288,7 @@ const ALL: [HostKind, string, SendingMethod][] = Object.entries(SENDING_METHODS)
 const OWN = ['elsewhere.md', 'lib', 'reworked.md', 'staged.md', 'untracked.md'];
 
 describe.concurrent("the user's private work", () => {
-  it.each(ALL)('reaches %s by “%s” only if the user agrees', async (kind, name, take) => {
+  it.each(ALL)('is pushed to %s by “%s” only if the user agrees', async (kind, name, take) => {
     const place = await openChat(kind);
     const takesAll = { sendsOwnCommits: true, ownFiles: { names: OWN, takesAlong: true } };
     let rebase = '';
@@ -302,7 +303,7 @@ describe.concurrent("the user's private work", () => {
 
     // Removes the private commit from the chat's branch with the command that the message suggests.
     await runGit(rebase.split(' ').slice(1), place.chat);
-    // A private commit stays private if the agent makes it again.
+    // The agent commits the same private changes again. They must still stay private.
     await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
     await runGit(['commit', '-qm', 'Anew'], place.chat);
     const first = await take(place, {});

@@ -6,12 +6,15 @@ import { plainMessage } from './plain-message';
 it.each([
   [['Add a shop', 'Note: it is open'], 'Save it'],
   [['feat: add a shop', 'fix(shop)!: open it', 'Merge of hand'], 'chore: save it'],
-])('begins with a type if most earlier commits do: %j', async (subjects, expected) => {
-  const root = await makeFolder(onTestFinished);
-  await makeRepository(root);
-  await setGitIdentity(root);
-  for (const subject of subjects) {
-    await runGit(['commit', '-q', '--allow-empty', '-m', subject], root);
-  }
-  expect(await plainMessage(root, 'Save it')).toBe(expected);
-});
+])(
+  'a standard commit message starts with a type if most earlier ones do: %j',
+  async (subjects, expected) => {
+    const root = await makeFolder(onTestFinished);
+    await makeRepository(root);
+    await setGitIdentity(root);
+    for (const subject of subjects) {
+      await runGit(['commit', '-q', '--allow-empty', '-m', subject], root);
+    }
+    expect(await plainMessage(root, 'Save it')).toBe(expected);
+  },
+);

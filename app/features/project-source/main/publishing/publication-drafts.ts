@@ -14,7 +14,7 @@ function shortenSection(section: string, allowance: number): string {
   return text.slice(0, Math.max(0, allowance - OMISSION_NOTE.length)) + OMISSION_NOTE;
 }
 
-/** Shortens a diff that is longer than the limit to excerpts from files all over it. */
+/** Shortens a long diff to excerpts from files that are spread evenly over it. */
 export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): string {
   if (diff.length <= limit) return diff;
   if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
@@ -48,13 +48,15 @@ const MOST_FILES = 500;
 const LONGEST_DIFFSTAT = 2000;
 
 /**
- * Work of the branch that its base already contains as other commits, so that a text about the branch leaves it out.
+ * Commits of the branch whose changes are already in the base under other IDs. A description of the branch leaves them
+ * out.
  */
 export interface KnownWork {
-  /** The last commit of this work. */
+  /** The last of these commits. */
   last: string;
   /**
-   * The revisions between which git compares the remaining changes; by default, those since the branch left its base.
+   * The revisions to compare for the remaining changes. By default, the point where the branch left its base is
+   * compared with the branch.
    */
   range?: readonly string[];
 }
@@ -82,7 +84,7 @@ export async function readPublicationBranchChanges(
   };
 }
 
-/** Drafts a commit message from a shortened diff. The model reads the preface first. */
+/** Drafts a commit message from a shortened diff. `preface` contains additional information for the model. */
 export async function draftPublicationCommit<Request extends { diff: string }>(
   request: Request,
   generate: (request: Request) => Promise<{ message: string }>,

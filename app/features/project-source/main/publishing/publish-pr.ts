@@ -13,12 +13,12 @@ interface PublishPullRequest<Result> {
   branch: string;
   /** The remote that must already have the branch; “origin” by default. */
   remote?: string;
-  /** The branch's commit on the remote, as it was just read. */
+  /** The commit that the branch has on the remote. */
   sent: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
   draft: () => Promise<PullRequestText>;
-  /** Reads the current pull requests, and returns the function that writes the new text. */
+  /** Finds out whether to create or to update a pull request, and returns the function that does it. */
   prepareWrite: (text: PullRequestText, head: string) => Promise<() => Promise<Result>>;
 }
 
@@ -32,7 +32,7 @@ export async function publishPrWithDraft<Result>({
   draft,
   prepareWrite,
 }: PublishPullRequest<Result>): Promise<Result> {
-  /** Returns the checked-out commit if the remote has it, too, and nothing is uncommitted. Otherwise returns null. */
+  /** Returns the checked-out commit if it was pushed and there are no uncommitted changes, otherwise null. */
   const readHead = async (remoteHead: string | Promise<string>): Promise<string | null> => {
     const [state, there] = await Promise.all([readCheckout(), remoteHead]);
     const head = state.localHeadSha;

@@ -20,7 +20,7 @@ import { statusRecordsInPieces } from './status-records';
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** Parses the output of `git status --porcelain=v2` in pieces, because thousands of files may have changed. */
+/** Parses the output of `git status --porcelain=v2` in short steps, because it may list thousands of files. */
 function* publishStateInPieces(
   output: string,
   leftOut: ReadonlySet<string>,
@@ -71,7 +71,7 @@ function* publishStateInPieces(
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
   runWithoutPauses(publishStateInPieces(output, NOTHING));
 
-/** The time limit for panels, which wait for the state. */
+/** The time limit for reading the state that a panel shows. */
 const PANEL_TIMEOUT_MS = 10_000;
 
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
@@ -82,8 +82,8 @@ interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 't
 }
 
 /**
- * Reads the branch and the uncommitted changes of a checkout, without changing or locking the repository. Leaves out
- * changes that no commit will ever include.
+ * Reads the branch and the uncommitted changes of a checkout, without locking the repository. Leaves out changes that
+ * no commit can include.
  */
 export async function readGitPublishState(
   checkout: string,
@@ -121,8 +121,8 @@ export async function readGitPublishState(
 }
 
 /**
- * Reads the publish state before a commit or a push. In a large project, git may need longer than a panel waits. Also
- * updates the submodules that a merge has left at their former commit, because that is no change to commit.
+ * Reads the state before a commit or a push. Allows git more time than a panel does. First updates submodules that a
+ * merge has left at their old commits, which would otherwise look like changes.
  */
 export async function readStateForCommit(
   checkout: string,
@@ -131,7 +131,7 @@ export async function readStateForCommit(
   const read = () => readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
-  // If the update fails, the commit reports the reason.
+  // Ignores a failure, because the following commit reports the reason.
   const hasMoved = await updateOutdatedSubmodules(topLevelOf(checkout), options).catch(() => false);
   return hasMoved ? read() : state;
 }

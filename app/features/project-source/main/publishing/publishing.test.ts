@@ -11,7 +11,7 @@ import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
 import { type GitPushTarget, pushGitBranch } from './push';
 import { explainBranchPush } from './push-failure';
 
-// Without a program launcher, this process measures the time that a program takes, and a test can simulate it.
+// Starts programs from this process instead of the launcher, so that fake timers affect their time limits.
 vi.mock('../../../../../base/node/program-launcher', () => ({ getProgramLauncher: () => null }));
 
 let folder: string;
@@ -27,7 +27,7 @@ beforeEach(async () => {
   await setGitIdentity(project);
 });
 
-/** Calls `run`, and simulates that git waits for nine minutes in it. `prepare` gets the shell script that waits. */
+/** Calls `run`, and simulates nine minutes during which git waits for a script. `prepare` installs the script. */
 async function whileGitWaits<Result>(
   prepare: (script: string) => Promise<unknown>,
   run: () => Promise<Result>,
@@ -41,7 +41,7 @@ async function whileGitWaits<Result>(
   const running = run();
   while (!existsSync(begun)) {
     await setImmediate();
-    // On a busy machine, long lists are read in pieces, with a timer between them.
+    // Long lists are processed in steps with timers between them, which have to run here, too.
     vi.advanceTimersByTime(0);
   }
   vi.advanceTimersByTime(9 * 60_000);
@@ -50,7 +50,7 @@ async function whileGitWaits<Result>(
 }
 
 describe('the publish state', () => {
-  it('counts each path once for each of its states', async () => {
+  it('counts a file as staged and as unstaged if it has both kinds of changes', async () => {
     for (const name of ['a b.txt', 'c.txt', '"quoted".txt']) await commitFile(project, name, name);
     await git('mv', 'a b.txt', 'moved to.txt');
     await write('c.txt', 'staged');
@@ -148,7 +148,7 @@ describe('a commit', () => {
     expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada a@b');
   });
 
-  it('fails during a merge conflict, and returns the first commit of a starter if nothing else has changed', async () => {
+  it('fails during a merge conflict, and makes only the first commit in an unchanged starter project', async () => {
     await git('checkout', '-qb', 'other');
     await commitFile(project, 'a', 'one');
     await git('checkout', '-q', 'main');
@@ -263,7 +263,7 @@ describe('a push', () => {
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
 
-      // It doesn't go to a branch with another name either.
+      // The push doesn't go to an upstream branch with another name either.
       await git('branch', '-m', 'mine');
       await expect(pushGitBranch(project)).rejects.toThrow('does not match');
       await expect(remoteHead('mine')).rejects.toThrow();
@@ -340,7 +340,7 @@ describe('a push', () => {
     sha: await git('rev-parse', 'HEAD'),
   });
 
-  it('tells a hook the name of the remote, from which the hook finds out what is already there', async () => {
+  it('passes the name of the remote to hooks, which need it to find out what was pushed before', async () => {
     await git('remote', 'add', 'managed', remote);
     const hook = '#!/bin/sh\necho "$1" >> told\n';
     await writeFile(join(project, '.git/hooks/pre-push'), hook, { mode: 0o755 });
@@ -355,7 +355,7 @@ describe('a push', () => {
     expect(told).toMatch(/^managed\nvostrel-publish-\S+\n$/);
   });
 
-  it('to a given target works in a shallow clone', async () => {
+  it('to an explicit address works in a shallow clone', async () => {
     for (const text of ['old', 'new']) await commitFile(project, 'a', text);
     const shallow = join(folder, 'shallow');
     await runGit(['clone', '-q', '--depth=1', `file://${project}`, shallow], folder);
@@ -367,7 +367,7 @@ describe('a push', () => {
   });
 
   it.each([false, true])(
-    'to a given target checks that the commit has arrived (strict: %s)',
+    "to an explicit address fails if the remote doesn't have the commit afterwards (strict: %s)",
     async (strictRemoteUrl) => {
       const temporary = join(folder, 'temporary');
       await mkdir(temporary);
@@ -400,7 +400,7 @@ describe('a push', () => {
   );
 
   it.each(['insteadOf', 'pushInsteadOf'])(
-    "fails if a rule in git's settings would change its address (%s)",
+    "fails if git's settings replace the address by another one (%s)",
     async (rule) => {
       const other = join(folder, 'other.git');
       await runGit(['init', '-q', '--bare', other], folder);
@@ -418,6 +418,6 @@ describe('a push', () => {
 it.each([
   ['src/a b.ts', 'src/a b.ts'],
   ['ü"\\\n', '"\\303\\274\\"\\\\\\012"'],
-])('quotes the path %j as git does in the header of a diff', (path, written) => {
+])('quoteGitDiffPath quotes the path %j as git does in the header of a diff', (path, written) => {
   expect(quoteGitDiffPath(path)).toBe(written);
 });

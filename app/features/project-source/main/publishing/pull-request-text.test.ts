@@ -18,7 +18,7 @@ describe("a later draft of a pull request's text", () => {
 
     const own = generatedPrTextUpdate({ ...first, title: 'Mine' }, next);
     expect(own).toEqual({ body: expect.stringMatching(/^next\n\n<!-- .* title=- /) });
-    // The title also stays if the user gives it back its former text.
+    // The title counts as the user's own even if he has restored its former text.
     const later = { title: 'A', body: own.body ?? '' };
     expect(generatedPrTextUpdate(later, await write('C', 'last'))).not.toHaveProperty('title');
 
@@ -30,7 +30,7 @@ describe("a later draft of a pull request's text", () => {
   });
 });
 
-it('drafts only the parts that are empty, and fails without any changes', async () => {
+it("a pull request's title or description is drafted only if it is empty, and never without any changes", async () => {
   const generate = vi.fn(async () => ({ title: ' Drafted ', body: ' Why ' }));
   const draft = (supplied: object, about = evidence) =>
     draftPublicationPr(about, generate, supplied);

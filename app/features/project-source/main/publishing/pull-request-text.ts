@@ -9,8 +9,8 @@ export interface PullRequestText {
 const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /**
- * The comment at the end of each generated description. Its hashes show whether the user has changed the text since,
- * and a “-” stands for a title by the user.
+ * Matches the comment at the end of each generated description. Its hashes show whether the user has changed the title
+ * or description since. “-” stands for a title that the user has written.
  */
 const MARKER = /\n\n<!-- vostrel-generated-pr:v1 title=([0-9a-f]{64}|-) body=([0-9a-f]{64}) -->$/;
 const marked = (body: string, title: string, digest = digestOf(body)) =>
@@ -21,9 +21,7 @@ function readMarked(body: string) {
   return marker && title && digest ? { text: body.slice(0, -marker.length), title, digest } : null;
 }
 
-/**
- * Returns the new title and description for an open pull request, as far as the user hasn't changed the former ones.
- */
+/** Returns the new title and description for an open pull request. Leaves out what the user has changed himself. */
 export function generatedPrTextUpdate(
   { title, body }: PullRequestText,
   next: PullRequestText,
@@ -34,7 +32,7 @@ export function generatedPrTextUpdate(
   const isBodyOurs = written.digest === digestOf(written.text);
   const newTitle = isTitleOurs && next.title !== title ? next.title : null;
   const drafted = readMarked(next.body.trim());
-  // The new marker must not claim the user's own title as generated.
+  // Doesn't mark the title as generated if the user has written it.
   const nextBody =
     drafted && !isTitleOurs ? marked(drafted.text, '-', drafted.digest) : next.body.trim();
   const newBody = isBodyOurs && nextBody !== body.trim() ? nextBody : null;
@@ -46,7 +44,7 @@ export function generatedPrTextUpdate(
   };
 }
 
-/** The information about a branch that a model gets. */
+/** The information about a branch from which a model writes the text. */
 interface PullRequestEvidence {
   branch_diff_summary?: string;
   working_tree_diff?: string;
@@ -73,7 +71,7 @@ function addVerificationSummary(userText: string | null, summary = ''): string {
   return [text, note].filter(Boolean).join('\n\n');
 }
 
-/** Drafts the title or the description if they are empty, and marks the description if it is generated. */
+/** Drafts the title and the description if they are empty. Adds the comment that marks a generated description. */
 export async function draftPublicationPr<Request extends PullRequestEvidence>(
   request: Request,
   generate: (request: Request) => Promise<PullRequestText>,

@@ -12,8 +12,8 @@ export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
 /**
- * Matches the errors of git and `gh` for a lost or missing connection. Vostrel Git provides no credentials while the
- * agent runtime has no connection to the cloud service.
+ * Matches the errors of git and `gh` for a lost connection. They include a missing credential for Vostrel Git, which
+ * happens while the agent runtime isn't connected to the cloud service.
  */
 const IS_CUT_OFF =
   /no credential for this repository: AUTHENTICATION_REQUIRED|error connecting to api|(?:Get|Post) "https:\/\/api\.|(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;
@@ -35,14 +35,17 @@ const TEMPORARY_FAILURES: [pattern: RegExp, text: string][] = [
 export const explainTrouble = (output: string): string | null =>
   TEMPORARY_FAILURES.find(([pattern]) => pattern.test(output))?.[1] ?? null;
 
-/** Matches the error after a hook has refused the push. Git adds nothing to it, and the hook's output comes first. */
+/** Matches git's last error after a hook has refused the push. The hook's own output comes before it. */
 const IS_REFUSED_BY_HOOK =
   /^(?![\s\S]*(?: ! \[|fatal:|RPC failed|remote:))([\s\S]*)error: failed to push some refs/;
 
 /** Matches the error for missing credentials, for which git would ask in a terminal. */
 const NEEDS_SIGN_IN = /(?:could not read (?:Username|Password)|Authentication failed) for '(.+)'/;
 
-/** Matches the error for a redirect. Credentials of the GitHub App are for one address, so git doesn't follow it. */
+/**
+ * Matches the error for a redirect. Git doesn't follow it with credentials of the GitHub App, which are for one address
+ * only.
+ */
 const HAS_MOVED = /unable to access '(.+?)\/?': The requested URL returned error: 30[1278]/;
 
 const IS_GONE = /repository '(.+)' not found|Repository with the name '(.+)'/;
@@ -63,7 +66,7 @@ export function explainMissingRepository(output: string): string | null {
     : null;
 }
 
-/** Matches the lines before the error in which GitHub says what its rules require. */
+/** Matches the lines in which GitHub lists the rules that a push has broken. */
 const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
 
 const MAY_NOT_PUSH = /Permission to (\S+?)(?:\.git)? denied to (\S+?)\.?\s/;
@@ -80,7 +83,10 @@ const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
   ],
 ];
 
-/** Matches the error for a branch whose upstream has another name, so that git doesn't know which one to push to. */
+/**
+ * Matches the error for a branch whose upstream has another name. Git doesn't push then, because it can't know which
+ * one is meant.
+ */
 const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
 /** Matches the error for a new branch such as “a/b” if the remote has a branch “a”, and captures that name. */
@@ -88,7 +94,7 @@ export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot cre
 
 const MOST_LINES = 20;
 
-/** Returns the last lines that a hook has printed before it refused the push. */
+/** Returns the last lines that a hook has printed. */
 function printedByHook(error: unknown): string {
   let printed = error;
   while (printed instanceof Error) printed = printed.cause;
@@ -110,7 +116,7 @@ export function explainHook(error: unknown): string | null {
   return `${PUSH_REFUSED} ${output || 'Push in a terminal to see why.'}`;
 }
 
-/** Returns an error handler for pushes of a chat's branch. It throws an error that tells the user what to do. */
+/** Returns a function that turns the error of pushing a chat's branch into one that tells the user what to do. */
 export const explainBranchPush = (branch: string) => (error: unknown) => {
   const refusal = explainHook(error);
   if (refusal) throw new Error(refusal);

@@ -22,10 +22,10 @@ import { TRUNKS } from './github-publish-state';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readStateForCommit } from './publish-state';
 
-/** A commit to push to one branch at one address, and the local branch where it must be. */
+/** A commit to push, with the exact address and branch. The push fails if `localBranch` isn't at this commit. */
 export interface GitPushTarget {
   url: string;
-  /** The remote that the checkout records as the branch's upstream. */
+  /** The remote to store as the branch's upstream. */
   remote: string;
   branch: string;
   sha: string;
@@ -39,9 +39,9 @@ interface GitPushOptions extends GitRunOptions {
   /** Refuses the push if git's settings would send it to another address. */
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
-  /** Doesn't check that the commit has arrived, because the caller does. */
+  /** Skips the check whether the remote has the commit, because the caller does this itself. */
   isSeenLater?: boolean;
-  /** Returns the credentials for a strict target. Without it, git uses the user's own. */
+  /** Returns the credentials for the target's address. Without it, git uses the user's own. */
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
 
@@ -52,7 +52,7 @@ export class GitBranchSyncError extends Error {
   override readonly name = 'GitBranchSyncError';
 
   constructor(
-    /** Whether the push itself has failed, or the check that the commit has arrived. */
+    /** Whether the push itself failed, or the check that the remote has the commit. */
     readonly phase: 'push' | 'verify',
     cause: unknown,
   ) {
@@ -62,7 +62,7 @@ export class GitBranchSyncError extends Error {
 
 export type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
-/** Pushes with a long time limit, because this is the only command here that runs a hook of the project. */
+/** Pushes with a long time limit, because a hook of the project may take minutes. */
 const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
   git(['push', ...args], { timeoutMs: timeoutMs ?? GIT_HOOK_TIMEOUT_MS, ...(env && { env }) });
 
@@ -72,8 +72,8 @@ interface RenamedRemote {
 }
 
 /**
- * Adds a remote's branches under its temporary name. Hooks such as that of Git LFS use them to find out what the remote
- * already has, and would otherwise search the whole history.
+ * Copies a remote's branches to its temporary name. Hooks such as that of Git LFS use them to find out what the remote
+ * already has, and would otherwise check the whole history.
  */
 function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
   const known = `refs/remotes/${remote}/`;
@@ -105,11 +105,11 @@ export async function freezeCheckout(
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
-/** Returns whether git reads from this address, and not from another one that its settings name instead. */
+/** Returns whether git fetches from this address. Its settings may replace the address by another one. */
 export const isReadAddressKept = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
   (await git(['ls-remote', '--get-url', url], { env })) === url;
 
-/** Returns whether git reads from and writes to this address, and not to another one that its settings name instead. */
+/** Returns whether git fetches from and pushes to this address. Its settings may replace the address by another one. */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isReadAddressKept(git, env, url))) return false;
   return parseGitSettings(listing).every(
@@ -118,8 +118,8 @@ async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, 
 }
 
 /**
- * Returns the remote's own name if it leads to the same address, otherwise null. Hooks use the name to find out what
- * the remote already has.
+ * Returns the name of the remote if it has the same address, otherwise null. Hooks use the name to find out what the
+ * remote already has.
  */
 async function findRemoteName(
   git: Git,
@@ -167,7 +167,7 @@ async function pushToTarget(
   const plain = { url, env: given ?? process.env };
   const transport =
     strictRemoteUrl && !given && resolveTransport ? await resolveTransport(url) : plain;
-  // The remote has this name only for the following commands. It isn't written to the settings.
+  // Defines a remote with this name only for the following commands, not in the repository's settings.
   const pinned = `vostrel-publish-${randomUUID()}`;
   let env = withGitSettings(transport.env, [{ key: `remote.${pinned}.url`, value: transport.url }]);
 
@@ -206,10 +206,7 @@ async function pushToTarget(
   }
 }
 
-/**
- * Returns an environment in which git pushes only the current branch. If `push.default` is “matching”, git pushes all
- * branches that the remote has, too; if it is “nothing”, it pushes none.
- */
+/** Returns an environment in which `git push` pushes only the current branch, whatever `push.default` says. */
 async function pushOnlyThisBranch(
   rule: string,
   checkout: string,
@@ -221,8 +218,8 @@ async function pushOnlyThisBranch(
 }
 
 /**
- * Returns the arguments for pushing a branch to where a rule of its remote sends it. Without them, git would push all
- * other branches of the rule as well.
+ * Returns the arguments for pushing a branch if the remote has push rules of its own. Without them, git would push all
+ * branches that match the rules.
  */
 async function getPushArguments(git: Git, branch: string): Promise<string[]> {
   const ref = `refs/heads/${branch}`;
@@ -232,8 +229,8 @@ async function getPushArguments(git: Git, branch: string): Promise<string[]> {
 }
 
 /**
- * Returns whether a branch has the main branch as its upstream only because it began there, which is git's default. It
- * must not be pushed there.
+ * Returns whether the branch tracks the main branch only because it started there, which is git's default. It must not
+ * be pushed to the main branch.
  */
 async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
   if (TRUNKS.includes(branch)) return false;
@@ -243,8 +240,9 @@ async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
 }
 
 /**
- * Records where a branch was pushed. A clone of a single branch, which is common for large repositories, doesn't know
- * that by itself. The star in the rule keeps later fetches from failing after the branch was deleted there.
+ * Sets the upstream of a pushed branch. A clone of a single branch, which is common for large repositories, also needs
+ * a fetch rule for it. The rule has a star, because fetches would otherwise fail after the branch is deleted on the
+ * remote.
  */
 async function trackPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
   if (await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])) return;

@@ -14,7 +14,7 @@ const connection = {
   credentialHelper: '!helper',
 };
 
-it('connects the repository of a worktree, and keeps backups from changing its branches', async () => {
+it("connecting a worktree to Vostrel Git connects its whole repository, and later backups don't change its branches", async () => {
   const folder = await makeFolder(onTestFinished);
   const [project, chat] = [join(folder, 'shop'), join(folder, 'chat')];
   const git = (...args: string[]) => runGit(args, project);
@@ -44,7 +44,7 @@ it('connects the repository of a worktree, and keeps backups from changing its b
   expect(await git('log', '--all', '--format=%H %D')).toBe(history);
 });
 
-it('fails in a folder without a repository', async () => {
+it('connecting to Vostrel Git fails in a folder without a repository', async () => {
   const folder = await makeFolder(onTestFinished);
   await expect(readyManagedCheckout(folder, connection)).rejects.toThrow('needs a git repository');
 });

@@ -21,8 +21,8 @@ interface ReadyCheckout {
 }
 
 /**
- * Connects a project's repository to Vostrel Git for pull requests and publishing, whatever history it has. This takes
- * the git lock of the project folder, so call it before you lock a checkout.
+ * Connects a project's repository to Vostrel Git for pull requests and publishing, whatever commits it contains. Takes
+ * the git lock of the project folder, so the caller must not hold the lock of a checkout.
  */
 export async function readyManagedCheckout(
   checkout: string,
@@ -34,7 +34,7 @@ export async function readyManagedCheckout(
 
   const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
-    // This comes first: otherwise the next backup would set up the main branch and move it.
+    // Marks the repository first, because the next backup would otherwise create a main branch and move it.
     if (findSettingValue(settings, 'vostrel.initialized') !== 'true') {
       await runGit(['config', '--local', 'vostrel.initialized', 'true'], projectFolder, {
         gitPath,

@@ -8,7 +8,7 @@ export async function readRemoteHeads(
 ): Promise<string[]> {
   const refs = branches.map((branch) => `refs/heads/${branch}`);
   const listed = (await git(['ls-remote', '--heads', remote, ...refs])).split('\n');
-  // Git also lists longer names with the same end.
+  // Git also lists branches whose longer names end in the same way.
   return refs.map((ref) => listed.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '');
 }
 

@@ -10,66 +10,69 @@ import { PublishPreparationError } from './github-publish-state';
 import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
 
-/** Matches the reflog entries of steps that created a commit. Other steps only move to an existing one. */
+/** Matches reflog entries of commands that have created a commit. Other commands only move to an existing one. */
 export const HAS_MADE =
   /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
 /**
- * Returns a branch's commit on the remote if it was replaced here by an amend or a rebase. Returns undefined if a push
- * would remove commits that others have made, even if they were pulled here before.
+ * Returns the branch's commit on the remote if the user has amended or rebased it, so that a push may replace it.
+ * Returns undefined if that would remove commits of other people from the remote.
  */
 export async function findReplacedCommit(
   root: string,
   branch: string,
-  sent: string,
+  remoteCommit: string,
 ): Promise<string | undefined> {
   const ref = `refs/heads/${branch}`;
-  if (!sent || (await isConfirmedByGit(runGit(['merge-base', '--is-ancestor', sent, ref], root))))
+  if (
+    !remoteCommit ||
+    (await isConfirmedByGit(runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root)))
+  )
     return;
   const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
   const readReflog = (ref: string) => read('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
   try {
     const own = await readReflog(ref);
-    if (!own.some((step) => step.startsWith(sent))) return;
+    if (!own.some((step) => step.startsWith(remoteCommit))) return;
     const made = new Set<string>();
-    // The branch may be checked out in the user's project folder, and not in this worktree.
+    // If the branch is checked out in the user's project folder instead, the reflog is there.
     const isHere = (await readCurrentBranch(root))?.ref === ref;
     for (const step of [...own, ...(await readReflog(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
       const [commit = '', action = ''] = step.split(/ (.*)/);
       if (HAS_MADE.test(action)) made.add(commit);
     }
-    // Leaves out commits that have an equivalent here, or that are on another remote branch, because they wouldn't be
-    // lost.
-    const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${sent}`];
-    // Also leaves out the commits that the user had when the chat began. He may have amended them since.
+    // Leaves out commits that wouldn't be lost, because this branch has an equivalent or another remote branch has
+    // them.
+    const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
+    // Also leaves out commits that the user already had when the chat began, because he may have amended them since.
     const begun = isChatWorktree(root) ? await readFirstCommit(root) : '';
     const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes', ...(begun ? [begun] : [])];
     const lost = await read('rev-list', ...kept, ...elsewhere);
-    return lost.every((commit) => made.has(commit)) ? sent : undefined;
+    return lost.every((commit) => made.has(commit)) ? remoteCommit : undefined;
   } catch {
     return;
   }
 }
 
 /**
- * Explains how to push a branch that was amended or rebased while the remote still has the former commits. Pulling them
- * would bring them back. Returns null if the remote also has commits by others.
+ * Explains how to push a branch that was amended or rebased. The remote still has the former commits, and pulling would
+ * bring them back. Returns null if the remote also has commits of other people.
  */
 export async function explainRewrite(
   root: string,
   branch: string,
   remote: string,
-  sent: string,
+  remoteCommit: string,
 ): Promise<string | null> {
-  const replaced = await findReplacedCommit(root, branch, sent);
+  const replaced = await findReplacedCommit(root, branch, remoteCommit);
   if (!replaced) return null;
   const command = `git push --force-with-lease=${branch}:${replaced.slice(0, 10)} ${remote} ${branch}`;
   return `${branch} was amended or rebased since it was pushed, and ${remote} still has its former commits. To replace them there, run ${command} in your project folder.`;
 }
 
 /**
- * Returns an error handler for a refused push. If the branch was amended or rebased, it throws an error that explains
- * what to do, otherwise the original one.
+ * Returns an error handler for a refused push. If the branch was amended or rebased, the new error explains what to do.
+ * Otherwise, the original error stays.
  */
 export const explainRefusedPush =
   (

@@ -2,9 +2,7 @@ import { type PausableWork, runWithoutPauses } from '../../../../../base/common/
 
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/**
- * Returns a path as it is on the disk. Git puts paths with special characters between quotation marks and escapes them.
- */
+/** Returns the actual path for one from git's output, in which special characters are quoted and escaped. */
 function unquote(path: string): string {
   if (!/^".*"$/s.test(path)) return path;
   const parts = path.slice(1, -1).match(/\\[0-7]{3}|\\.|[^\\]+/gs) ?? [];
@@ -19,10 +17,10 @@ function unquote(path: string): string {
 
 export interface StatusRecord {
   kind: 'changed' | 'untracked' | 'conflicted';
-  /** Two characters for the change in the index and the one in the folder: a letter, or “.” for no change. */
+  /** Two status codes: a letter or “.” (no change) for the index, and another one for the folder. */
   codes: string;
   path: string;
-  /** The former path of a moved file, whether the move is staged or not. */
+  /** The former path if the file was moved. */
   oldPath?: string;
 }
 
@@ -34,7 +32,7 @@ const RECORDS: Record<string, [StatusRecord['kind'], number]> = {
   'u ': ['conflicted', 10],
 };
 
-/** Returns everything after the given number of fields, including spaces. */
+/** Returns the text after the given number of fields. It may contain spaces. */
 function afterFields(record: string, count: number): string {
   let start = 0;
   for (let field = 0; field < count; field += 1) {

@@ -15,7 +15,7 @@ const inLibrary = (...args: string[]) => runGit(args, join(chat, 'lib'));
 const named = (commit = 'HEAD') => inChat('rev-parse', `${commit}:lib`);
 const commit = () => commitWorkspaceChanges(chat, 'Work');
 
-/** Waits for more than a second, because the times in git's reflog are in seconds. */
+/** Waits for more than a second, because git's reflog has only whole seconds. */
 const later = () => new Promise((resolve) => setTimeout(resolve, 1100));
 
 /** Creates a chat with a submodule, and then updates the submodule on the main branch. */
@@ -39,7 +39,7 @@ beforeEach(async () => {
   await later();
 });
 
-it('updates a submodule after a merge, so that the next commit keeps its newer version', async () => {
+it("a commit after a merge keeps the submodule's newer version, although git itself hasn't updated it", async () => {
   await inChat('merge', '-q', 'main');
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
   expect(await inLibrary('rev-parse', 'HEAD')).toBe(await named('main'));
@@ -47,11 +47,11 @@ it('updates a submodule after a merge, so that the next commit keeps its newer v
   await inLibrary('checkout', '-q', 'HEAD^');
   await writeFile(join(chat, 'work.txt'), 'done');
   expect(await commit()).toMatchObject({ success: true });
-  // The older version is committed, because it was checked out again after the merge.
+  // After the merge, the user has checked out the older version again, so this one is committed.
   expect(await named()).toBe(await named('main^'));
 });
 
-it("keeps a submodule's newer version if an agent resolves a merge conflict", async () => {
+it("a commit keeps a submodule's newer version if an agent has resolved a merge conflict", async () => {
   await commitFile(chat, 'page.txt', 'other');
   await inChat('merge', '-q', 'main').catch(() => {});
   await writeFile(join(chat, 'page.txt'), 'both');
@@ -63,7 +63,7 @@ it("keeps a submodule's newer version if an agent resolves a merge conflict", as
   expect(await named()).toBe(await named('main'));
 });
 
-it("keeps a chat's own version of a submodule, even if its commit was undone", async () => {
+it("a merge keeps a chat's own version of a submodule, even if the chat's commit was undone", async () => {
   await commitFile(join(chat, 'lib'), 'own.txt', 'own');
   const own = await inLibrary('rev-parse', 'HEAD');
   await commit();

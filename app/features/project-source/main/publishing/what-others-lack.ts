@@ -15,8 +15,8 @@ import { listSubmodules } from './inner-repository';
 import { nameCommits } from './name-commits';
 
 /**
- * Returns a sentence about a nested repository that was committed without its files, or an empty text. An agent or the
- * user can cause this by committing with git itself.
+ * Returns a warning about a nested repository that was committed without its files, or an empty text. This can only
+ * happen if someone commits with git itself.
  */
 async function describeNestedRepository(root: string): Promise<string> {
   const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
@@ -26,8 +26,8 @@ async function describeNestedRepository(root: string): Promise<string> {
 }
 
 /**
- * Returns the end of a sentence with the commits that the user has made in a submodule before the chat continued from
- * there.
+ * Returns the end of a sentence that names the user's own commits in a submodule, if the chat's commits are based on
+ * them.
  */
 async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
@@ -40,8 +40,8 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
 }
 
 /**
- * Returns sentences for the user about the parts of a merge that others can't fetch: nested repositories that aren't
- * submodules, and commits that a submodule's remote lacks. The text is empty if others get everything.
+ * Returns a warning about files that other people can't fetch after a merge, because they are in a nested repository or
+ * in a submodule's unpushed commits. The text is empty if there are none.
  */
 export const tellWhatOthersLack = (root: string): Promise<string> =>
   findWhatOthersLack(root).catch((error) => {

@@ -23,7 +23,7 @@ export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 
 const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
 
-/** Returns the option without which git refuses to add files outside a sparse checkout. */
+/** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
 export const sparseOption = async (
   checkout: string,
   run: GitRunOptions = {},
@@ -55,12 +55,12 @@ export class WorkspaceCommit {
           return this.commitStaged();
         });
     if (!committed) return null;
-    // Callers that name the files or check the tree want no second commit.
+    // No second commit is made for callers that name the files or check the tree, because it could contain others.
     if (!scope && !beforeCommit) await this.commitHookChanges(committed, unstaged);
     return this.readHead();
   }
 
-  /** Options for commands that run hooks or may read gigabytes. */
+  /** Options with a long time limit, for commands that run hooks or read large files. */
   private get patient(): GitRunOptions {
     return { ...this.options, timeoutMs: this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS };
   }
@@ -107,7 +107,7 @@ export class WorkspaceCommit {
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // The list is read again, because `withoutSecrets` has changed what is staged.
+    // Lists the staged files again, because `withoutSecrets` has removed some.
     const commit = async () => this.commitThese(await this.listStaged());
     return withoutSecrets(this.checkout, commit, this.options);
   }
@@ -136,7 +136,7 @@ export class WorkspaceCommit {
     // Without `--quiet`, git lists all files of a first commit, which can be more output than is allowed.
     const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
     await runGit(commit, this.checkout, this.patient).catch(async (error) => {
-      // The commit may have been made before something else failed, for example a slow hook.
+      // If there is a new commit in spite of the error, something else has failed, for example a slow hook.
       throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
     });
   }
@@ -147,12 +147,12 @@ export class WorkspaceCommit {
     return names.some((name) => name.includes('commit') && !name.endsWith('.sample'));
   }
 
-  /** Makes a second commit with what hooks have changed. Some hooks format files, but don't stage them. */
+  /** Commits the changes that hooks have made. Some hooks format files after a commit, but don't stage them. */
   private async commitHookChanges(
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // Without a hook, someone else has made the changes, for example an agent that is still working.
+    // If there is no hook, the files were changed by someone else, for example by an agent that is still working.
     if (!(await this.hasHook())) return;
     const isOpen = new Set(unstaged);
     const wasWhole = new Set(committed.filter((path) => !isOpen.has(path)));
@@ -160,18 +160,18 @@ export class WorkspaceCommit {
     if (changed.length === 0) return;
     try {
       await this.stagePaths(changed);
-      // A hook may refuse this message, but it has accepted the user's own.
+      // If a hook refuses this message, uses the user's message, which was accepted before.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
       noteHookChanges(this.checkout, changed);
     } catch (error) {
-      // The user's changes are committed, and the remaining ones can wait for the next commit.
+      // Only logs the failure: the user's changes are committed, and the rest can be committed next time.
       console.warn('[git] what a hook has changed is not committed:', messageOf(error));
     }
   }
 
   /** Runs a commit. If it fails, restores what the user had staged before. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
-    // These commands don't get the signal that cancels the commit, so that they can restore the index.
+    // Ignores the signal that cancels the commit, because the index must be restored in any case.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const [head, tree] = [await this.readHead(git), await git('write-tree')];

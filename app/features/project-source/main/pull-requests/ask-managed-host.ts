@@ -40,7 +40,7 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
       const { head, base, state } = request;
       const isOpen = state === 'open';
       const found = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
-      // A session doesn't count merged pull requests as closed, so all are requested and filtered here.
+      // A repository session doesn't list merged pull requests as closed, so all are requested and filtered here.
       return isOpen ? found : found.filter((pr) => pr.state !== 'open');
     }
     case 'get':
@@ -65,7 +65,7 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
   }
 }
 
-/** Sends requests about the pull requests of a checkout's project to Vostrel Git. */
+/** Sends requests about a project's pull requests to Vostrel Git. */
 export class ManagedHostQuestions {
   constructor(
     readonly checkout: ManagedCheckout,

@@ -15,7 +15,7 @@ import {
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { GeneratePullRequestDraft } from './pull-request-drafts';
 
-/** The services that write missing texts and find the author of commits. */
+/** The services that draft commit messages and pull request texts, and find the author of commits. */
 export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdentity'> {
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   generateCommitDraft: GenerateCommitDraft;
@@ -45,7 +45,7 @@ export async function commitForPr(
     conversation_title: request.conversationTitle,
     model_selection: request.model_selection,
   };
-  // If no model is available, the work is committed with a plain message.
+  // Uses a standard message if no model is available.
   const plain = { message: request.conversationTitle?.trim() || PLAIN_MESSAGE };
   const generateCommitDraft: GenerateCommitDraft = (changes) =>
     drafts.generateCommitDraft(changes).catch(() => plain);

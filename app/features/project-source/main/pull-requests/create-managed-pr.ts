@@ -28,24 +28,27 @@ const textOf = ({ title, body }: ProviderRecord): PullRequestText => ({
 export async function createManagedPr(
   host: ManagedHostQuestions,
   request: CreatePullRequest,
-  writing: PullRequestWriting,
+  draftServices: PullRequestWriting,
 ): Promise<CreatedPullRequest> {
   const { checkout } = host;
   const { repository, root } = checkout;
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
   let mergedHead: string | null | undefined;
-  const sent = await prepareManagedPr(checkout, request, writing, async () => {
+  const sent = await prepareManagedPr(checkout, request, draftServices, async () => {
     const merged = await host.findMerged(target);
     if (!merged) return;
     mergedHead = merged.headSha;
     const hasNewCommits = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
     if (!hasNewCommits && !(await host.find(target))) throw nothingToPropose(request);
     const work = { merged, remote: checkout.remote, trunk: base };
-    await joinMergedWork(root, work, writing.resolveIdentity);
+    await joinMergedWork(root, work, draftServices.resolveIdentity);
   });
 
-  /** Creates a pull request. If that fails, looks for it anyway, because only the answer may have been lost. */
+  /**
+   * Creates a pull request. If that fails, checks whether it exists nevertheless, because only the response may have
+   * been lost.
+   */
   const create = (text: PullRequestText) =>
     host.ask({ action: 'create', head: branch, base, ...text }).catch(async (error) => {
       const made = await host.find(target).catch(() => null);
@@ -58,7 +61,7 @@ export async function createManagedPr(
     throw new Error('Vostrel Git returned a pull request for a different repository or branch.');
   };
 
-  /** Reads the pull request until the host has noticed the push, which may take a moment. */
+  /** Reads the pull request again until it contains the pushed commit, which may take a moment. */
   const confirmHead = async (found: ProviderRecord, head: string): Promise<ProviderRecord> => {
     let pr = found;
     const isBehind = () => infoOfManagedPr(pr, repository).headSha !== head;
@@ -89,7 +92,8 @@ export async function createManagedPr(
     sent,
     git: (args) => managedGit(root, args),
     readCheckout: () => readStateForCommit(root),
-    draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
+    draft: () =>
+      draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };
       const open = await host.find(target);

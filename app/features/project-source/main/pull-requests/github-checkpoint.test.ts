@@ -20,7 +20,7 @@ const push = () => runGit(['push', '-q', 'origin', branch], folder);
 const head = () => runGit(['rev-parse', 'HEAD'], folder);
 
 beforeAll(async () => {
-  // Some users force colors in all programs, and `gh` then adds them even to JSON.
+  // Some users force colors in all programs. `gh` then adds color codes even to JSON.
   vi.stubEnv('CLICOLOR_FORCE', '1');
   afterAll(() => vi.unstubAllEnvs());
   const opened = await openGitHubProject(afterAll);
@@ -48,7 +48,7 @@ it('a code review keeps its findings in a single comment on GitHub', async () =>
     step('record_findings', { findings, reviewedSha: first, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // More text than GitHub accepts, with characters that take three bytes each.
+  // A text that is longer than GitHub accepts, with characters that take three bytes each.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const [{ comments = [] } = {}] = github.pullRequests;
   expect(comments).toHaveLength(1);

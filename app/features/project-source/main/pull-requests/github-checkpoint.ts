@@ -31,7 +31,7 @@ const NO_MATCH = 'The open normal PR no longer matches this branch.';
 const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => (isRecord(pr[name]) ? pr[name] : {});
 const headOf = (pr: ProviderRecord) => String(sideOf(pr, 'head').sha ?? '');
 
-/** A single step of a code review whose pull request is on GitHub. */
+/** Runs one step of the cloud service's code review for a pull request on GitHub. */
 class GitHubCheckpoint {
   constructor(
     private readonly root: string,
@@ -168,7 +168,7 @@ class GitHubCheckpoint {
     return readRemoteHead(git, 'origin', this.request.branch);
   }
 
-  /** Reads the pull request until a condition is met, because GitHub may take a moment to notice a push. */
+  /** Reads the pull request again until it meets a condition, because GitHub may take a moment to process a push. */
   private async readUntil(
     number: number,
     isDone: (pr: ProviderRecord) => boolean,
@@ -181,9 +181,7 @@ class GitHubCheckpoint {
     return pr;
   }
 
-  /**
-   * Sends a request through the checkout's repository session if there is one. Otherwise uses `gh`, which returns text.
-   */
+  /** Sends a request through the checkout's repository session, or with `gh` if there is none. `gh` returns text. */
   private async ask<Answer>(
     byClient: (client: RepositoryClient) => Promise<Answer>,
     args: string[],

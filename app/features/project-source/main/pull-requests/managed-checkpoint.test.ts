@@ -45,7 +45,7 @@ it('a code review keeps its findings in a single comment on Vostrel Git', async 
     step('record_findings', { number, reviewedSha: first, findings, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // More text than a comment can have, with characters that take three bytes each.
+  // A text that is longer than a comment can be, with characters that take three bytes each.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const read = await step('read_findings', { number });
   expect(read).toMatchObject({ sha: first, findings: expect.stringContaining('1. 語') });
@@ -73,7 +73,7 @@ it('a code review keeps its findings in a single comment on Vostrel Git', async 
   );
 });
 
-it('a code review uses only the host and the repository that are authorized', async () => {
+it('a code review can change pull requests only in the repository that the cloud service has authorized', async () => {
   expect(await step('open', { sourceStorageProvider: 'github' })).toMatchObject(
     refusal('does not match the authorized provider'),
   );

@@ -23,7 +23,10 @@ async function readComments(host: ManagedHostQuestions, number: number): Promise
   return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
 }
 
-/** Creates or updates the comment of the review. Succeeds if the comment was written although the answer was lost. */
+/**
+ * Creates or updates the comment with the review's findings. Succeeds if the comment was written although the response
+ * was lost.
+ */
 async function writeComment(
   host: ManagedHostQuestions,
   number: number,
@@ -54,7 +57,7 @@ async function open(
   return { number, url, urlAliases, sha, repository, reused: existing, metadataUpdated };
 }
 
-/** Executes one step of a code review whose pull request is on Vostrel Git. */
+/** Runs one step of the cloud service's code review for a pull request on Vostrel Git. */
 export async function runManagedCheckpoint(
   host: ManagedHostQuestions,
   request: Checkpoint,

@@ -20,19 +20,19 @@ const PR = {
 };
 
 it.each<[string, unknown, boolean, boolean]>([
-  ['the very one', PR, true, true],
+  ['the expected one', PR, true, true],
   ['one from a fork', { ...PR, head: side('shop', '02/other') }, false, false],
   ['one into another repository', { ...PR, base: side('main', '02/other') }, false, false],
   ['one of another branch', { ...PR, head: side('shops') }, false, false],
   ['one into another branch', { ...PR, base: side('master') }, false, false],
   ['an older commit', { ...PR, head: side('shop', repository, 'b2'.repeat(20)) }, true, false],
   ['a closed one', { ...PR, state: 'closed' }, true, false],
-  ['a merged one that calls itself open', { ...PR, merged_at: '2026-01-01' }, true, false],
+  ['a merged one whose state is still “open”', { ...PR, merged_at: '2026-01-01' }, true, false],
   ['a draft', { ...PR, draft: true }, true, false],
-  ['no record', null, false, false],
-  ['a record without its sides', { number: 7 }, false, false],
+  ['no pull request at all', null, false, false],
+  ['a response without branches', { number: 7 }, false, false],
 ])(
-  'matchesPr and isOpenAt tell whether a pull request is the expected one: %s',
+  'a pull request is recognized as the expected one, and as open at the expected commit: %s',
   (_name, pr, matches, isOpen) => {
     expect(matchesPr(pr, target)).toBe(matches);
     expect(isOpenAt(pr, target, SHA)).toBe(isOpen);
@@ -43,11 +43,11 @@ it.each<[string, object, string | null]>([
   ['can be merged', {}, null],
   ['was merged', { merged: true, state: 'closed', mergeable: false }, null],
   ['was closed', { state: 'closed' }, 'was closed without being merged'],
-  ['conflicts', { mergeable: false }, 'conflicts with main'],
-  ['lies elsewhere', { base: side('main', '02/other') }, 'does not belong'],
+  ['has conflicts', { mergeable: false }, 'conflicts with main'],
+  ['belongs to another repository', { base: side('main', '02/other') }, 'does not belong'],
   ['has a longer commit id', { head: side('shop', repository, 'a'.repeat(64)) }, 'could not be'],
 ])(
-  'mergeObstacle returns the reason, if any, against merging a pull request that %s',
+  'the check before a merge returns the reason against it, or null, for a pull request that %s',
   (_name, change, reason) => {
     const found = mergeObstacle({ ...PR, ...change }, repository);
     if (reason) expect(found).toContain(reason);
@@ -55,7 +55,7 @@ it.each<[string, object, string | null]>([
   },
 );
 
-it('infoOfManagedPr converts a pull request to the format that is used for all hosts', () => {
+it('a pull request on Vostrel Git is converted to the format that is used for all hosts', () => {
   expect(infoOfManagedPr(PR, repository)).toEqual({
     number: 7,
     url: 'https://host/7',

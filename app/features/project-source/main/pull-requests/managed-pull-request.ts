@@ -20,7 +20,7 @@ const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => {
 const stateOf = ({ merged, merged_at, state }: ProviderRecord) =>
   merged === true || merged_at ? 'MERGED' : String(state).toUpperCase();
 
-/** Returns whether this is the expected pull request, and not another one with the same number or branch. */
+/** Returns whether the pull request belongs to the expected repository and branches. */
 export function matchesPr(
   pr: unknown,
   { repository, branch, base }: PullRequestTarget,
@@ -31,7 +31,7 @@ export function matchesPr(
   return isHere && head.ref === branch && into.ref === base;
 }
 
-/** Returns whether this is the expected pull request, and also open, not a draft, and at the given commit. */
+/** Returns whether this is the expected pull request, and whether it is open, not a draft, and at the given commit. */
 export const isOpenAt = (
   pr: unknown,
   target: PullRequestTarget,

@@ -23,7 +23,7 @@ let service: TestService;
 let owner: TestCaller;
 let project: HostedProject;
 let git: HostedProject['git'];
-/** The fault to simulate for each of the next requests. */
+/** The faults to simulate for the next requests, in this order. */
 let faults: (Partial<Fault> | undefined)[] = [];
 let branch: string;
 let count = 0;
@@ -113,7 +113,7 @@ describe('pull requests on Vostrel Git', () => {
     await expect(lookUp()).rejects.toThrow('The checked-out branch changed.');
   });
 
-  it('count as merged if only the answer was lost', async () => {
+  it('count as merged if only the response was lost', async () => {
     const number = await propose();
     faults = [undefined, undefined, { kind: 'drop-after' }];
     expect(await merge(number)).toMatchObject({ success: true, message: `Merged PR #${number}.` });
@@ -215,7 +215,7 @@ describe('creating a pull request on Vostrel Git', () => {
     });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
 
-    // Commits of other people are also kept if they were pulled, and then removed here.
+    // Commits of other people stay on the remote, even if the user has pulled them and then removed them here.
     await git('reset', '--quiet', '--hard', theirs);
     await project.commit('own.txt', 'own');
     const ours = await git('rev-parse', 'HEAD');
@@ -301,18 +301,21 @@ describe('creating a pull request on Vostrel Git', () => {
     ['echo "3 tests failed." >&2', '3 tests failed.'],
     ['echo "2 tests failed."', '2 tests failed.'],
     ['true', 'Push in a terminal to see why.'],
-    // The output of a hook can be about anything.
+    // The output of a hook can contain anything, even an error that looks like another problem.
     ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],
-  ])('quotes the hook that refused the push after "%s"', async (command, reason) => {
-    const hook = join(project.work, '.git/hooks/pre-push');
-    await writeFile(hook, `#!/bin/sh\n${command}\nexit 1\n`, { mode: 0o755 });
-    onTestFinished(() => rm(hook));
-    await project.commit(`${branch}.txt`, 'new');
-    expect(await open()).toEqual({
-      success: false,
-      error: `A hook of this project refused the push. ${reason}`,
-    });
-  });
+  ])(
+    "quotes the output of a hook that refuses the push with the command '%s'",
+    async (command, reason) => {
+      const hook = join(project.work, '.git/hooks/pre-push');
+      await writeFile(hook, `#!/bin/sh\n${command}\nexit 1\n`, { mode: 0o755 });
+      onTestFinished(() => rm(hook));
+      await project.commit(`${branch}.txt`, 'new');
+      expect(await open()).toEqual({
+        success: false,
+        error: `A hook of this project refused the push. ${reason}`,
+      });
+    },
+  );
 
   it("lets Git LFS check only new files, and reports that the host doesn't support it", async () => {
     const hook = join(project.work, '.git/hooks/pre-push');
@@ -383,7 +386,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await trunk()).toBe(theirs);
   });
 
-  it('finds the pull request if only the answer was lost', async () => {
+  it('succeeds if the pull request was created, but the response was lost', async () => {
     await project.commit(`${branch}.txt`, 'new');
     faults = [undefined, undefined, undefined, { kind: 'drop-after' }];
     expect(await open()).toMatchObject({ success: true, existing: false });
@@ -403,7 +406,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
   });
 
-  it('continues after a merged one without restoring what was changed since then', async () => {
+  it('after a merged one keeps later changes of the base branch', async () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
@@ -435,7 +438,7 @@ describe('creating a pull request on Vostrel Git', () => {
     );
     expect(await git('status', '--porcelain')).toBe('');
 
-    // If both change the same lines, the user has to resolve the conflict.
+    // If both branches change the same lines, the user has to resolve the conflict.
     await createManagedPullRequests(optionsOf(service)).merge(project.work, {
       number: next.number,
       method: 'squash',
@@ -449,7 +452,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
   });
 
-  it('continues after a merged one even if only the host had its commits, and its branch is gone', async () => {
+  it('after a merged one works even if its branch was deleted and only the git host has its commits', async () => {
     const file = `${branch}.txt`;
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');
@@ -477,7 +480,7 @@ describe('creating a pull request on Vostrel Git', () => {
     ['the trunk itself', { baseBranch: 'BRANCH' }, 'Create a feature branch'],
     ['an option', { baseBranch: '--all' }, 'A valid PR branch is required.'],
     ['another branch', { branch: 'other' }, 'The checked-out branch changed.'],
-  ])('refuses %s before anything is changed', async (_name, change, error) => {
+  ])('fails for %s before anything is changed', async (_name, change, error) => {
     await writeFile(join(project.work, 'unsaved.txt'), 'new');
     const base = change.baseBranch === 'BRANCH' ? { baseBranch: branch } : change;
     expect(await open(base)).toMatchObject({ error: expect.stringContaining(error) });

@@ -20,7 +20,7 @@ import { filesOf, readDetails, readSummaries } from './pull-request-reads';
 
 interface ManagedPullRequestsOptions extends ManagedHostOptions {
   writing: PullRequestWriting;
-  /** Connects the project's checkout to Vostrel Git. Throws for projects that are stored elsewhere. */
+  /** Connects a checkout to its project's repository on Vostrel Git. Throws for projects that are stored elsewhere. */
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
 
@@ -31,7 +31,7 @@ async function lookUp(
   const { repository, root } = host.checkout;
   const branch = await readExpectedBranch(root, expected);
   const target = { repository, branch, base: baseBranch || 'main' };
-  // A branch can't have a pull request into itself.
+  // The base branch can't have a pull request into itself.
   const find = async (state: 'open' | 'closed') =>
     branch === target.base ? null : host.find(target, state);
   const pr = (await find('open')) ?? (await find('closed'));
@@ -117,7 +117,8 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
       try {
         const host = await openHost(checkout);
         const { baseBranch } = infoOfManagedPr(await host.read(number), host.checkout.repository);
-        // If both sides have new commits, the merge succeeds, but the project folder can't be updated automatically.
+        // Pushes the user's own commits on the base first, so that the project folder can be updated after the merge.
+        // If the remote has new commits as well, the merge succeeds anyway.
         if (baseBranch) await sendBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
           mergeManagedPr(host, { number, method, expectedHead }),

@@ -7,11 +7,14 @@ import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-reques
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
-/** When the host is available again, the window reads the pull request again, and the project folder is updated. */
+/** The message if the response was lost. The window reads the pull request again as soon as the host is available. */
 const ANSWER_LOST =
   'Vostrel Git was interrupted, and may have merged this PR. You will see here whether it did.';
 
-/** Merges the current commit of the pull request. Succeeds if it was merged although the answer was lost. */
+/**
+ * Merges the pull request, unless it has newer commits than the user has seen. Succeeds if it was merged although the
+ * response was lost.
+ */
 export async function mergeManagedPr(
   host: ManagedHostQuestions,
   { number, method, expectedHead }: MergePullRequest,

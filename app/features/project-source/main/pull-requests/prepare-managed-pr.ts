@@ -10,24 +10,27 @@ import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
 
-/** Matches the error of Git LFS for a host that doesn't support it. */
+/** Matches the error of Git LFS if the git host doesn't support it. */
 const LACKS_STORE = /not found: \S+\/info\/lfs\//;
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {
   if ([branch, base].some((name) => !name || name.startsWith('-'))) {
     throw new Error('A valid PR branch is required.');
   }
-  // The other branch is checked out, so its name is valid.
+  // Only the base branch's name is checked, because the other branch is checked out and so must be valid.
   await managedGit(root, ['check-ref-format', '--branch', base]);
   if (branch === base) throw new Error('Create a feature branch before opening a PR.');
 }
 
-/** Commits and pushes the work for a pull request. Returns the commit that the remote has then. */
+/** Commits and pushes all changes for a pull request, and returns the commit that the remote then has. */
 export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
   request: CreatePullRequest,
   writing: PullRequestWriting,
-  /** Called when everything is committed, for a branch whose earlier pull request may have been merged. */
+  /**
+   * Called when everything is committed. If an earlier pull request of the branch was merged, merges the base into the
+   * branch.
+   */
   joinMerged: () => Promise<void>,
 ): Promise<string> {
   const { branch, baseBranch, requireAlreadyPushed } = request;

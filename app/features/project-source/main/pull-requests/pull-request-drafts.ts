@@ -23,8 +23,8 @@ export const nothingToPropose = ({ branch, baseBranch }: CreatePullRequest) =>
   new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
 /**
- * Returns the user's own text, or has a model describe the changes of the branch. If no changes are left, for example
- * because a conflict was resolved in favor of the base, an open pull request keeps its text.
+ * Returns the user's own text, or lets a model describe the changes of the branch. If the branch has no changes left,
+ * an open pull request keeps its text: this happens, for example, after a conflict was resolved in favor of the base.
  */
 export async function draftPrText(
   request: CreatePullRequest,

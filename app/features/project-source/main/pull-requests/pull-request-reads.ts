@@ -58,18 +58,21 @@ const detailsOf = (pr: ProviderRecord): RepositoryPullRequestDetails => ({
 const DETAILS_READS = 3;
 const DETAILS_PAUSE_MS = 250;
 
-/** Returns whether the host is still finding out if the pull request can be merged. */
+/** Returns whether the git host is still checking if the pull request can be merged. */
 const isMergeabilityPending = (pr: ProviderRecord): boolean =>
   stateOf(pr) === 'open' && (typeof pr.mergeable !== 'boolean' || pr.mergeable_state === 'unknown');
 
-/** Reads the details of a pull request. Waits a moment if its host doesn't know yet whether it can be merged. */
+/**
+ * Reads the details of a pull request. If its host is still checking whether it can be merged, waits a moment for the
+ * result.
+ */
 export async function readDetails(
-  read: () => Promise<ProviderRecord>,
+  readPullRequest: () => Promise<ProviderRecord>,
 ): Promise<RepositoryPullRequestDetails> {
-  let pr = await read();
+  let pr = await readPullRequest();
   for (let again = 1; again < DETAILS_READS && isMergeabilityPending(pr); again += 1) {
     await setTimeout(DETAILS_PAUSE_MS);
-    pr = await read();
+    pr = await readPullRequest();
   }
   return detailsOf(pr);
 }
@@ -100,11 +103,11 @@ const AT_ONCE = 4;
 /** Reads several pull requests, each only once. If one can't be read, the others are still returned. */
 export async function readSummaries(
   numbers: readonly number[],
-  read: (number: number) => Promise<ProviderRecord>,
+  readPullRequest: (number: number) => Promise<ProviderRecord>,
 ) {
   const asked = [...new Set(numbers)];
   const found = await mapWithConcurrency(AT_ONCE, asked, (number) =>
-    read(number).then(
+    readPullRequest(number).then(
       (pr) => (pr.number === number ? summaryOf(pr) : null),
       () => null,
     ),

@@ -3,7 +3,7 @@ import { makeFolder, makeRepository } from '../project-fixture';
 import type { PullRequests } from '../workspace/observation/pull-requests';
 import { createPullRequests } from './pull-requests';
 
-it('merging a pull request tells the user to run git pull later if the host delays the merge', async () => {
+it('merging a pull request tells the user to run git pull later if GitHub delays the merge', async () => {
   const host = {
     merge: async () => ({ success: true, pr: { state: 'OPEN' }, message: 'Submitted PR #7.' }),
   } as unknown as PullRequests;

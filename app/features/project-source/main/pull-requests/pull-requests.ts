@@ -4,10 +4,13 @@ import { noteDueUpdate } from '../merged-work/due-updates';
 import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
 import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
 
-/** Added to the message if a merge is pending, because the application isn't told when it is done. */
+/** Added to the message if GitHub will merge the pull request later. The application isn't notified of that merge. */
 const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
 
-/** Creates the functions for pull requests of all checkouts, which use the host that stores the code. */
+/**
+ * Creates the functions for the pull requests of all checkouts. They use GitHub or Vostrel Git, depending on where the
+ * code is stored.
+ */
 export function createPullRequests(hosts: {
   vostrel: PullRequests;
   github: PullRequests;
@@ -48,7 +51,7 @@ export function createPullRequests(hosts: {
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
       if (isForGuest) {
-        // The user of this computer is told the reason before the next chat starts.
+        // Records the update for another attempt. If that fails too, it tells the user of this computer the reason.
         if (!update.isUpdated) await noteDueUpdate(checkout, base);
         const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
         return { ...merged, message: merged.message + notice };

@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { readyForAgent } from './ready-for-agent';
 
-it('readyForAgent stores a project on Vostrel Git only when a command needs it', async () => {
+it("a project is stored on Vostrel Git only when an agent's command needs it", async () => {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const connect = vi.fn().mockRejectedValue(new Error('Not now'));

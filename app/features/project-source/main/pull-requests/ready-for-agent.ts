@@ -24,22 +24,23 @@ function baseOf(argv: readonly string[]): string | null {
 }
 
 /**
- * Prepares a checkout for a command with which an agent uses Vostrel Git. A new project is stored there first. The
- * user's commits on the base are pushed, so that they don't appear in the agent's pull request. `args` contains the
- * command line.
+ * Prepares a checkout for an agent's command that uses Vostrel Git. If the project isn't stored there yet, stores it.
+ * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
+ * `commandLine` contains the command line.
  */
 export async function readyForAgent(
   checkout: string,
-  args: unknown,
+  commandLine: unknown,
   { projectId, connect }: ReadyForAgentServices,
 ): Promise<void> {
   try {
     if ((await findPullRequestCustody(checkout)) !== 'vostrel') return;
-    const argv = wordsOf(args);
+    const argv = wordsOf(commandLine);
     let managed = await readManagedCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // Without a command line, git itself is about to connect to the host. Commands that only read need no preparation.
-    if (args ? !isCreation : managed) return;
+    // `gh` needs this preparation only to create a pull request. Without a command line, git itself is about to
+    // connect, and needs it only if the project isn't stored there yet.
+    if (commandLine ? !isCreation : managed) return;
     let folder = checkout;
     if (!managed) {
       const id = await projectId(checkout);
@@ -52,7 +53,7 @@ export async function readyForAgent(
       baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await checkedOutBranch(folder));
     if (managed && base) await sendBaseBranch(managed, base);
   } catch (error) {
-    // The command itself reports the problem.
+    // Only logs the error, because the agent's command will fail with the same one.
     console.warn('[repository] the project could not be readied:', messageOf(error));
   }
 }

@@ -56,7 +56,7 @@ afterEach(() => {
 
 const trusted = () => [...registry.values()];
 
-it("a cleanup makes a lost project's folders untrusted, and lets none be added", async () => {
+it('after the account has lost a project, its folders are no longer trusted', async () => {
   const generation = registry.generation();
   cleanup.onProjectLost = vi.fn();
   const running = cleanup.request('lost');
@@ -69,7 +69,7 @@ it("a cleanup makes a lost project's folders untrusted, and lets none be added",
   expect(cleanup.isRegistrationAllowed()).toBe(true);
 });
 
-it("a cleanup keeps worktrees that other projects' chats have received meanwhile", async () => {
+it("a cleanup keeps new worktrees of other projects' chats trusted", async () => {
   await makeRepository(kept);
   await registry.rememberWorktrees(kept);
   const [worktree, gone] = [`${kept}-new`, `${kept}-gone`];
@@ -86,7 +86,7 @@ it("a cleanup keeps worktrees that other projects' chats have received meanwhile
 it.each<[string, () => void]>([
   ['the account still has the project', () => projects.push({ id: 'lost', path: lost })],
   [
-    'another account has come',
+    'another account has signed in',
     () => {
       account = 'eve';
     },
@@ -131,7 +131,7 @@ it('a cleanup keeps the folders of other projects trusted, even missing ones', a
   await rm(kept, { recursive: true });
   const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');
-  // Once before the request is answered, and once afterward.
+  // Called once before the request returns, and once afterward.
   await vi.waitFor(() => expect(retain).toHaveBeenCalledTimes(2));
   expect(trusted()).toEqual([kept]);
 });

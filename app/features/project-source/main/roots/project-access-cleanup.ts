@@ -26,7 +26,10 @@ const RETRY_DELAY_MS = 5000;
 const MAX_RECONCILIATION_RETRIES = 3;
 
 interface CleanupRequest {
-  /** Whether this cleanup has already read the current state. Any later change needs another pass. */
+  /**
+   * Whether this cleanup has already read the list of projects. If it changes after that, the cleanup has to be
+   * repeated.
+   */
   sampled: boolean;
   restart: boolean;
   outcome: Promise<IpcResult>;
@@ -191,8 +194,8 @@ export class ProjectAccessCleanup {
   }
 
   /**
-   * Schedules a check of the remaining projects' worktrees, which the list of projects doesn't contain. Folders stay
-   * trusted until it is certain that they belong to no project.
+   * Schedules a second check, which also finds the worktrees of the remaining projects. Folders stay trusted until it
+   * is certain that they belong to no project.
    */
   private scheduleReconciliation(reconciliation: Reconciliation): void {
     if (this.isDisposed) return;

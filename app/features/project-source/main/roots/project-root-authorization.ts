@@ -85,7 +85,7 @@ export async function loadProjectRootRegistrations(
     const work = async () => {
       for (const { path } of entries) {
         if (!isCurrent()) return;
-        // An unreachable network drive must not keep agents from working in all other projects.
+        // Limits the time, so that an unreachable network drive doesn't keep agents from working in all other projects.
         await Promise.race([trust(path), pause(FOLDER_TIMEOUT_MS, undefined, { ref: false })]);
       }
     };

@@ -52,7 +52,7 @@ export function createProjectRootRegistry({
   statSync: readStatus = statSync,
 }: ProjectRootRegistryOptions = {}): ProjectRootRegistry {
   const roots = new Map<string, TrustedProjectRoot>();
-  /** Maps each path, as it was written, to the key of the folder that it led to. */
+  /** Maps each path by which a folder was trusted to the key of that folder. */
   const aliases = new Map<string, string>();
   const worktreeLists = new Map<string, string[]>();
   const legacyCleanUps = new Map<string, Promise<boolean>>();
@@ -80,7 +80,8 @@ export function createProjectRootRegistry({
   };
 
   /**
-   * Removes an outdated line from the exclude file, once for each folder. After a failure, the next call tries again.
+   * Removes the line that earlier versions have added to the project's exclude file. This happens once for each folder,
+   * and is repeated after a failure.
    */
   const cleanUpLegacyExclusion = (key: string, path: string): Promise<boolean> => {
     const before = legacyCleanUps.get(key);

@@ -38,7 +38,7 @@ async function replaceProject(): Promise<void> {
 }
 
 describe('the registry of trusted folders', () => {
-  it('recognizes a folder by every spelling of its path, but not its replacement', async () => {
+  it('recognizes a folder by every spelling of its path, but not a folder that has replaced it', async () => {
     const link = join(folder, 'link');
     await symlink(project, link);
     expect(await registry.remember(`${link}/`)).toBe(true);
@@ -77,7 +77,7 @@ describe('the registry of trusted folders', () => {
     expect([...registry.values()]).toEqual([]);
   });
 
-  it('drops inactive folders, but none if the location of an active one is unknown', async () => {
+  it('removes folders without an active project, unless the location of an active one is unknown', async () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await trust(project);
@@ -155,7 +155,7 @@ describe('worktrees', () => {
     expect(await registry.rememberWorktrees(project)).toEqual([project]);
   });
 
-  it('are an empty list for a plain folder, and an error for a missing one', async () => {
+  it('can’t be listed for a missing folder, and don’t exist for a folder without a repository', async () => {
     expect(await registry.listGitWorktreePaths(project)).toEqual([]);
     const missing = registry.listGitWorktreePaths(join(folder, 'missing'));
     await expect(missing).rejects.toThrow(ProjectFolderMissingError);
@@ -210,7 +210,7 @@ describe("the account's folders on this computer", () => {
       },
     ],
     [
-      'the account changes while the folder is looked at',
+      'the account changes during the check of the folder',
       () => {
         setImmediate(() => {
           token = 'eve';
@@ -219,12 +219,12 @@ describe("the account's folders on this computer", () => {
     ],
     ['access is lost', () => registry.invalidateRegistrations()],
     [
-      'the list is none',
+      'the cloud service returns no list',
       () => {
         listed = { detail: 'no' };
       },
     ],
-  ])('are not trusted if meanwhile %s', async (_name, change) => {
+  ])('are not trusted if %s meanwhile', async (_name, change) => {
     duringRequest = change;
     expect(await createDesktopProjectAuthorization(options())(project)).toBe(false);
     token = 'ada';

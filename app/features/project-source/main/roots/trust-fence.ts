@@ -7,7 +7,7 @@ export interface TrustConditions {
   /** The generation in which the operation began; by default the current one. */
   generation?: number;
   isCurrentAccount?: () => boolean;
-  /** Returns false while a project is being removed to which the account has lost access. */
+  /** Returns false while the folders of a project that the account has lost are being removed. */
   isRegistrationAllowed?: () => boolean;
   /** Returns whether all other conditions of the operation still hold. */
   isCurrent?: () => boolean;

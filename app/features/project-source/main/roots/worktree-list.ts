@@ -76,11 +76,11 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
  */
 export async function worktreesOfRepository(
   projectPath: string,
-  listed: readonly string[],
+  listedPaths: readonly string[],
 ): Promise<string[]> {
   const project = await realpath(projectPath).catch(() => null);
   const common = project && (await commonGitFolder(project));
-  const found = await Promise.all(listed.map((path) => realpath(path).catch(() => null)));
+  const found = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
   const paths = found.filter((path) => path !== null);
   if (!project || !common) return [];
   const primary = isChatWorktree(project) ? projectOfWorktree(project) : project;

@@ -10,7 +10,7 @@ const VERSION = '1.0.0';
 const STAGED_FOLDER = `.vostrel/foundations/shadcn/${VERSION}`;
 const RECORD = '.vostrel/foundation.json';
 
-/** A file that is added to the project. Unless it may replace another one, the starter must not contain it already. */
+/** A file to add to the project. If the starter already has a file at this path, `mayReplace` must be set. */
 interface PlannedFile {
   text: string;
   mayReplace: boolean;
@@ -51,7 +51,7 @@ function planFiles(
   for (const [path, text] of Object.entries(files)) {
     const isControl = path.startsWith('components/') || path.startsWith('lib/');
     if (isControl) plan.set(sourceRoot + path, { text, mayReplace: false });
-    // Keeps an unchanged copy of all files for repairs.
+    // Keeps an unchanged copy of each file, from which the project can be repaired.
     if (!path.startsWith('starters/') || path.startsWith(ownFolder)) {
       plan.set(`${STAGED_FOLDER}/${path}`, { text, mayReplace: false });
     }

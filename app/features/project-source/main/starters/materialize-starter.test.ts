@@ -64,7 +64,7 @@ describe('a starter', () => {
     },
   );
 
-  it('is only accepted at its pinned commit, and without symbolic links', async () => {
+  it('is rejected if it has another commit than the expected one, or contains symbolic links', async () => {
     const repository = join(packed, 'vostrelhq/starter-nextjs.git');
     const commitWith = async (prepare: (work: string) => Promise<void>) => {
       const work = await makeFolder((end) => ends.push(end));
@@ -114,7 +114,7 @@ describe('a starter', () => {
   });
 });
 
-describe('the foundation', () => {
+describe('the starter foundation', () => {
   const install = () => installStarterFoundation(folder, 'nextjs', foundation);
 
   it("replaces the starter's configuration, but no existing components", async () => {

@@ -6,7 +6,7 @@ import { runStarterGit } from './starter-git';
 import { STARTER_PROFILES } from './starter-profiles';
 import type { MaterializeStarter } from './starter-source';
 
-/** An empty folder that replaces git's template and hooks, so that these add and run nothing. */
+/** An empty folder that is used in place of git's template and hooks, so that git adds no files and runs no hooks. */
 const EMPTY_TEMPLATE = '.vostrel-empty-template';
 
 /** Fails if a folder contains anything except folders and regular files. */
@@ -18,7 +18,7 @@ export async function rejectSymlinks(folder: string): Promise<void> {
   }
 }
 
-/** Downloads exactly one commit, and leaves only its files in the folder. */
+/** Downloads a single commit, and keeps only its files, without the repository. */
 async function download(address: string, revision: string, folder: string): Promise<void> {
   const template = join(folder, EMPTY_TEMPLATE);
   await mkdir(template);

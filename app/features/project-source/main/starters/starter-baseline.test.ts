@@ -16,7 +16,7 @@ beforeEach(async () => {
   await mkdir(project);
 });
 
-it('commits the files as they were at first, and leaves later changes uncommitted', async () => {
+it("a new project's first commit contains the original files, and later changes stay uncommitted", async () => {
   vi.stubEnv('GIT_AUTHOR_NAME', 'Ada');
   onTestFinished(() => void vi.unstubAllEnvs());
   await write('a.txt', 'first');
@@ -39,7 +39,7 @@ it('commits the files as they were at first, and leaves later changes uncommitte
   await expect(prepareStarterBaseline(project)).rejects.toThrow('requires a new repository');
 });
 
-it('creates a complete repository in an empty folder', async () => {
+it('prepareStarterBaseline creates a complete repository in an empty folder', async () => {
   await prepareStarterBaseline(project);
   await ensureStarterBaseline(project);
   expect(await git('fsck', '--full')).toBe('');
@@ -71,17 +71,20 @@ const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
   ],
 ];
 
-it.each(INTERRUPTIONS)('continues after the process was killed %s', async (_point, interrupt) => {
-  await write('a.txt');
-  await interrupt();
-  const baseline = await ensureStarterBaseline(project);
-  expect(await git('rev-list', '--all')).toBe(baseline);
-  expect(await git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt');
-  expect(await git('status', '--porcelain')).toBe('');
-  await expect(stat(join(project, '.git/vostrel-starter-pending'))).rejects.toThrow('ENOENT');
-});
+it.each(INTERRUPTIONS)(
+  'a new project gets its first commit even if the process was killed %s',
+  async (_point, interrupt) => {
+    await write('a.txt');
+    await interrupt();
+    const baseline = await ensureStarterBaseline(project);
+    expect(await git('rev-list', '--all')).toBe(baseline);
+    expect(await git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt');
+    expect(await git('status', '--porcelain')).toBe('');
+    await expect(stat(join(project, '.git/vostrel-starter-pending'))).rejects.toThrow('ENOENT');
+  },
+);
 
-it('adds nothing if the user has already committed', async () => {
+it('a new project gets no first commit from Vostrel if the user has already made one', async () => {
   await write('a.txt');
   await prepareStarterBaseline(project);
   await git('branch', '-m', 'other');

@@ -7,7 +7,7 @@ import { writePrivateFileAtomically } from '../../../../../base/node/private-fil
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
 import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
 
-/** The git setting with the commit that Vostrel has made. */
+/** The git setting that contains the ID of the first commit, if Vostrel has made it. */
 export const BASELINE_KEY = 'vostrel.starterBaseline';
 const FIRST_BRANCH = 'main';
 const FIRST_MESSAGE = 'Initialize project starter';
@@ -16,7 +16,7 @@ export const NOBODY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.i
 const filesOf = (folder: string) => ({
   gitFolder: join(folder, '.git'),
   index: join(folder, '.git', 'index'),
-  /** Exists until the first commit is made, and contains the ID of its tree. */
+  /** Contains the ID of the first commit's tree, and is deleted when the commit is made. */
   pending: join(folder, '.git', 'vostrel-starter-pending'),
   /** The index for the first commit. Later changes to the files don't affect it. */
   frozenIndex: join(folder, '.git', 'vostrel-starter-index'),
@@ -44,7 +44,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
 
 const exists = async (path: string) => (await readFileStatus(path)) !== null;
 
-/** Returns whether the first commit must still be made. Only then, the folder's git lock is necessary. */
+/** Returns whether the first commit still has to be made. The caller needs the folder's git lock only in this case. */
 export const owesStarterBaseline = (folder: string): Promise<boolean> =>
   exists(filesOf(folder).pending);
 
@@ -74,7 +74,7 @@ async function commitBaseline(folder: string): Promise<string> {
   throw new Error((!result.success && result.error) || 'Could not commit the project starter.');
 }
 
-/** Returns whether a commit is the first one, which Vostrel has made, but not recorded before the process ended. */
+/** Returns whether the commit is the first one by Vostrel. The process may have ended before it could record that. */
 async function isBaselineCommit(folder: string, head: string): Promise<boolean> {
   const [expectedTree, withParents, tree] = await Promise.all([
     readFile(filesOf(folder).pending, 'utf8'),
@@ -91,14 +91,14 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   await initialize(folder);
   const read = (...args: string[]) =>
     runStarterGit(args, folder).catch(({ cause }: StarterGitError) => returnOnGitError('')(cause));
-  // The commands run one after the other, because starting a program blocks the main process for a moment.
+  // Runs the commands one after the other, because each start of a program blocks the main process for a moment.
   const head = await read('rev-parse', '--verify', 'HEAD');
   const recorded = await read('config', '--get', BASELINE_KEY);
   const removeNotes = async () => {
     await rm(frozenIndex, { force: true });
     await rm(pending, { force: true });
   };
-  // The user has made a first commit himself, so no other one is necessary.
+  // The user has already made a first commit himself.
   if (head && head !== recorded && !(await isBaselineCommit(folder, head))) {
     await removeNotes();
     return null;
@@ -112,22 +112,19 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 const baselines = new SharedFlights<string | null>();
 
 /**
- * Makes the first commit of a new project if it is still missing, even after an interrupted attempt. Returns null for
- * any other folder. The caller must hold the project's git lock.
+ * Makes the first commit of a new project if it is missing, for example after an interruption. Returns null if the
+ * project wasn't created by Vostrel. The caller must hold the project's git lock.
  */
 export async function ensureStarterBaseline(folder: string): Promise<string | null> {
   const path = await realpath(folder);
   return baselines.run(path, () => finishStarterBaseline(path));
 }
 
-/**
- * Returns the first commit if Vostrel has made it from a starter, so that it contains none of the user's own work.
- * Otherwise returns an empty text.
- */
+/** Returns the project's first commit if it contains only the files of a starter. Otherwise, returns an empty text. */
 export async function findStarterCommit(folder: string): Promise<string> {
   const ask = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recorded = await ask('config', '--get', BASELINE_KEY);
   if (!recorded) return '';
-  // The setting also names the first commit of a folder that already contained files of the user.
+  // The setting can also name the first commit of a folder that already had files of the user.
   return (await ask('log', '-1', '--format=%s', recorded, '--')) === FIRST_MESSAGE ? recorded : '';
 }

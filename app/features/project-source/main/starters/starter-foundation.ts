@@ -1,14 +1,14 @@
 import type { TemplateStarter } from './starter-source';
 
 export interface StarterFoundation {
-  /** The commits of the starters' repositories that fit these files. */
+  /** The commits of the starters' repositories to which these files can be added. */
   revisions: Record<TemplateStarter, string>;
   /** The content of all files that are added to projects, by path. */
   files: Record<string, string>;
 }
 
-/** The build replaces this with a JSON text. */
+/** The build replaces this name with the foundation as JSON. */
 declare const __VOSTREL_SHADCN_FOUNDATION__: string;
 
-/** This text is large, so import this module only when a project is created from a starter. */
+/** The files that are added to each starter. Import this module only when a project is created, because it is large. */
 export const STARTER_FOUNDATION: StarterFoundation = JSON.parse(__VOSTREL_SHADCN_FOUNDATION__);

@@ -5,9 +5,9 @@ export interface StarterProfile {
   /** The folder for the components, or an empty text for the project's own folder. */
   sourceRoot: string;
   stylesheet: string;
-  /** The path at which the built application publishes the licenses of the software that it contains. */
+  /** The path of the file with the licenses of the components. The built application contains it, too. */
   publicLicense: string;
-  /** The paths in the project for the files of the foundation that belong to this starter, by their names there. */
+  /** Maps the foundation's files for this starter to their paths in the project. */
   files: Record<string, string>;
 }
 

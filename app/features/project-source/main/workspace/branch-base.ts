@@ -6,12 +6,10 @@ import { run } from './run';
  */
 const keyOf = (branch: string) => `branch.${branch}.vostrelbase`;
 
-/** Matches the names of the git settings that store with which base branch the work is compared. */
+/** Matches the git settings that store a base branch, for the whole repository or for a single branch. */
 export const BASE_SETTINGS = '^(vostrel\\.basebranch|branch\\..*\\.vostrelbase)$';
 
-/**
- * Stores from which branch a chat's branch was created, so that the commits of that branch don't count as the chat's.
- */
+/** Stores from which branch a chat's branch was created. Commits of that branch then don't count as the chat's. */
 export const noteBranchBase = (folder: string, branch: string, base: string): Promise<unknown> =>
   run('git', ['config', '--local', keyOf(branch), base], folder);
 

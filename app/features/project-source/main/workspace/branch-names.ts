@@ -1,12 +1,13 @@
 import { branchNameOf, readCurrentBranch } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
-/** Returns whether the name is so simple that it is valid without asking git. */
+/** Returns whether the name is valid for certain, so that git needn't be asked. */
 const isPlainName = (name: string): boolean =>
   /^\w[\w-]*(\/\w[\w-]*)*$/.test(name) && name !== 'HEAD';
 
 /**
- * Returns the trimmed branch name, or throws if it is invalid. Check every name from outside with it before using git.
+ * Returns the branch name without surrounding spaces, or throws if it is invalid. Call this for every name from a user
+ * or another program before you pass it to git.
  */
 export async function validateBranchName(
   folder: string,

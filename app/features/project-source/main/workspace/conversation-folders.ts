@@ -4,7 +4,7 @@ import { isSameFolder } from '../../../../../base/node/canonical-path';
 export class ConversationFolders {
   private readonly folders = new Map<string, string>();
 
-  /** `follow` is called whenever a conversation starts to work in another folder. */
+  /** Calls `follow` whenever a conversation starts to work in another folder. */
   constructor(
     private readonly follow: (conversationId: string, folder: string) => void = () => {},
   ) {}

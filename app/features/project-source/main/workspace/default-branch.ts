@@ -15,10 +15,12 @@ const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'].flatMap((name) =
   `refs/remotes/origin/${name}`,
 ]);
 
-/** The default branch that GitHub has reported for each checkout and its remotes, or null if GitHub didn't answer. */
+/**
+ * The default branch that GitHub has reported for each checkout and its remotes. Null if GitHub couldn't be reached.
+ */
 const githubAnswers = new Map<string, { until: number; branch: Promise<string | null> }>();
 
-/** Returns the default branch on GitHub. Answers are cached, since this is called each time a checkout is read. */
+/** Returns the default branch on GitHub. Caches it, because this is called each time a checkout is read. */
 function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const key = `${folder}\n${remotes}`;
   const known = githubAnswers.get(key);
@@ -26,7 +28,7 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = textOrNull(request).catch(() => null);
-  // While GitHub can't be reached, its previous answer remains valid.
+  // Uses the previous result while GitHub can't be reached.
   const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
   githubAnswers.set(key, { until: performance.now() + GITHUB_ANSWER_LIFETIME_MS, branch });
   return branch;
@@ -40,7 +42,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const [, ofOrigin] = /^refs\/remotes\/origin\/(.+)$/.exec(headOfOrigin ?? '') ?? [];
   if (ofOrigin) return ofOrigin;
   const [isBare, remotes] = await Promise.all([
-    // A folder that contains a `.git` folder is no worktree of a bare repository, so git needn't be asked.
+    // If the folder contains a `.git` folder, it can't belong to a bare repository, so git needn't be asked.
     isFolder(join(folder, '.git')) ? null : git('config', '--bool', 'core.bare'),
     git('remote', '--verbose'),
   ]);
@@ -60,7 +62,10 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
 
-/** Throws if the work of the deleted branch `gone`, whose last commit is `last`, was never merged into `branch`. */
+/**
+ * Throws if the changes of a deleted branch were never merged into `branch`. `gone` is the deleted branch's name, and
+ * `last` its last commit.
+ */
 export async function assertHasWork(
   root: string,
   { gone, last }: { gone: string; last: string },
@@ -73,29 +78,33 @@ export async function assertHasWork(
 }
 
 /**
- * Returns the current default branch of origin as the replacement for `gone`, a branch that was deleted there. Either
- * `gone` was renamed, which git doesn't notice by itself, or it was merged and deleted. Returns null if `gone` has
- * never been on origin or is still its default branch. Throws if the default branch lacks the work of `gone`.
+ * Finds the replacement for a branch that no longer exists on origin, because it was renamed, or merged and deleted.
+ * Returns origin's current default branch, or null if `deletedBranch` was never pushed or is still the default branch.
+ * Throws if the default branch lacks the changes of `deletedBranch`.
  */
 export async function findSuccessor(
   root: string,
   git: GitRunner,
-  gone: string,
+  deletedBranch: string,
 ): Promise<string | null> {
-  const tracked = `refs/remotes/origin/${gone}`;
+  const tracked = `refs/remotes/origin/${deletedBranch}`;
   const format = '--format=%(refname) %(upstream)';
-  const known = await git(['for-each-ref', format, `refs/heads/${gone}`, tracked]);
+  const known = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, tracked]);
   if (known && !known.split(/\s/).includes(tracked)) return null;
-  // If no ref of the branch is left, the commit from which the chat started takes its place.
+  // If git has no record of the branch, uses the commit from which the chat has started.
   const startCommit = !known && isChatWorktree(root) ? await readFirstCommit(root) : '';
   const last = known.split('\n').at(-1)?.split(' ')[0] || startCommit;
   if (!last) return null;
   const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
   const [, currentDefault] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
-  if (!currentDefault || currentDefault === gone) return null;
+  if (!currentDefault || currentDefault === deletedBranch) return null;
   const successor = `refs/remotes/origin/${currentDefault}`;
   await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${successor}`]);
-  await assertHasWork(root, { gone, last }, { branch: currentDefault, commit: successor });
+  await assertHasWork(
+    root,
+    { gone: deletedBranch, last },
+    { branch: currentDefault, commit: successor },
+  );
   await git(['remote', 'set-head', 'origin', currentDefault]);
   return currentDefault;
 }

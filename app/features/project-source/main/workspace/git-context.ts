@@ -11,7 +11,10 @@ import { run } from './run';
 
 export const NO_LOCAL_BRANCH = 'Check out a local branch before using git actions in Vostrel.';
 
-/** Returns the git context of a repository's top-level folder. Detects the base branch only if `knownBase` is empty. */
+/**
+ * Returns the git context for a repository's top-level folder. Uses `knownBase` as the base branch, or finds it if that
+ * is empty.
+ */
 export async function buildLocalContext(
   projectPath: string,
   knownBase?: string | null,
@@ -46,7 +49,7 @@ export const contextToMetadata = (context: GitContext): ConversationGitMetadata 
   updated_at: new Date().toISOString(),
 });
 
-/** Returns whether the conversation is bound to the worktree and branch of this context. */
+/** Returns whether the conversation's metadata names the same worktree and branch as this context. */
 export function conversationMatchesWorktreeContext(
   conversation: ConversationRecord,
   context: GitContext,
@@ -60,7 +63,7 @@ export function conversationMatchesWorktreeContext(
   );
 }
 
-/** Calls to the cloud service that read conversations and store which checkout they use. */
+/** Calls to the cloud service that read a conversation or update its checkout. */
 export interface ConversationGitCalls {
   fetchConversationForPromptContext(conversationId: string): Promise<ConversationRecord | null>;
   updateConversationGitMetadata(
@@ -73,7 +76,7 @@ export interface ProjectConversationCalls extends ConversationGitCalls {
   fetchConversationsOfProject(projectId: string): Promise<ConversationRecord[]>;
 }
 
-/** Binds the conversation to the checkout, and keeps the rest of its metadata. */
+/** Stores the checkout in which the conversation works. Doesn't change the rest of its metadata. */
 export const persistConversationGitMetadata = (
   calls: ConversationGitCalls,
   conversationId: string,

@@ -22,13 +22,15 @@ const STATE_FILES = new Set(
 const STATE_FOLDERS = ['refs/', 'logs/refs/', 'rebase-merge/', 'rebase-apply/', 'sequencer/'].map(
   (name) => `.git/${name}`,
 );
-/** The subfolders of `.git` in which a change can alter the repository's state. `objects` isn't among them. */
+/**
+ * The subfolders of `.git` that are watched. Changes in others, such as `objects`, don't affect the repository's state.
+ */
 const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 'refs', 'sequencer'];
 
 const MOST_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 const LIST_TIMEOUT_MS = 30_000;
-/** The longest time to wait for git's answer, because panels don't learn of a change before. */
+/** How long to wait for git. Panels aren't updated until it has responded. */
 const PANEL_TIMEOUT_MS = 5000;
 
 /** Returns whether the path is a file of git that changes with a commit, checkout, merge or similar operation. */
@@ -37,7 +39,7 @@ export function isGitStateMetadataPath(relativePath: string): boolean {
   return STATE_FILES.has(path) || STATE_FOLDERS.some((folder) => path.startsWith(folder));
 }
 
-/** Returns the innermost repository below the folder that contains the path, such as a submodule. */
+/** Returns the nested repository, such as a submodule, to which the path belongs, or null if there is none. */
 function findInnerRepository(folder: string, relativePath: string): string | null {
   const parts = relativePath.split('/').slice(0, -1);
   for (; parts.length > 0; parts.pop()) {
@@ -47,7 +49,7 @@ function findInnerRepository(folder: string, relativePath: string): string | nul
   return null;
 }
 
-/** Returns the paths that git doesn't ignore, including deleted ones. Returns all paths if git fails. */
+/** Returns the paths that git doesn't ignore, including those of deleted files. If git fails, returns all paths. */
 async function findNotIgnored(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
   const git = (args: string[], stdin?: string) =>
     runGitCommand(args, folder, { gitPath, stdin, timeoutMs: PANEL_TIMEOUT_MS });
@@ -62,7 +64,7 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     return files.some((file) => file === name || file.startsWith(`${name}/`));
   };
   const [known, others] = [paths.filter(isListed), paths.filter((path) => !isListed(path))];
-  // An untracked file that was deleted isn't listed. It is relevant unless it was ignored.
+  // Git doesn't list deleted untracked files. Keeps them unless an ignore rule matches.
   const gone = others.filter(
     (path) =>
       !existsSync(join(folder, path)) && !normaliseWatchPath(path).split('/').includes('.git'),
@@ -73,13 +75,13 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
   return [...known, ...gone.filter((path) => !ignored.includes(path))];
 }
 
-/** The paths about which git will be asked next, for each checkout. */
+/** The changed paths of each checkout that still have to be checked with git. */
 const pendingChecks = new Map<string, { paths: string[]; flight: ForcedSingleFlight<string[]> }>();
 
 /**
  * Returns whether a change to this path can affect the git status of the checkout. Returns true if git fails or takes
- * too long. Paths that arrive while git is running are checked together afterwards: agents may change a thousand files
- * in a second, and a git process for each would block this process.
+ * too long. While git is running, further paths are collected and then checked with a single command, because agents
+ * may change a thousand files in a second.
  */
 export async function isGitRelevantPath(
   gitPath: string,
@@ -87,7 +89,7 @@ export async function isGitRelevantPath(
   relativePath: string,
 ): Promise<boolean> {
   if (isGitStateMetadataPath(relativePath)) return true;
-  // Files are written under a temporary name first, and renamed when they are complete.
+  // Ignores temporary files, which are renamed when they are complete. The new name is reported as well.
   if (normaliseWatchPath(relativePath).startsWith('.git/') || isDraft(relativePath)) return false;
   const inner = findInnerRepository(folder, relativePath);
   if (inner) {
@@ -104,7 +106,7 @@ export async function isGitRelevantPath(
   return known.includes(relativePath);
 }
 
-/** Returns whether changes in this subfolder of a repository's git folder can be ignored. */
+/** Returns whether changes in this subfolder of `.git` can be ignored. */
 export const isLeftOutOfGitFolder: LeftOut = (path) =>
   !WATCHED_GIT_FOLDERS.includes(path.split(sep)[0] ?? '');
 

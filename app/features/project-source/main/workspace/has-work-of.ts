@@ -7,7 +7,7 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 
-/** Returns whether merging `head` into `base` would change nothing, for example after a squash merge. */
+/** Returns whether `base` already contains all changes of `head`, for example after a squash merge. */
 export async function hasWorkOf(folder: string, commits: MergedCommits): Promise<boolean> {
   const merged = await mergeTrees(await getMergeRepository(folder), commits);
   if ('conflicts' in merged) return false;
@@ -17,7 +17,7 @@ export async function hasWorkOf(folder: string, commits: MergedCommits): Promise
 const MOST_FILES = 50;
 const MOST_COMMITS = 100;
 
-/** Returns whether `base` has ever contained the work of `head`, even if later commits have changed it. */
+/** Returns whether `base` has ever contained all changes of `head`, even if later commits have modified them. */
 export async function hasHadWorkOf(folder: string, { base, head }: MergedCommits) {
   if (await hasWorkOf(folder, { base, head })) return true;
   const changed = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];

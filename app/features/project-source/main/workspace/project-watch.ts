@@ -14,7 +14,7 @@ import { findLeftOutOfCheckout, isGitRelevantPath, isLeftOutOfGitFolder } from '
 import { validateRegisteredProject } from './project-admission';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
-/** Matches the files whose changes can make ignored folders relevant. */
+/** Matches files with ignore rules. After a change, other folders may have to be watched. */
 const IGNORE_LISTS = /(?:^|\/)\.gitignore$|^\.git\/info\/exclude$/;
 
 export interface ProjectWatchOptions {
@@ -22,10 +22,13 @@ export interface ProjectWatchOptions {
   gitPath?: string;
 }
 
-/** Receives the changed path relative to the project, or null if the path isn't known. */
+/** Called with the changed path, relative to the project, or with null if the path isn't known. */
 type ChangeListener = (path: string | null) => void;
 
-/** Returns a listener that passes on only changes that are relevant for git, and checks no path twice at once. */
+/**
+ * Returns a listener that calls `onChange` only for changes that can affect the git status. While a path is being
+ * checked, further changes to it are skipped.
+ */
 function createRelevanceFilter(gitPath: string, rootPath: string, onChange: ChangeListener) {
   const pendingPathChecks = new Set<string>();
   return async (path: string | null): Promise<void> => {
@@ -33,7 +36,7 @@ function createRelevanceFilter(gitPath: string, rootPath: string, onChange: Chan
     if (path === null) return send();
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
-    // With too many checks in progress, the change is reported unchecked rather than lost.
+    // If too many checks are in progress, reports the change unchecked instead of losing it.
     if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) return send();
     pendingPathChecks.add(key);
     try {
@@ -44,7 +47,9 @@ function createRelevanceFilter(gitPath: string, rootPath: string, onChange: Chan
   };
 }
 
-/** Calls `onChange` for every change in a checkout that is relevant for git, including those in its `.git` folder. */
+/**
+ * Calls `onChange` for each change that can affect the git status of a checkout, including those in its `.git` folder.
+ */
 export async function watchProject(
   rootPath: string,
   onChange: ChangeListener,
@@ -65,7 +70,8 @@ export async function watchProject(
   });
   cleanUps.add((await watching).close);
 
-  // The git folder of a linked worktree is outside of it. The refs that all worktrees share are in yet another folder.
+  // The git folder of a linked worktree is outside the worktree, so it is watched separately. The same applies to the
+  // refs that all worktrees share.
   const gitFolder = gitFolderOf(rootPath);
   if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
     const watchGit = async (folder: string, name: string, isLeftOut: LeftOut) => {
@@ -77,7 +83,7 @@ export async function watchProject(
       if (tree) cleanUps.add(tree.close);
     };
     await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
-    // The folder `refs/remotes` may not exist before the first fetch or push, so its parent is watched.
+    // Watches the parent folder, because `refs/remotes` may not exist before the first fetch or push.
     const refs = join(await commonGitFolderOf(gitFolder), 'refs');
     await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
   }

@@ -9,7 +9,8 @@ import {
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 /**
- * Returns the output of a command. Throws an error with the command's own message, which is in English, if it fails.
+ * Runs a command and returns its output. If the command fails, throws an error with the command's own message, in
+ * English.
  */
 export async function run(
   command: string,
@@ -32,7 +33,8 @@ export async function run(
 }
 
 /**
- * Returns null if the command failed or printed nothing. Throws if it was stopped, because its result is unknown then.
+ * Returns null if a git command failed or printed nothing. Throws if the command was stopped, because the result is
+ * unknown then.
  */
-export const textOrNull = (answer: Promise<string>): Promise<string | null> =>
-  answer.then((text) => text || null, returnOnGitError(null));
+export const textOrNull = (output: Promise<string>): Promise<string | null> =>
+  output.then((text) => text || null, returnOnGitError(null));

@@ -63,7 +63,7 @@ describe('project watch', () => {
     await vi.waitFor(() => {
       expect(heard().filter((path) => path === 'new [1].txt').length).toBeGreaterThan(1);
     });
-    // The folder appears with all its contents, so its files may be older than its watch.
+    // Creates the folder with its contents at once, so that the files exist before the folder is watched.
     await mkdir(join(folder, 'made/deep/er'), { recursive: true });
     await writeFile(join(folder, 'made/deep/er/a.ts'), 'x');
     await rename(join(folder, 'made'), join(project, 'src'));
@@ -102,7 +102,7 @@ describe('project watch', () => {
     await write('.gitignore', 'dist\n');
     await mkdir(join(project, 'dist'));
     const git = join(folder, 'git');
-    // The file can be deleted only once, so only the first call changes .gitignore, even if git outlives the test.
+    // Only the first call of this script changes `.gitignore`, because it can delete the file “first” only once.
     await writeFile(join(folder, 'first'), '');
     const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
@@ -118,7 +118,7 @@ describe('project watch', () => {
   it('reports many changes with only one git process at a time', async () => {
     const git = join(folder, 'git');
     const busy = join(folder, 'busy');
-    // Each call checks whether the previous one is still running.
+    // A `git` script that notes if the previous call is still running.
     const ask = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
     const script = `#!/bin/sh\ncase "$*" in *--cached*) ${ask}; exit;; esac\nexec git "$@"\n`;
     await writeFile(git, script, { mode: 0o755 });
@@ -143,7 +143,7 @@ describe('project watch', () => {
     expect(paths.filter((_, place) => answers[place])).toEqual(relevant);
   });
 
-  it('reports a new file that is added to the index while git is asked', async () => {
+  it('reports a new file even if it is staged while git checks the path', async () => {
     const git = join(folder, 'git');
     await writeFile(git, '#!/bin/sh\ngit "$@"\nstatus=$?\ngit add .\nexit $status\n');
     await chmod(git, 0o755);
@@ -171,7 +171,7 @@ describe('project watch', () => {
     await hears('.git/index');
     await hears('.git/logs/HEAD');
     await hears('b.txt');
-    // Simulates a fetch, which can happen in any checkout of the repository.
+    // Updates a ref as a fetch does, which can happen in any checkout of the repository.
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD~1'], worktree);
     await hears('.git/refs/remotes');
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD'], worktree);

@@ -23,7 +23,7 @@ class Cloud {
   phase = 'running';
   livesFor = 3_600_000;
   token: string | null = 'first';
-  /** Delays the answer to a request. */
+  /** Delays the response to a request. */
   hold: (request: string) => Promise<void> = async () => {};
   private grants = 0;
   private readonly server: Server = createServer(async (request, response) => {
@@ -124,21 +124,18 @@ it('CloudPreviewClient revokes an address that is granted after the preview was 
 });
 
 it.each<[string, number[], starts: number, error?: string]>([
-  ['is down until it is started again', [503, 503, 200], 1],
-  ['was slow once', [503, 200], 0],
-  ['lets nobody in', [401], 0, 'The public cloud preview is unavailable.'],
-])(
-  'CloudPreviewClient checks whether the public address works, which %s',
-  async (_name, statuses, starts, error) => {
-    cloud.statuses = statuses;
-    if (error) await expect(connect()).rejects.toThrow(error);
-    else await connect();
-    expect(cloud.count('POST control/v1/preview/start')).toBe(starts);
-    expect(cloud.count('DELETE url/g1')).toBe(error ? 1 : 0);
-  },
-);
+  ['doesn’t work until the preview is started again', [503, 503, 200], 1],
+  ['doesn’t work at first', [503, 200], 0],
+  ['refuses all requests', [401], 0, 'The public cloud preview is unavailable.'],
+])('CloudPreviewClient checks a public address that %s', async (_name, statuses, starts, error) => {
+  cloud.statuses = statuses;
+  if (error) await expect(connect()).rejects.toThrow(error);
+  else await connect();
+  expect(cloud.count('POST control/v1/preview/start')).toBe(starts);
+  expect(cloud.count('DELETE url/g1')).toBe(error ? 1 : 0);
+});
 
-it('CloudPreviewClient starts a preview only once for equal configurations, and others one after another', async () => {
+it('CloudPreviewClient starts a preview only once for simultaneous requests with the same configuration', async () => {
   const START = 'POST control/v1/preview/start';
   const release = cloud.holdBack(START);
   const start = cloud.client.startPreview;

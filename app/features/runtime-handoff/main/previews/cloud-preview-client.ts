@@ -41,7 +41,7 @@ const UNAVAILABLE = 'The public cloud preview is unavailable. Reconnecting autom
 const isReachable = (status: number) => status >= 200 && status < 400;
 const isDown = (status: number) => status === 0 || status >= 500;
 
-/** Returns the error message of an answer, regardless of the field that contains it. */
+/** Returns the error message of a response, regardless of the field that contains it. */
 function refusalOf(body: Record<string, unknown>, status: number): string {
   const error = body.error ?? body.detail;
   const text = isRecord(error) ? error.message : error;
@@ -97,8 +97,8 @@ class ConversationPreview {
     this.control(CONTROL, { timeoutMs: SNAPSHOT_TIMEOUT_MS });
 
   /**
-   * Starts the preview. A request with the same configuration or none joins a start in progress, and others wait for
-   * it.
+   * Starts the preview. If it is already being started, a call without a configuration or with the same one gets the
+   * result of that start. Other calls wait until it has ended.
    */
   start(config: PortablePreviewConfig | null): Promise<CloudPreviewSnapshot> {
     const body = JSON.stringify({ config });
@@ -200,7 +200,7 @@ class ConversationPreview {
     const known = this.grant;
     if (known) {
       const previewUrl = applicationUrl(known.previewUrl, snapshot);
-      // An address that was granted to another sign-in must not be used.
+      // Doesn't reuse an address that was granted before the user signed in again.
       const status = known.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
       const isLasting = Date.parse(known.expiresAt) - Date.now() > LEAST_LIFE_MS;
       if (isReachable(status) && isLasting) {

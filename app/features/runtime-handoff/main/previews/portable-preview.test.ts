@@ -37,7 +37,7 @@ it('a preview configuration can be transferred to another computer and back', ()
   expect(portableFromLocal(project, null)).toBeNull();
 });
 
-it('a preview configuration is refused if it refers to other folders or depends on this computer', async () => {
+it('a preview configuration can’t be transferred if it depends on this computer or on other folders', async () => {
   expect(() => portableFromLocal(project, recipe({ cwd: '/' }))).toThrow('inside the project');
   const shell = { enabled: true, command: 'npm start' };
   expect(() => portableFromLocal(project, recipe({ shell }))).toThrow('shell previews');
@@ -55,29 +55,29 @@ const manifest = (dev: string, more = {}) =>
 
 it.each<[string, Record<string, string>, string[] | null]>([
   [
-    'with npm',
+    'an npm project',
     { 'package.json': manifest('vite --port 4000'), 'web/package.json': manifest('vite') },
     ['npm', 'run', 'dev', '--', '--host', '127.0.0.1', '--strictPort', '--port', '4000'],
   ],
   [
-    'with the manager of the whole project',
+    'a package in a repository with another package manager',
     { 'package.json': '{"packageManager":"pnpm@9.1.0"}', 'web/package.json': manifest('next dev') },
     ['pnpm', 'run', 'dev', '--hostname', '127.0.0.1', '--port', '3000'],
   ],
-  ['not for a build', { 'package.json': manifest('vite build') }, null],
-  ['not for a script that does more', { 'package.json': manifest('vite && rm a') }, null],
+  ['a script that only builds the project', { 'package.json': manifest('vite build') }, null],
+  ['a script with several commands', { 'package.json': manifest('vite && rm a') }, null],
   [
-    'not where two could be meant',
+    'two possible scripts',
     { 'web/package.json': manifest('vite'), 'app/package.json': manifest('vite') },
     null,
   ],
   [
-    'not where two managers have been at work',
+    'lockfiles of two package managers',
     { 'package.json': manifest('vite'), 'yarn.lock': '', 'pnpm-lock.yaml': '' },
     null,
   ],
 ])(
-  'discoverProjectPreview returns a command only if it is certain: %s',
+  'discoverProjectPreview returns a command only if the project’s files are unambiguous: %s',
   async (_name, files, argv) => {
     await write(project, files);
     expect((await discoverProjectPreview(project))?.argv ?? null).toEqual(argv);

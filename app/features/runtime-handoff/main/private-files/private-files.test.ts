@@ -38,7 +38,7 @@ const place = (name: string) => join(folder, 'private', name);
 const pathsOf = async () => (await collectProjectSecrets(workspace)).map(({ path }) => path);
 const policy = (text: object) => write(folder, { 'vostrel-handoff.json': JSON.stringify(text) });
 
-it('collectProjectSecrets returns ignored files that the project needs, as far as its policy allows', async () => {
+it('collectProjectSecrets returns the ignored files that the project needs, unless its rules exclude them', async () => {
   await write(folder, {
     'private/key': 'k',
     'private/deep/more': 'm',
@@ -68,20 +68,28 @@ it('collectProjectSecrets returns ignored files that the project needs, as far a
 });
 
 it.each<[string, () => Promise<unknown>, RegExp]>([
-  ['a link', () => symlink('/etc/hosts', place('link')), /linked or foreign-owned .*private\/link/],
+  [
+    'a symbolic link',
+    () => symlink('/etc/hosts', place('link')),
+    /linked or foreign-owned .*private\/link/,
+  ],
   [
     'a pipe',
     async () => execFileSync('mkfifo', [place('pipe')]),
     /special project file: private\/pipe/,
   ],
   [
-    'a database, whatever its name',
+    'a database with any name',
     () => writeFile(place('data.log'), 'SQLite format 3\0and more'),
     /database .*private\/data\.log/,
   ],
-  ['uploads', () => write(place('uploads'), { a: 'a' }), /data migration: private\/uploads/],
+  [
+    'a folder with uploads',
+    () => write(place('uploads'), { a: 'a' }),
+    /data migration: private\/uploads/,
+  ],
   ['a large file', () => writeFile(place('big'), Buffer.alloc(262_145)), /at most 256 KiB/],
-  ['a second name of a file', () => link(join(folder, '.gitignore'), place('twin')), /hard links/],
+  ['a hard link', () => link(join(folder, '.gitignore'), place('twin')), /hard links/],
 ])(
   "collectProjectSecrets throws if there is %s, which can't be transferred",
   async (_name, make, reason) => {
@@ -182,7 +190,7 @@ it('prepareAutomaticProjectFiles makes git ignore build output, but not in folde
   ]);
 });
 
-it('prepareAutomaticProjectFiles keeps source code in git even if its folder has a suspicious name', async () => {
+it('prepareAutomaticProjectFiles keeps source code in git even if its folder is named like build output', async () => {
   await write(folder, { 'src/tokens/colors.ts': '1', 'secrets/app.txt': 's' });
   await runGit(['add', '-A'], folder);
   await prepareAutomaticProjectFiles(workspace);

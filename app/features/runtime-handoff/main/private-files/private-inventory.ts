@@ -71,7 +71,10 @@ interface Arrival {
   present: OwnedFileContent | null;
 }
 
-/** Checks all files before the first one is written. Throws if one of them has been changed on this computer. */
+/**
+ * Compares all new files with those on this computer before the first one is written. Throws if one of them has been
+ * changed on this computer.
+ */
 async function compare(
   workspace: HandoffWorkspace,
   files: readonly ProjectSecretFile[],
@@ -132,7 +135,8 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
 }
 
 /**
- * For each path, the digests of the existing and of the new file in an installation. Null stands for a missing file.
+ * The files of an installation that may be incomplete. Contains the digests of the previous and of the new file for
+ * each path, and null for a missing file.
  */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 

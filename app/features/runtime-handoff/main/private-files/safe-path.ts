@@ -10,7 +10,7 @@ const LONGEST_PATH = 1024;
 export const TOO_MANY_FILES =
   'The encrypted project-file inventory allows at most 128 distinct files; case or Unicode aliases are not allowed.';
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: a line feed would begin another rule.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: a line break would split the path into two ignore rules
 const FORBIDDEN = /[\\:\x00-\x1f\x7f]/;
 
 const isPlainName = (part: string) =>
@@ -34,7 +34,7 @@ export function validateProjectSecretPaths(paths: readonly string[]): void {
   }
 }
 
-/** Yields the status of the base folder and of each entry on the way to a file, until one of them doesn't exist. */
+/** Yields the file status of the base folder and of each part of the path, until one of them doesn't exist. */
 export async function* walkTo(
   base: string,
   path: string,

@@ -44,7 +44,7 @@ export async function assertSupportedAttributes(
       input,
       index,
     });
-    // The output repeats path, attribute and value.
+    // The output contains a path, an attribute and a value for each file. Only the values are needed.
     const values = answer.split('\0').filter((_part, place) => place % 3 === 2);
     if (values.some((value) => value !== 'unspecified' && value !== 'unset')) {
       refuse(

@@ -6,9 +6,9 @@ import type { HandoffWorkspace } from './workspace';
 export async function fetchRevision(
   { git, read, host }: HandoffWorkspace,
   { branch, sha }: HandoffRevision,
-  movedOnMessage: string,
+  branchChangedMessage: string,
 ): Promise<void> {
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await git(['fetch', ...flags, '--', host.url, `refs/heads/${branch}`]);
-  if ((await read('rev-parse', 'FETCH_HEAD')) !== sha) refuse(movedOnMessage);
+  if ((await read('rev-parse', 'FETCH_HEAD')) !== sha) refuse(branchChangedMessage);
 }

@@ -8,13 +8,13 @@ interface ForgeCredentialOptions {
   apiBaseUrl: string;
   /** Returns where Vostrel Git is, according to the cloud service. */
   readCustody: () => Promise<ForgeCustodyCapability>;
-  /** Returns the token. Throws if another account has signed in since the move began. */
+  /** Returns the token. Throws if another account has signed in since the handoff began. */
   getAccessToken: () => Promise<string>;
 }
 
 const TIMEOUT_MS = 90_000;
 
-/** Requests short-lived credentials for a project on Vostrel Git. Each step of a move needs new ones. */
+/** Requests short-lived credentials for a project on Vostrel Git. Each step of a handoff needs new ones. */
 export async function readForgeCredential(
   { apiBaseUrl, readCustody, getAccessToken }: ForgeCredentialOptions,
   projectId: unknown,

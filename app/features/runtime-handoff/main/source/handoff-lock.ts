@@ -3,7 +3,8 @@ import { acquireProcessLock } from '../../../../../base/node/process-lock';
 import { commonGitFolder, type HandoffWorkspace } from './workspace';
 
 /**
- * Runs an operation while no other move can use the repository and its worktrees. Throws if another move is using it.
+ * Runs an operation while no other handoff can use the repository and its worktrees. Throws if another one is already
+ * using them.
  */
 export async function exclusive<Result>(
   workspace: HandoffWorkspace,

@@ -46,12 +46,12 @@ export const journalOf = async ({ read }: HandoffWorkspace): Promise<string> =>
 export async function finish(
   { git }: HandoffWorkspace,
   { branch, sha }: Pick<PendingCheckout, 'branch' | 'sha'>,
-  journal: string,
+  journalPath: string,
 ): Promise<void> {
   await git(['read-tree', sha]);
   await git(['update-ref', `refs/heads/${branch}`, sha]);
   await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
-  await removeFileIfPresent(journal);
+  await removeFileIfPresent(journalPath);
 }
 
 /**

@@ -27,15 +27,18 @@ async function maySetBranch(
  * Imports the history that earlier versions stored outside the project. This happens only once. A branch that has newer
  * commits isn't changed, and the old history remains available under `refs/vostrel/migration`.
  */
-export async function importLegacyStore(workspace: HandoffWorkspace, store: string): Promise<void> {
+export async function importLegacyStore(
+  workspace: HandoffWorkspace,
+  legacyRepository: string,
+): Promise<void> {
   const { root, git, ask, gitPath } = workspace;
-  const hasStore = await pathExists(join(store, 'HEAD'));
+  const hasStore = await pathExists(join(legacyRepository, 'HEAD'));
   const isDone = () => ask('config', '--local', '--get', 'vostrel.migrationComplete');
   if (!hasStore || (await isDone()) === 'true') return;
   const refs = [`+refs/heads/*:${MIGRATED}/heads/*`, `+refs/vostrel/*:${MIGRATED}/vostrel/*`];
-  await git(['fetch', '--quiet', '--no-tags', store, ...refs]);
+  await git(['fetch', '--quiet', '--no-tags', legacyRepository, ...refs]);
   const stored = (...args: string[]) =>
-    runGit(['--git-dir', store, ...args], root, {
+    runGit(['--git-dir', legacyRepository, ...args], root, {
       gitPath,
       env: environmentWithoutGit(),
       maxOutputBytes: OUTPUT_BYTES,

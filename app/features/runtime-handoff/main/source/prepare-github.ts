@@ -35,7 +35,7 @@ interface GitHubPreparationOptions {
   commands: GitHubCommands;
   /** The repository to which the project is linked. */
   knownRepository: string | null;
-  /** Throws if anything has changed on which the move is based. */
+  /** Throws if any data on which the handoff is based has changed. */
   assertCurrent: () => Promise<void>;
   /** Throws if the account has changed. Needs no request to the cloud service. */
   assertAccount: () => void;

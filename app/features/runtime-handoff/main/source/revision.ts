@@ -8,9 +8,9 @@ export const isHandoffBranch = (name: string): boolean =>
   /^vostrel\/handoff-[0-9a-f]{32}$/.test(name);
 
 const LONGEST_BRANCH = 1024;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: git refuses them.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: git allows no control characters in a branch's name
 const FORBIDDEN = /^-|\.$|\.\.|@\{|[\x00-\x20\x7f~^:?*[\\]/;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the line.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: an author's name must be a single line
 const ENDS_LINE = /[\r\n\x00]/;
 
 export function validHandoffBranch(name: unknown): name is string {

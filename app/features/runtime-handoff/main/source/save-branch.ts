@@ -15,7 +15,7 @@ interface SaveOptions {
   base?: string | null;
   /** The author of commits if git has no name and email. */
   identity?: CommitIdentity;
-  /** Throws if the move must not continue. Called before each step that can't be undone. */
+  /** Throws if the handoff must not continue. Called before each step that can't be undone. */
   assertCurrent?: () => void;
 }
 

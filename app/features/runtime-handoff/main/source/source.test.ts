@@ -25,7 +25,7 @@ const remote = (...args: string[]) => runGit([`--git-dir=${source.repository}`, 
 const filesIn = async (commit: string) =>
   (await remote('ls-tree', '-r', '--name-only', commit)).split('\n');
 
-describe.each(Object.entries(STARTS))('moving a branch by %s', (name, start) => {
+describe.each(Object.entries(STARTS))('transferring a chat’s code through %s', (name, start) => {
   const checkout = name === 'GitHub' ? checkoutFromGitHub : checkoutFromVostrelGit;
 
   beforeAll(async () => {
@@ -63,7 +63,7 @@ describe.each(Object.entries(STARTS))('moving a branch by %s', (name, start) => 
     return runGit(['rev-parse', 'HEAD'], there);
   }
 
-  it('transfers all changes except secrets, and returns with the changes from the cloud', async () => {
+  it('saves all changes except secrets, and later adds the changes from the cloud', async () => {
     await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
     await git('commit', '-qm', 'One by mistake, and the tokens of a design');
@@ -113,7 +113,7 @@ describe.each(Object.entries(STARTS))('moving a branch by %s', (name, start) => 
     expect(await readFile(join(folder, 'node_modules'), 'utf8')).toBe('mine');
   });
 
-  it('fails if another branch is checked out while it is pushed, but keeps the commit', async () => {
+  it('fails if the user checks out another branch meanwhile, but keeps the commit', async () => {
     await write(folder, { 'a.txt': 'two' });
     let asked = 0;
     const assertCurrent = vi.fn(() => {
@@ -172,7 +172,7 @@ describe.each(Object.entries(STARTS))('moving a branch by %s', (name, start) => 
     },
   );
 
-  it('fails during another move, unless the process of that one was killed', async () => {
+  it('fails during another handoff, unless the process of that one was killed', async () => {
     const place = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
     const lock = join(place, 'vostrel-handoff.lock');
     for (const holder of ['', `${process.pid} now mark ${hostname()}\n`]) {

@@ -6,10 +6,10 @@ import { FileDiffSection } from '../../../transcript/files/diff-viewer';
 import { digitsOfPatches } from '../../../transcript/files/read-hunks';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
-/** The maximum number of files, and of changed lines in them, that are expanded at first. */
+/** How many files are expanded at first. They may have at most `OPEN_LINES` changed lines in total. */
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
-/** The number of files that are rendered at a time. Expanded files take longer. */
+/** How many more files are rendered in each step. Expanded files take longer than collapsed ones. */
 const OPEN_AT_ONCE = 4;
 const CLOSED_AT_ONCE = 20;
 
@@ -47,7 +47,7 @@ function FileList({
 }) {
   const drawn = useRenderedFileCount(files.length);
   const isWhole = drawn === files.length;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must call `onDrawn` only once
   useLayoutEffect(() => {
     if (isWhole) onDrawn();
   }, [isWhole]);

@@ -23,7 +23,7 @@ interface CommentComposerProps {
   actionLabel?: string;
   onChange(draft: string): void;
   onPost(): void;
-  /** Set for a reply, whose field is inside the comment that it answers. */
+  /** Closes the field. Only set for replies. */
   onCancel?: () => void;
 }
 

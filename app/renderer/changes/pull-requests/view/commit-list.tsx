@@ -15,7 +15,7 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
     <li className="commit-row">
       <PersonAvatar
         name={author}
-        // Git may have another email address for the user than their account.
+        // Gives the user the same avatar color as elsewhere, even if their commits have another email address.
         seed={ownSeedOf(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"

@@ -20,7 +20,7 @@ interface DiscussionProps {
   commenter: Commenter | null;
   /** Absent if there is no chat that could receive the comment. */
   onAddToChat?: (comment: PullRequestComment) => void;
-  /** Hides the description of the pull request, because the discussion is below something else. */
+  /** Whether to hide the description of the pull request. */
   isCompact?: boolean;
 }
 

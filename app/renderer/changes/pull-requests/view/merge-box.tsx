@@ -19,7 +19,7 @@ interface MergeStatus {
   icon: IconGlyph;
 }
 
-/** What GitHub requires before the merge, by the value of `mergeableState`. */
+/** What the user has to do on GitHub before the merge, by the value of `mergeableState`. */
 const REQUIRED_FIRST: Partial<Record<string, Pick<MergeStatus, 'title' | 'text'>>> = {
   draft: {
     title: 'This pull request is a draft',
@@ -90,7 +90,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // The checkout learns later than this pull request what GitHub requires.
+  // `merge.available` may still be true although GitHub already blocks the merge.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">

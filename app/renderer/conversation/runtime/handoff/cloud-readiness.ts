@@ -3,15 +3,16 @@ import type { CloudReadiness } from '../../../handoff/handoff-state';
 
 const RECOVERING = 'Cloud connection is recovering automatically.';
 
-/** Converts the response of the main process to whether the user can continue in the cloud. */
-export function readinessOf(answer: HandoffReadinessAnswer): CloudReadiness {
-  const readiness = answer.success ? answer.readiness : null;
+/** Determines from the main process's response whether the user can continue the chat in the cloud. */
+export function readinessOf(response: HandoffReadinessAnswer): CloudReadiness {
+  const readiness = response.success ? response.readiness : null;
   const isReady = readiness?.ready === true;
   const requiresUserAuth =
-    (!answer.success && answer.requiresUserAuth === true) || readiness?.requires_user_auth === true;
+    (!response.success && response.requiresUserAuth === true) ||
+    readiness?.requires_user_auth === true;
   const isRepairing = !isReady && !requiresUserAuth && readiness?.repairing !== false;
   const isQuiet = isReady || !(isRepairing || requiresUserAuth);
-  const message = readiness?.reason || (answer.success ? null : answer.error) || RECOVERING;
+  const message = readiness?.reason || (response.success ? null : response.error) || RECOVERING;
   return {
     isReady,
     isRepairing,

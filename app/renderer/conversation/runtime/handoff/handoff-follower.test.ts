@@ -69,7 +69,7 @@ function follow(first: unknown, viewOnly = false) {
   return pass(0);
 }
 
-it('reads the status only once for a chat that runs here, and does not move it to the cloud', async () => {
+it('reads the handoff status only once for a chat on this computer, and does not move the chat to the cloud', async () => {
   await follow({ conversation_id: 'c', phase: 'idle' });
   await pass(120_000);
   expect(lines()).toEqual(['GET status']);
@@ -77,7 +77,7 @@ it('reads the status only once for a chat that runs here, and does not move it t
   expect(await follower.shiftToVm('c', '/p', 'r')).toEqual([]);
 });
 
-it('reads the status less often while the service fails, and reports the third failure', async () => {
+it('reads the handoff status less often after errors, and reports the third error in a row', async () => {
   await follow(reply({ detail: 'Away' }, 500));
   await pass(1999);
   expect(lines()).toHaveLength(1);
@@ -93,7 +93,7 @@ it('reads the status less often while the service fails, and reports the third f
   expect(view().failureReason).toBeNull();
 });
 
-it('shows the cloud preview, keeps the sandbox awake, and restores the local preview afterwards', async () => {
+it('shows the preview in the cloud while the chat works there, and restores the local preview afterwards', async () => {
   await follow(inCloud({ runtime_provider: 'daytona' }));
   expect(view()).toMatchObject({ cloudPreviewUrl: PREVIEW, previewAutoOpen: true });
   expect(cloudPreviewOf('c')?.previewUrl).toBe(PREVIEW);
@@ -124,7 +124,7 @@ it('restarts the local preview, and reports if that fails', async () => {
   expect(view().localPreviewError).toBe('The local preview did not become ready.');
 });
 
-it('views the preview of another person’s chat without starting it', async () => {
+it('shows the preview of another person’s chat, but does not start it', async () => {
   bridge.answer(CLOUD_PREVIEW_IPC.snapshot, () => ({ success, available: false }));
   await follow(inCloud({ runtime_provider: 'daytona' }), true);
   expect(called()).toEqual(['cloudPreview:snapshot']);
@@ -132,7 +132,7 @@ it('views the preview of another person’s chat without starting it', async () 
   expect(view()).toMatchObject({ cloudPreviewUrl: null, cloudPreviewError: null });
 });
 
-it('starts a preview again that has failed', async () => {
+it('starts a failed preview again', async () => {
   bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success: false as const, error: 'No port' }));
   await follow(inCloud());
   expect(view().cloudPreviewError).toBe('No port');

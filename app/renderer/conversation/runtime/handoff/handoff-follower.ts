@@ -20,7 +20,7 @@ import { readinessOf, UNREACHED } from './cloud-readiness';
 import { type PreviewOptions, PreviewSync } from './preview-sync';
 
 export interface HandoffOptions extends PreviewOptions {
-  /** Whether the user may move the chat to the cloud. Otherwise, only its status is followed. */
+  /** Whether the user may move the chat to the cloud. */
   continueInCloudEnabled: boolean;
 }
 
@@ -100,7 +100,7 @@ export class HandoffFollower {
     }
   };
 
-  /** Updates the preview after the chat's folder has changed or become known. */
+  /** Updates the preview. Called when the chat's folder has changed, or has become known. */
   syncPreview = (): void => {
     const { record } = this.store.getSnapshot();
     if (record) void this.preview.sync(record);
@@ -197,9 +197,7 @@ export class HandoffFollower {
       return { handoff: answer.handoff, warnings: warningsOf(answer.handoff) };
     });
 
-  /**
-   * Changes the state, but only publishes it if something is different, so that screens aren't rendered for nothing.
-   */
+  /** Updates the state. Publishes it only if a value is different, to avoid unnecessary rendering. */
   private change(state: Partial<HandoffState>): void {
     this.store.publish((before) => withChanges(before, state));
   }

@@ -29,14 +29,14 @@ export interface PreviewOptions {
 
 /** Keeps the preview of a conversation running where the conversation runs. */
 export class PreviewSync {
-  /** Increases with each sync. The results of earlier ones are ignored. */
+  /** The number of the latest sync. Results of earlier syncs are ignored. */
   private sequence = 0;
   private readonly flights = new SharedFlights<void>();
   private isRefreshing = false;
   private owesLocalRestore = false;
   private returnedTo: string | null = null;
   /**
-   * The preview's configuration, which this window provides when the chat moves to the cloud, until the preview runs
+   * The configuration of the local preview. It is needed to start the preview in the cloud after the chat has moved
    * there.
    */
   private sentRecipe: PreviewConfig | null = null;
@@ -49,7 +49,10 @@ export class PreviewSync {
     private readonly options: () => PreviewOptions,
   ) {}
 
-  /** Notes that the chat has returned to a folder on this computer, so that its preview is restored there. */
+  /**
+   * Records that the chat has returned from the cloud to a folder on this computer. The next sync restores the preview
+   * there.
+   */
   hasReturned(projectPath: string | null): void {
     this.owesLocalRestore = true;
     this.returnedTo = projectPath;

@@ -99,7 +99,7 @@ const submitAnswer = async (
 const contentOf = (...path: string[]) => readFileSync(join(...path, '.env'), 'utf8');
 
 describe('environment values that an agent has requested', () => {
-  it('are saved in the chat’s and the project folder, and never sent', async () => {
+  it('are saved in the worktree and the project folder, but never sent to the window', async () => {
     writeFileSync(join(project, '.env'), '# mine\nPORT=1\n');
     expect(await requestValues([KEY, PORT, { name: 'MORE' }])).toMatchObject({ success: true });
     await eventually(() =>
@@ -149,14 +149,14 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('remove the mark that lets collaborators see all files of the worktree', async () => {
+  it('keep collaborators from seeing all files of the worktree from then on', async () => {
     await markGuestWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
     expect(await isGuestWorktree(worktree)).toBe(false);
   });
 
-  it('leave the file unchanged if they can’t be saved', async () => {
+  it('leave the environment file unchanged if they are invalid', async () => {
     await requestValues([KEY]);
     expect(await submitAnswer({ KEY: 'a\nb' })).toMatchObject({
       success: false,
@@ -176,7 +176,7 @@ describe('environment values that an agent has requested', () => {
     expect((await getCard()).envFilePath).toBe('gone/.env');
   });
 
-  it('are saved for their own request if the agent sends another one in the meantime', async () => {
+  it('are saved even if the agent sends another request in the meantime', async () => {
     await requestValues([KEY]);
     const { requestId } = await getCard();
     const { environment } = service.previews;
@@ -220,7 +220,7 @@ describe('environment values that an agent has requested', () => {
     ]);
   });
 
-  it('are still requested after a move within the project, but not in another one', async () => {
+  it('are still requested after the chat has moved to another folder of the project, but not in another project', async () => {
     await requestValues([KEY]);
     await service.conversations.bindConversationProjectPath('chat', project);
     rmSync(worktree, { recursive: true });
@@ -287,7 +287,7 @@ describe('a preview with environment values', () => {
     }
   });
 
-  it('removes the values from the output of all chats in whose folder they are', async () => {
+  it('removes the values from the output of every chat that works in the same folder', async () => {
     const conversations = { conversationId: 'other', projectPath: project };
     const { workspaceId: other } =
       await service.conversations.resolveForConversation(conversations);
@@ -304,8 +304,8 @@ describe('a preview with environment values', () => {
 
   it.each([
     ['', 'KEY=[REDACTED]'],
-    [' but not into one that was made for a guest', 'nothing'],
-  ])('finds the values in the chat’s next folder%s', async (forGuest, printed) => {
+    [', unless it was created for a collaborator', 'nothing'],
+  ])('copies the values to the chat’s new folder%s', async (forGuest, printed) => {
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'hidden' });
     writeFileSync(join(project, '.env'), 'KEY=hidden\nMINE=1\n');
@@ -324,7 +324,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual([printed]);
   });
 
-  it('finds the values after its folder was renamed, even if configured later', async () => {
+  it('finds the values after its folder was renamed, even if it is configured only then', async () => {
     await requestValues([KEY], '.env', 'chat', project);
     await submitAnswer({ KEY: 'hidden' });
     const renamed = join(folder, 'store');
@@ -337,7 +337,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets entered values with “$” literally, and all later changes of the file', async () => {
+  it('gets values with “$” unchanged, and also later changes of the environment file', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },
@@ -399,7 +399,7 @@ describe('a preview with environment values', () => {
     );
   });
 
-  it('can be started once the user has replaced invalid saved data', async () => {
+  it('can’t be started with invalid saved data until the user enters the values again', async () => {
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'hidden' });
     const id = await workspaceId();

@@ -31,8 +31,8 @@ export interface EnvironmentValuesOptions {
 export class EnvironmentValues {
   readonly requests: EnvVarRequestStore;
   /**
-   * The errors that prevent secrets from being removed from a workspace's output. Its server can't be started while
-   * there is one.
+   * The reasons why secrets can't be removed from a workspace's output, by workspace ID. Its server can't be started
+   * then.
    */
   readonly restorationErrors = new Map<string, SecretRestorationError>();
   private readonly sources = new SecretSources();
@@ -95,7 +95,7 @@ export class EnvironmentValues {
     return this.requests.getResumption(conversationId);
   };
 
-  /** Returns false if no answer with this request ID is waiting. */
+  /** Records that the agent has received the user's answer. Returns false if there is no such answer. */
   acknowledgePendingEnvResumption = async (requestId: string): Promise<boolean> => {
     await this.state.ready;
     if (!this.requests.acknowledgeResumption(requestId)) return false;
@@ -107,7 +107,7 @@ export class EnvironmentValues {
     await this.state.ready;
     const result = await this.requests.submit(submission);
     const workspace = this.workspaceOf(submission.conversationId);
-    // An error is kept in `restorationErrors`, and prevents the next start of the server.
+    // If this fails, `restorationErrors` contains the error, and the server can't be started.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
     if (result.success) await this.keep();
     return result;
@@ -161,14 +161,14 @@ export class EnvironmentValues {
   }
 
   /**
-   * Saves the answer, so that it survives a crash. If that fails, the agent is still told of it in this run of the
-   * application.
+   * Saves the user's answer, so that it survives a crash. If that fails, the agent still receives the answer, unless
+   * the application ends before.
    */
   private keep = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   /**
-   * Returns the values that the user entered and that a server in this folder can only read correctly from its
-   * environment.
+   * Returns the entered values that a server in `cwd` gets as environment variables, because it would misread them in
+   * an environment file.
    */
   literalValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};

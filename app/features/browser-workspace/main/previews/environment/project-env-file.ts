@@ -20,7 +20,7 @@ export interface EnvFile {
  */
 export async function projectEnvFileOf(
   path: string,
-  isMadeForConversation: (folder: string) => boolean,
+  isChatWorktree: (folder: string) => boolean,
 ): Promise<EnvFile | null> {
   try {
     const folders = await readCheckoutFolders(async (args) => {
@@ -30,7 +30,7 @@ export async function projectEnvFileOf(
     });
     const { topLevel, own, common } = folders;
     const isOfChat = own !== common && basename(common) === '.git';
-    if (!isOfChat || !isMadeForConversation(topLevel)) return null;
+    if (!isOfChat || !isChatWorktree(topLevel)) return null;
     if (!(await belongsToCheckout(folders, []))) return null;
     const root = dirname(common);
     return { root, path: await resolveSecureEnvPath(root, join(root, relative(topLevel, path))) };

@@ -126,10 +126,9 @@ export class SecretSources {
   }
 
   /**
-   * Returns the entered values that contain "$", for the environment of a server in `cwd`. Programs that read
-   * environment files interpret "$" as the start of a variable name, each in its own way, but take values from the
-   * environment literally. `NODE_OPTIONS` is set to an empty string if an environment file contains it, because the
-   * server ignores the file's value otherwise.
+   * Returns the entered values that contain "$", for the environment of a server in `cwd`. Programs would replace "$"
+   * and the following name in an environment file, but take environment variables literally. `NODE_OPTIONS` is set to
+   * an empty string if an environment file contains it, because the server would ignore the file's value otherwise.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.within(projectRoot)
@@ -173,9 +172,8 @@ function validateSource(source: Record<string, unknown>): PreviewSecretSource {
 }
 
 /**
- * Returns whether the package uses Next.js. If an environment file of the package contains the same variable, Next.js
- * also expands variables in the value from the environment, and removes the escapes. In a repository with several
- * packages, another package may start it.
+ * Returns whether the package uses Next.js. It also replaces "$" and the following name in an environment variable,
+ * unless "$" is escaped, if one of the package's environment files contains the same variable.
  */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(getProjectFiles(folder));

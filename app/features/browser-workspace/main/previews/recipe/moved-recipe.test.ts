@@ -6,7 +6,7 @@ it.each([
   ['/shop', '/new'],
   ['--root=/shop/web', '--root=/new/web'],
   ['/shop-2/web', '/shop-2/web'],
-])('the argument %s becomes %s in a configuration for another folder', (word, expected) => {
+])('the argument %s becomes %s if a preview is copied to another folder', (word, expected) => {
   const recipe = { cwd: '/shop', command: 'node', args: [word] } as PreviewConfig;
   expect(movedRecipe(recipe, '/shop', '/new').args).toEqual([expected]);
   expect(movedRecipe(recipe, '/shop', '/a$$b').args).toEqual([

@@ -1,17 +1,22 @@
 import { join, relative, sep } from 'node:path';
 import type { PreviewConfig } from '../../../contract/previews';
 
-/** Returns the configuration for the same project in another folder. */
-export function movedRecipe(config: PreviewConfig, from: string, to: string): PreviewConfig {
-  // The separator at the end also replaces the path of the folder itself.
+/** Adapts a preview configuration to another folder of the same project. */
+export function movedRecipe(
+  config: PreviewConfig,
+  fromFolder: string,
+  toFolder: string,
+): PreviewConfig {
+  // The added separator ensures that a text with the folder's own path is changed too, but not one with "/shop-old" for
+  // the folder "/shop".
   const movePaths = (text: string) =>
     (text + sep)
-      .split(from + sep)
-      .join(to + sep)
+      .split(fromFolder + sep)
+      .join(toFolder + sep)
       .slice(0, -1);
   return {
     ...config,
-    cwd: join(to, relative(from, config.cwd)),
+    cwd: join(toFolder, relative(fromFolder, config.cwd)),
     command: movePaths(config.command),
     args: config.args.map(movePaths),
   };

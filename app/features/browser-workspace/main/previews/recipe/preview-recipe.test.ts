@@ -50,48 +50,48 @@ describe('validatePreviewConfig', () => {
     ],
     ['a missing folder', { cwd: join(root, 'gone') }, UNRESOLVED],
     ['a file', { cwd: join(root, 'file') }, UNRESOLVED],
-    ['a link that leads away', { cwd: join(root, 'away') }, OUTSIDE],
-    ['a folder outside', { cwd: join(folder, 'other') }, OUTSIDE],
+    ['a link to a folder outside the project', { cwd: join(root, 'away') }, OUTSIDE],
+    ['a folder outside the project', { cwd: join(folder, 'other') }, OUTSIDE],
     [
-      'nothing to run',
+      'no command',
       { command: ' ' },
       'Preview configuration requires cwd, command, and expected_url.',
     ],
     [
-      'a name to be looked up',
+      'a command without its path',
       { command: 'node' },
       'Preview command must be an absolute executable path (no PATH lookup).',
     ],
     [
-      'variables that bring code along',
+      'variables that can inject code',
       { env: { FOO: '1', LD_PRELOAD: 'x', path: 'y' } },
       'Preview env cannot set loader/runtime injection variable(s): LD_PRELOAD, path.',
     ],
     [
-      'an address of another computer',
+      'an address on another computer',
       { expectedUrl: 'http://0.0.0.0:3000' },
       'URL must resolve to a loopback host (localhost, *.localhost, 127.0.0.0/8, or ::1).',
       'non_loopback_host',
     ],
     [
-      'another scheme',
+      'an unsupported scheme',
       { expectedUrl: 'ftp://localhost' },
       'Only http and https URLs are supported.',
       'unsupported_scheme',
     ],
     [
-      'a check without a port',
+      'a readiness check without a port',
       { readinessCheck: { type: 'port', port: 0 } },
       'Preview readiness_port must be a positive integer for port checks.',
     ],
     [
-      'a check of another computer',
+      'a readiness check of another computer',
       { readinessCheck: { type: 'port', port: 1, host: '0.0.0.0' } },
       'Preview readiness_host must be a loopback host (localhost, *.localhost, 127.0.0.0/8, or ::1).',
       'non_loopback_host',
     ],
     [
-      'an empty address to check',
+      'a readiness check with an empty address',
       { readinessCheck: { type: 'http', url: '' } },
       'URL is required.',
       'invalid_url',
@@ -100,7 +100,7 @@ describe('validatePreviewConfig', () => {
     expect(validatePreviewConfig(root, createConfig(change)).error).toEqual({ code, message });
   });
 
-  it('requires a project, whose folder may be missing', () => {
+  it('requires a project, but accepts one whose folder is missing', () => {
     expect(validatePreviewConfig(null, createConfig()).error?.message).toBe(
       'Preview configuration requires a project workspace path.',
     );
@@ -109,7 +109,7 @@ describe('validatePreviewConfig', () => {
   });
 });
 
-it('normalizePreviewConfigForSave removes an approval that the configuration contains', () => {
+it('normalizePreviewConfigForSave removes the approval of the shell command', () => {
   const approval = { approvedBy: 'main' } as NonNullable<PreviewConfig['shell']>['approval'];
   const shell = { enabled: true, command: ' npm i\r\nnpm start ', approval };
   const check = { type: 'http' as const, url: ' http://localhost/ ', more: 1 };
@@ -161,7 +161,7 @@ describe('buildPreviewConfigFromToolParams', () => {
     ['/usr/bin/env', ['-C', 'web', '../serve'], true],
     ['/usr/bin/env', ['A=1', 'npm', 'run', 'sh'], false],
     ['/usr/bin/npm', ['run', 'dev'], false],
-  ])('refuses shells and automation launchers: %s %j (refused: %s)', (command, args, isShell) => {
+  ])('refuses commands that can start a shell: %s %j (refused: %s)', (command, args, isShell) => {
     expect(build({ command, args }).error?.message).toBe(
       isShell ? 'Preview command must not be a shell or automation launcher.' : undefined,
     );

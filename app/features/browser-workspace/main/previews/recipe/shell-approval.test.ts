@@ -34,7 +34,7 @@ const approve = async (command = 'npm start') =>
 const applyApproval = (next: PreviewConfig, token?: string, stored: PreviewConfig | null = null) =>
   policy.applyShellApprovalToConfig('bws_1', stored, next, token);
 
-it('an approved command can be saved once, and then runs without further approval', async () => {
+it('an approval allows one configuration to be saved, which can then run repeatedly', async () => {
   const token = await approve('a\r\nb ');
   const stored = applyApproval(createConfig('a\nb'), token);
   expect(() => assertShellConfigApprovedForRun(stored)).not.toThrow();
@@ -51,7 +51,7 @@ it('an approved command can be saved once, and then runs without further approva
   ).toThrow('approval is required before saving.');
 });
 
-it('a command can’t be saved with an expired approval or that of another command', async () => {
+it('a command can’t be saved with an expired approval or the approval of another command', async () => {
   const token = await approve();
   expect(() => applyApproval(createConfig('npm  start'), token)).toThrow(
     'does not match the current command.',

@@ -45,7 +45,7 @@ function validApprovalOf(config: PreviewConfig | null): PreviewShellApproval | n
   return isValid ? approval : null;
 }
 
-/** Returns true also if the configuration has no shell command. */
+/** Returns whether the configuration has no shell command, or one that the user has approved. */
 export const isShellConfigApproved = (config: PreviewConfig): boolean =>
   !shellCommandOf(config) || validApprovalOf(config) !== null;
 
@@ -112,8 +112,8 @@ export class BrowserWorkspaceShellApprovalPolicy {
   }
 
   /**
-   * Returns the configuration with the approval that it needs to be saved. The approval is that of the stored
-   * configuration, if it is still valid, or that of the token.
+   * Adds the approval that a configuration with a shell command needs to be saved. If the stored configuration has the
+   * same command, its approval is used again. Otherwise, the token must be valid.
    */
   applyShellApprovalToConfig(
     workspaceId: string,

@@ -5,16 +5,16 @@ const PORT_TAKEN = /EADDRINUSE|address already in use/i;
 /** Matches ports in texts such as "http://localhost:3000" and "on port 3000". */
 const PORT_IN_TEXT = /(?:https?:\/\/(?:\[[^\]]+\]|[^\s/:]+):|\bon port )(\d+)/gi;
 /**
- * The time without new ports after which the list is considered complete. An API often starts, and prints its port,
- * before the page does.
+ * The time to wait for further ports before the printed ones are used. An API often starts, and prints its port, before
+ * the page does.
  */
 const SETTLING_MS = 2000;
 
 /**
  * Returns the ports that the server has reported as in use. The list may contain other numbers from the same lines.
  */
-export const takenPorts = (lines: readonly string[]): number[] =>
-  lines
+export const takenPorts = (outputLines: readonly string[]): number[] =>
+  outputLines
     .filter((line) => PORT_TAKEN.test(line))
     .flatMap((line) => stripVTControlCharacters(line).match(/(?<!\d)\d{2,5}(?!\d)/g) ?? [])
     .map(Number);
@@ -23,7 +23,7 @@ export const takenPorts = (lines: readonly string[]): number[] =>
 export interface SaidPlace {
   /** The address that the server has printed as its own. */
   readonly url: string | null;
-  /** Ports that were printed in other ways, the most likely one first. */
+  /** Ports from other texts, such as "on port 3000", the most likely one first. */
   readonly ports?: readonly number[];
   /** Whether the server has reported that its configured port is in use. */
   readonly isTaken?: boolean;
@@ -59,7 +59,7 @@ export class AnnouncedPlace implements SaidPlace {
     }
   }
 
-  /** Returns the ports, the latest one first, or an empty list while the server may still print more. */
+  /** Returns the printed ports, the latest one first, or an empty list while the server may still print more. */
   get ports(): number[] {
     const isQuiet = performance.now() - this.mentionedAt >= SETTLING_MS;
     return isQuiet ? [...this.mentioned].reverse() : [];

@@ -52,16 +52,13 @@ it.each([
   ['127.0.0.1', ['::', '::1'], '::'],
   ['::1', ['0.0.0.0'], undefined],
   ['::1', ['0.0.0.0', '::'], '::'],
-])(
-  'listenersAtAddress sends connections for %s with the listeners %j to %s',
-  (address, addresses, chosen) => {
-    const found = listenersAtAddress(
-      addresses.map((each) => listener(each)),
-      address,
-    );
-    expect(found[0]?.address).toBe(chosen);
-  },
-);
+])('a connection to %s with the listeners %j reaches %s', (address, addresses, chosen) => {
+  const found = listenersAtAddress(
+    addresses.map((each) => listener(each)),
+    address,
+  );
+  expect(found[0]?.address).toBe(chosen);
+});
 
 describe('macOS', () => {
   const system = createMacSystem(
@@ -79,7 +76,7 @@ describe('macOS', () => {
     ]),
   );
 
-  it('finds the listening processes and whether they belong to a process', async () => {
+  it('finds the processes that listen on a port, and their process groups', async () => {
     const listeners = await system.previewListeners(5173);
     expect(listeners).toEqual([
       { pid: 812, group: 800, address: '::', port: 5173 },
@@ -100,7 +97,7 @@ describe('macOS', () => {
     expect(await system.previewProcess(900)).toBeNull();
   });
 
-  it('isPeerOwnedByUser requires both ends of a connection to match', async () => {
+  it('isPeerOwnedByUser compares both ends of a connection', async () => {
     const run = recorded([
       [
         /lsof -nP -a -u \d+ -iTCP:50000 -Fn/,
@@ -122,7 +119,7 @@ describe('Windows', () => {
   const child = (change: Partial<ChildProcess>) =>
     ({ pid: 7, exitCode: null, signalCode: null, ...change }) as ChildProcess;
 
-  it('gets listeners and their owners from PowerShell', async () => {
+  it('finds the processes that listen on a port with PowerShell', async () => {
     const listeners = [{ pid: 7, group: 0, address: '::1', port: 5173 }];
     const system = createWindowsSystem(
       recorded([

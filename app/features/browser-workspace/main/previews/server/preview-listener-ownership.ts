@@ -8,8 +8,8 @@ import type {
 import { portOf } from '../../../../../shared/loopback-url';
 
 /** Returns an IP address in its normal form. An IPv4 address in IPv6 notation becomes a plain IPv4 address. */
-export function normalAddress(text: string): string {
-  const address = withoutBrackets(text).replace(/%.*$/, '');
+export function normalAddress(ipAddress: string): string {
+  const address = withoutBrackets(ipAddress).replace(/%.*$/, '');
   if (!isIPv6(address)) return address;
   const normal = withoutBrackets(new URL(`http://[${address}]`).hostname);
   const [, high, low] = /^::ffff:([\da-f]+):([\da-f]+)$/.exec(normal) ?? [];
@@ -66,21 +66,21 @@ function withHost(url: URL, address: string): URL {
 }
 
 /**
- * Returns a URL at which only the owner's server responds. That is the URL itself, unless another program listens on
- * one of the addresses of its host name. The URL then contains the IP address of the owner's server. Returns null if
- * the owner's server doesn't listen there.
+ * Returns a URL at which only the owner's server responds, or null if it doesn't listen at this host and port. If
+ * another program listens at one of the host's IP addresses, the URL contains the server's IP address instead of the
+ * host name.
  */
 export async function addressOfOwn(
   url: URL,
   listeners: readonly PreviewListener[],
-  areOwn: (listenersThere: PreviewListener[]) => Promise<boolean>,
+  belongToServer: (listenersThere: PreviewListener[]) => Promise<boolean>,
 ): Promise<string | null> {
   let ownAddress: string | null = null;
   let isShared = false;
   for (const address of await previewAddresses(url.hostname)) {
     const listenersThere = listenersAtAddress(listeners, address);
     if (listenersThere.length === 0) continue;
-    if (await areOwn(listenersThere)) ownAddress ??= address;
+    if (await belongToServer(listenersThere)) ownAddress ??= address;
     else isShared = true;
   }
   if (ownAddress === null) return null;
@@ -88,18 +88,18 @@ export async function addressOfOwn(
 }
 
 /**
- * Returns a URL at which only the child process responds, or null. `isTaken` tells whether another program uses the
- * port instead.
+ * Returns a URL at which only this process or its child processes respond, or null. `isTaken` tells whether another
+ * program uses the port instead.
  */
 export async function findOwnPage(
   system: OperatingSystem,
   url: URL,
-  leader: number | undefined,
+  processId: number | undefined,
 ): Promise<{ own: string | null; isTaken: boolean }> {
-  const listeners = leader ? await system.previewListeners(portOf(url)) : [];
-  if (!leader || listeners.length === 0) return { own: null, isTaken: false };
+  const listeners = processId ? await system.previewListeners(portOf(url)) : [];
+  if (!processId || listeners.length === 0) return { own: null, isTaken: false };
   const own = await addressOfOwn(url, listeners, (listenersThere) =>
-    system.ownsListeners(leader, listenersThere),
+    system.ownsListeners(processId, listenersThere),
   );
   return { own, isTaken: own === null };
 }

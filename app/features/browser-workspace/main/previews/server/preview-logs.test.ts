@@ -32,15 +32,30 @@ describe('LogStream', () => {
 
 describe('PreviewLogs', () => {
   it.each([
-    ['as it is', 'a b/ü', 'key=a b/ü.', 'key=[REDACTED].'],
-    ['only in its own case', 'Keys', 'keys Keys', 'keys [REDACTED]'],
-    ['within others', 'key1', '\u001b[32mmykey12', '\u001b[32mmy[REDACTED]2'],
-    ['of a few characters alone', '1', 'line 101 of page 1.', 'line 101 of page [REDACTED].'],
-    ['with its signs escaped', 'pa$word', 'PRICE=pa\\$word', 'PRICE=[REDACTED]'],
-    ['in colour', '32', '\u001b[0;32m32\u001b[0m 320', '\u001b[0;32m[REDACTED]\u001b[0m 320'],
-    ['in an address', 'a b/ü', '?k=a%20b%2f%c3%BC', '?k=[REDACTED]'],
-    ['in a form', 'a b/ü', 'k=a+b%2F%C3%BC&c=1', 'k=[REDACTED]&c=1'],
-    ['with signs of a pattern', 'a.*$&[', 'a.*$&[ abc', '[REDACTED] abc'],
+    ['in plain text', 'a b/ü', 'key=a b/ü.', 'key=[REDACTED].'],
+    ['only if upper and lower case match', 'Keys', 'keys Keys', 'keys [REDACTED]'],
+    ['inside other text', 'key1', '\u001b[32mmykey12', '\u001b[32mmy[REDACTED]2'],
+    [
+      'of a few characters only if it stands alone',
+      '1',
+      'line 101 of page 1.',
+      'line 101 of page [REDACTED].',
+    ],
+    ['with escaped characters', 'pa$word', 'PRICE=pa\\$word', 'PRICE=[REDACTED]'],
+    [
+      'with color codes inside',
+      '32',
+      '\u001b[0;32m32\u001b[0m 320',
+      '\u001b[0;32m[REDACTED]\u001b[0m 320',
+    ],
+    ['encoded in a URL', 'a b/ü', '?k=a%20b%2f%c3%BC', '?k=[REDACTED]'],
+    ['encoded in form data', 'a b/ü', 'k=a+b%2F%C3%BC&c=1', 'k=[REDACTED]&c=1'],
+    [
+      'with the special characters of regular expressions',
+      'a.*$&[',
+      'a.*$&[ abc',
+      '[REDACTED] abc',
+    ],
   ])('removes a secret %s', (_, secret, line, shown) => {
     expect(logsFor(secret).format('w', [line])).toEqual([shown]);
     expect(logsFor(secret).format('other', [line])).toEqual([line]);

@@ -83,8 +83,8 @@ export async function reconcilePreviewPort(
 }
 
 /**
- * Returns another port for a server that found its port in use, because many servers read their port from the
- * variable PORT. Returns null if the server can't use another port.
+ * Returns the port for a second start of a server that found its port in use. Many servers read it from the variable
+ * PORT. Returns null if the server can't use another port.
  */
 export const findPortForEnvironment = async (
   config: PreviewConfig,

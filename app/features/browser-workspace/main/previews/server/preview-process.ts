@@ -36,7 +36,7 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // An empty string is kept. Without the variable, the project's environment files would determine the options.
+  // Keeps an empty string: without the variable, the server would use the options from the project's environment files.
   const nodeOptions =
     inheritedOptions === '' ? inheritedOptions : getGuardedNodeOptions(inheritedOptions);
   const options = {
@@ -93,8 +93,8 @@ export class PreviewProcess {
       child.once('exit', async (code) => {
         const signal = AbortSignal.timeout(SILENCE_AFTER_EXIT_MS);
         await succeeds(once(child, 'close', { signal }));
-        // If this process was busy, the end of the server may be noticed before its last output has been read. Waits
-        // until that has happened.
+        // If this process was busy, it notices the server's exit before it has read the last output. Waits for that
+        // output.
         await turnOfTheLoop();
         this.flush();
         resolve({ code });

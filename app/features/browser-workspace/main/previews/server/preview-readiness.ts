@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { lookUpAsBrowser } from './preview-listener-ownership';
 
-/** Throws an error if the signal is aborted. */
+/** Waits before the next readiness check. Throws an error if the signal is aborted. */
 export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal): Promise<void> =>
   sleep(delayMs, undefined, { signal }).catch(() => {
     throw new Error('Preview readiness probe cancelled.');
@@ -29,13 +29,13 @@ const CERTIFICATE_ERROR = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/;
 
 /**
  * Returns whether the URL responds with an expected status. Follows redirects and checks the status of the last
- * response. `note` receives the reason if the page isn't ready.
+ * response. `setReason` receives the reason if the page isn't ready.
  */
 export async function checkHttpReady(
   url: string,
   expectStatus: readonly number[] | undefined,
   signal: AbortSignal,
-  note: (hindrance: string) => void = () => {},
+  setReason: (hindrance: string) => void = () => {},
 ): Promise<boolean> {
   try {
     let address = new URL(url);
@@ -51,19 +51,19 @@ export async function checkHttpReady(
         ? expectStatus.includes(statusCode)
         : statusCode >= 200 && statusCode < 300;
       if (!isReady) {
-        note(`${url} answered with status ${statusCode}, which is not that of a ready page.`);
+        setReason(`${url} answered with status ${statusCode}, which is not that of a ready page.`);
       }
       return isReady;
     }
-    note(`${url} leads from one address to the next.`);
+    setReason(`${url} leads from one address to the next.`);
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
-    if (signal.aborted) note(`${url} did not answer in time.`);
+    if (signal.aborted) setReason(`${url} did not answer in time.`);
     else if (CERTIFICATE_ERROR.test(code)) {
-      note(
+      setReason(
         `${url} has a certificate that this computer does not trust. Serve the preview by http.`,
       );
-    } else note(`${url} did not answer: ${messageOf(error)}`);
+    } else setReason(`${url} did not answer: ${messageOf(error)}`);
   }
   return false;
 }

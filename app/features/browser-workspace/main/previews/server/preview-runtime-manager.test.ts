@@ -96,7 +96,7 @@ async function startOtherServer(): Promise<{ port: number; close(): void }> {
   return { port: (server.address() as AddressInfo).port, close: () => server.close() };
 }
 
-it('simultaneous requests start one server, all processes of which can be stopped', async () => {
+it('simultaneous requests start only one server, which is stopped with its child processes', async () => {
   const wanted = createConfig(await findFreePort(), '--stubborn');
   const [one, other] = await Promise.all([manager.run('w', wanted), manager.run('w', wanted)]);
   expect([one.phase, other.phase]).toEqual(['running', 'running']);
@@ -183,26 +183,26 @@ it('the log says why a server wasn’t ready in time', async () => {
 });
 
 it.each([
-  ['reads another one from PORT', 'serve("page", process.env.PORT || WANTED)'],
+  ['reads another port from PORT', 'serve("page", process.env.PORT || WANTED)'],
   [
-    'reads it from PORT, and ends without a word',
+    'ends without a message, but accepts another port in PORT',
     'serve("page", process.env.PORT || WANTED).on("error", () => process.exit())',
   ],
   [
-    'reads it from PORT, and seems to go on',
+    'claims to use it, but accepts another port in PORT',
     `serve("page", process.env.PORT || WANTED).on("error", () => console.log("Listening on port WANTED"));
      setInterval(() => {}, 1000)`,
   ],
   [
-    'goes on to the next, beside an API',
+    'uses the next free port, and also starts an API',
     'serve("page", 0, "Ready at \\x1b[36mhttp://127.0.0.1:\\x1b[1m"); serve("", 0, "API at http://127.0.0.1:")',
   ],
   [
-    'goes on to the next long after its API is there',
+    'uses the next free port, but only long after its API',
     `serve("API", 0, "API at http://127.0.0.1:");
      setTimeout(() => serve("page", 0, "┃ Local    http://127.0.0.1:"), 4000)`,
   ],
-])('finds the page of a server whose port is in use and that %s', async (_, code) => {
+])('finds the page of a server whose port is in use, and which then %s', async (_, code) => {
   const { port, close } = await startOtherServer();
   const serve = `const serve = (text, port, says = 'On ') => {
     const server = require('node:http').createServer((_, answer) => {
@@ -221,7 +221,7 @@ it.each([
 it.each([
   ['a script', { command: 'npm', args: ['start'] }],
   ['an argument', { args: ['server.mjs', '-p', '$PORT'] }],
-])('sets PORT at the first attempt if %s contains $PORT', async (_, words) => {
+])('the server gets the variable PORT if %s contains $PORT', async (_, words) => {
   const scripts = { start: 'npm run serve', serve: 'node server.mjs -p $PORT' };
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
   const port = await findFreePort();
@@ -239,7 +239,7 @@ it.each([
   stranger.close();
 });
 
-it('doesn’t set PORT if no script contains it', async () => {
+it('the server doesn’t get the variable PORT if no script contains $PORT', async () => {
   const port = await findFreePort();
   const code = `require('node:http').createServer((_, answer) => answer.end(String(process.env.PORT)))
     .listen(${port}, '127.0.0.1')`;
@@ -248,10 +248,10 @@ it('doesn’t set PORT if no script contains it', async () => {
 });
 
 it.each([
-  ['before its page is there', 'api(); setTimeout(page, 300)'],
-  ['after it', 'page(); setTimeout(api, 3000)'],
+  ['before the page', 'api(); setTimeout(page, 300)'],
+  ['after the page', 'page(); setTimeout(api, 3000)'],
 ])(
-  'reports that another chat uses the port of the page’s API, which starts %s',
+  'a preview reports that another chat uses the port of its API, which starts %s',
   async (_, begin) => {
     const [own, shared] = [await findFreePort(), await findFreePort()];
     await manager.run('other', createConfig(shared));
@@ -281,7 +281,7 @@ it('a new server is started if the old one ends while it is being checked', asyn
   await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
   process.kill(Number(getStartedPids()[0]), 'SIGKILL');
   expect(await pageOf(await again)).toBe(getStartedPids()[1]);
-  // This call returns after all operations that were requested before it.
+  // Waits until all earlier operations have finished.
   await manager.run('w', wanted);
   expect(getStartedPids()).toHaveLength(2);
 });
@@ -335,7 +335,7 @@ it('a matching server that was started outside Vostrel is used and left running'
   });
 });
 
-it('a running server that ends is reported with its exit code', async () => {
+it('a preview reports the exit code if its running server ends', async () => {
   const state = await manager.run('w', createConfig(await findFreePort()));
   await fetch(`${state.expectedUrl}crash`).catch(() => {});
   await eventually(() =>
@@ -365,7 +365,7 @@ it('all output of a server is read even if it ends while this process is busy', 
   expect([await server.ended, read]).toEqual([{ code: 0 }, ['written']]);
 });
 
-it('a command that can’t be started is reported with the reason', async () => {
+it('a preview reports the reason if its command can’t be started', async () => {
   const missing = { ...createConfig(await findFreePort()), command: join(folder, 'missing') };
   const state = await manager.run('w', missing);
   expect(state).toMatchObject({ phase: 'failed', lastError: expect.stringContaining('ENOENT') });

@@ -30,7 +30,7 @@ export interface PreviewServerTools {
   system: OperatingSystem;
   attached: AttachedPreviews;
   logs: PreviewLogs;
-  /** Ends the servers if the application ends without doing so itself. */
+  /** Ends the servers if the application crashes or is killed. */
   guard: Pick<CommandGuard, 'begun' | 'ended' | 'environment'>;
   env: Readonly<Record<string, string>>;
   graceMs: number;
@@ -40,8 +40,8 @@ export interface PreviewServerTools {
 }
 
 /**
- * The environment variable that is set if the server is started a second time. Commands that have to run before the
- * server were already run by the first attempt.
+ * An environment variable that is set if the server is started again after a failed attempt. The command then doesn't
+ * install the packages a second time.
  */
 export const SECOND_TRY = 'VOSTREL_SECOND_TRY';
 
@@ -70,7 +70,7 @@ export class PreviewServer {
    */
   private lastUrl: string | null = null;
   private controller = new AbortController();
-  /** Increases each time the server is to be stopped. A start that began before then is canceled. */
+  /** Increases with each request to stop the server. This cancels all starts that were requested before. */
   private generation = 0;
   private readonly turns = new KeyedQueue();
 
@@ -136,7 +136,7 @@ export class PreviewServer {
     return this.turns.run('', step);
   }
 
-  /** Returns a function that tells whether the start is still wanted, or has been canceled since. */
+  /** Returns a function that returns false as soon as the start was canceled. */
   private fence(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
@@ -257,8 +257,8 @@ export class PreviewServer {
       return await this.whenReady(process, config, () => announced);
     } catch (error) {
       if (announced.isTaken || messageOf(error) === PREVIEW_PORT_CONFLICT) return null;
-      // Some frameworks report only to the app that its port is in use. The app may then end without an error, or
-      // keep running.
+      // Some frameworks print nothing if their port is in use, and only report it to the app. The app may then end
+      // without an error, or keep running.
       const isSilent =
         process.child.exitCode === 0 || announced.ports.includes(portOf(expectedUrl));
       const { system } = this.tools;
@@ -269,9 +269,8 @@ export class PreviewServer {
   }
 
   /**
-   * Restarts the server on another port, which it gets in the variable PORT. Most servers don't get PORT at the first
-   * attempt: if the page's server chooses the next free port by itself, an API that is started together with it could
-   * read PORT and use the page's port.
+   * Restarts the server with another port in the variable PORT. The first attempt usually doesn't set PORT, because an
+   * API that is started together with the page's server could then use the port of the page.
    */
   private async openElsewhere(
     config: PreviewConfig,
@@ -342,8 +341,8 @@ export class PreviewServer {
   }
 
   /**
-   * Updates the address if the server has moved to another port. Some servers restart on another port when their
-   * settings change.
+   * Updates the preview's address if its running server has moved to another port, as some do when their settings
+   * change.
    */
   private async followMove(
     process: PreviewProcess,
@@ -356,10 +355,10 @@ export class PreviewServer {
     const previousUrl = new URL(expectedUrl);
     if (sameLoopbackOrigin(new URL(reported), previousUrl)) return;
     const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
-    // The first address may have been that of another server, such as an API, that was ready before the page.
+    // If the server hadn't printed its address, the previous one may belong to an API that was ready before the page.
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
-    // If the old address still responds, the new one belongs to an additional server.
+    // If the previous address still responds, the new one belongs to an additional server.
     const { own } = await findOwnPage(this.tools.system, previousUrl, process.child.pid);
     if (!url || (own && !wasGuess)) return;
     if (this.process !== process || this.record.phase !== 'running') return;
@@ -396,7 +395,7 @@ export class PreviewServer {
     }
     if (!isCurrent()) return this.commit({ phase: 'stopped', expectedUrl, lastError: null });
     if (!hadProcess) this.log([message]);
-    // The reason for the timeout is added after everything that the server has printed while it was ended.
+    // Adds the reason for the timeout to the log, after the last output of the server.
     else if (message === PREVIEW_TIMEOUT) this.log([String((failure as Error).cause)]);
     const lastError = await this.reasonOf(message, expectedUrl);
     return this.commit({ phase: 'failed', expectedUrl, lastError });
@@ -422,8 +421,7 @@ export class PreviewServer {
     const how = code === null ? '.' : ` with code ${code}`;
     this.commit({ phase: 'failed', expectedUrl, lastError: `Preview exited unexpectedly${how}` });
     void this.next(async () => {
-      // Child processes of the server may still be running and use its port. A start that was requested earlier ends
-      // them itself.
+      // Ends child processes of the server that still run and may use its port, unless a new start has already done so.
       if (this.process === process) await this.endProcess();
     }).catch(() => {});
   }

@@ -39,10 +39,9 @@ async function isResponding(
 }
 
 /**
- * Waits until the page of the child process is ready, and returns its address. The page of another program is never
- * used instead. `said` returns the addresses and ports that the server has printed. The caller has to notice the end
- * of the child process itself. If the time runs out, the cause of the error is the last reason why the page wasn't
- * ready.
+ * Waits until the page of the child process is ready, and returns its address. Never returns the address of another
+ * program. The caller has to notice the end of the child process itself. After a timeout, the error's `cause` is the
+ * last reason why the page wasn't ready.
  */
 export async function waitForReady(
   system: OperatingSystem,
@@ -64,7 +63,7 @@ export async function waitForReady(
   const configuredUrl = new URL(config.expectedUrl);
   /** Whether another program uses the port on which the child process was expected. */
   let isPortTaken = false;
-  /** Returns the addresses at which the child process listens and its page may be, the most likely one first. */
+  /** Returns the addresses at which the child process may serve its page, the most likely one first. */
   async function ownPlaces({ url, ports = [], isTaken = false }: SaidPlace): Promise<string[]> {
     const expected = withPreviewUrl(config, url ?? config.expectedUrl).expectedUrl;
     const expectedPlace = await lookAt(expected);
@@ -77,7 +76,7 @@ export async function waitForReady(
       const { own } = await lookAt(replacePort(configuredUrl, port).href);
       if (own !== null) otherUrls.push(own);
     }
-    // Some frameworks don't report that the port is in use, and the app prints that it is listening there.
+    // Some frameworks don't report that the port is in use, and the app prints the port as if it were listening there.
     const couldNotListen = isTaken || (isPortTaken && ports.includes(portOf(configuredUrl)));
     if (isConfiguredPort && couldNotListen && otherUrls.length === 0)
       throw new Error(PREVIEW_PORT_CONFLICT);
@@ -87,7 +86,7 @@ export async function waitForReady(
   while (!signal.aborted) {
     const { url: reported } = said();
     for (const url of await ownPlaces(said())) {
-      // The time is over. Another check would fail immediately and replace the actual reason.
+      // Stops after a timeout, because another check would fail immediately and replace the actual reason.
       if (signal.aborted) break;
       const isReady =
         (await isResponding(withPreviewUrl(config, url), signal, setReason)) &&

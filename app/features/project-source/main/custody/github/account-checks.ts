@@ -10,8 +10,8 @@ export type ConnectedAccount = GitHubAccountConnection & {
 };
 
 /** Returns the account that a response of GitHub's API describes. Throws if it is invalid. */
-export function profile(value: unknown): ConnectedAccount {
-  const { login, id, avatar_url } = isRecord(value) ? value : {};
+export function profile(response: unknown): ConnectedAccount {
+  const { login, id, avatar_url } = isRecord(response) ? response : {};
   if (!isGitHubLogin(login) || !isGitHubAccountId(id)) {
     throw new Error('GitHub returned an invalid account.');
   }

@@ -74,7 +74,7 @@ const throttled = (seconds: string) => ({
   headers: { 'Retry-After': seconds },
 });
 
-it('connecting a device polls at the requested interval, and keeps a used code', async () => {
+it('connecting with a device code checks the approval at the requested interval', async () => {
   const pending = [{ pending: true }, { pending: true, retry_after: 7 }, throttled('10')];
   const answer = connect('device', {
     '/device/start': DEVICE,
@@ -86,16 +86,20 @@ it('connecting a device polls at the requested interval, and keeps a used code',
 });
 
 it.each<[string, Answer | Answer[], string]>([
-  ['denied', { connected: false }, 'GitHub approval was denied or expired. Connect again.'],
-  ['never used', { pending: true, retry_after: 400 }, 'GitHub approval expired. Connect again.'],
-  ['throttled to its end', throttled('900'), 'GitHub approval expired. Connect again.'],
+  ['was denied', { connected: false }, 'GitHub approval was denied or expired. Connect again.'],
   [
-    'lost from sight',
+    'was never used',
+    { pending: true, retry_after: 400 },
+    'GitHub approval expired. Connect again.',
+  ],
+  ['expired during a rate limit', throttled('900'), 'GitHub approval expired. Connect again.'],
+  [
+    'can no longer be checked',
     { status: 503, code: 'SERVICE_UNAVAILABLE' },
     'GitHub approval could not be checked. Connect again for a new code.',
   ],
 ])(
-  'connecting a device withdraws a code that was %s, and explains the failure',
+  'connecting with a device code withdraws the code if it %s, and explains the failure',
   async (_, answer, reason) => {
     const connected = connect('device', { '/device/start': DEVICE, [poll]: answer });
     await expect(connected).rejects.toThrow(reason);
@@ -104,7 +108,7 @@ it.each<[string, Answer | Answer[], string]>([
   },
 );
 
-it('a device code is withdrawn for its own account, even after a switch', async () => {
+it('a device code is withdrawn for the account that requested it, even if another one has signed in', async () => {
   onWait = () => {
     account = 'bob';
   };
@@ -119,7 +123,7 @@ it.each([
   { interval: 61 },
   { expires_in: 601 },
   { verification_uri: 'https://github.com/login/device/' },
-])('connecting a device rejects an approval request with %o', async (change) => {
+])('connecting with a device code fails if the response contains %o', async (change) => {
   const connected = connect('device', { '/device/start': { ...DEVICE, ...change } });
   await expect(connected).rejects.toThrow('invalid GitHub approval request');
 });

@@ -49,8 +49,8 @@ function recordOf(answer: unknown): Record<string, unknown> {
   return answer;
 }
 
-export function readAppConnectionStatus(answer: unknown): AppConnectionStatus {
-  const status = recordOf(answer);
+export function readAppConnectionStatus(response: unknown): AppConnectionStatus {
+  const status = recordOf(response);
   const { configured, connected, state, github_login, github_user_id } = status;
   const hasAccount = typeof github_login === 'string' && Number.isSafeInteger(github_user_id);
   const isValid =

@@ -96,8 +96,8 @@ export class AppStatus {
   }
 
   /**
-   * Returns the App's GitHub account, or null if the App isn't connected. If its state is unknown, returns null too,
-   * unless the App is the account's saved connection.
+   * Returns the App's GitHub account, or null if the App isn't connected. If its status can't be read, returns null if
+   * another connection is saved, and throws otherwise.
    */
   async identity(): Promise<GitHubAccount | null> {
     const { saved } = this.options;

@@ -69,7 +69,7 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // This comes after reading the status, which can itself record a change from another computer.
+    // Created only now, because reading the status can record a change from another computer.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -93,7 +93,7 @@ export class CommandCredentials {
     const status = isAppRecord(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Reading the status may have changed the saved record: if the App is disconnected, other connections can be
+      // Reading the status may have changed the saved record. If the App is disconnected, another connection can be
       // used.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
@@ -114,7 +114,7 @@ export class CommandCredentials {
     if (status?.connected) {
       const credential = await appCredential(scope, accountOf(status), saved.generation()).catch(
         (error) => {
-          // The App may have been disconnected on another computer.
+          // Marks the App's status as outdated, because the App may have been disconnected on another computer.
           app.doubt();
           throw error;
         },

@@ -17,7 +17,7 @@ class GithubCliAuthenticationError extends Error {
   }
 }
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not be there.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: git allows no control characters in an author's name
 const FORBIDDEN = /[<>\x00-\x1f\x7f]/;
 
 /** Returns the GitHub profile of the account that the checkout's repository session uses. */

@@ -45,7 +45,7 @@ it('the store migrates the connection of an earlier version, and encrypts it', a
   expect(await store.open((await store.read(ACCOUNT)).personalAccessToken ?? '')).toBe('ghp_a');
 });
 
-it('a locked key store keeps a new token from being saved, and the old one stays', async () => {
+it('a new token can’t be saved while the key store is locked, and the old one is kept', async () => {
   await store.update(ACCOUNT, (record) => ({ ...record, personalAccessToken: 'ghp_a' }));
   const before = await readFile(store.filename(ACCOUNT), 'utf8');
   isLocked = true;
@@ -59,9 +59,9 @@ it('a locked key store keeps a new token from being saved, and the old one stays
 });
 
 it.each([
-  ['no JSON', '{'],
-  ['a later version', '{"version":3}'],
-  ['a token that is none', '{"version":2,"personalAccessToken":5}'],
+  ['invalid JSON', '{'],
+  ['a newer version', '{"version":3}'],
+  ['an invalid token', '{"version":2,"personalAccessToken":5}'],
 ])('the store fails to read a file with %s, and leaves it unchanged', async (_, text) => {
   await put(store.filename(ACCOUNT), text);
   await expect(store.read(ACCOUNT)).rejects.toThrow('Could not read the saved GitHub connection.');

@@ -22,21 +22,41 @@ const describe = (facts: Partial<GitHubFacts>) =>
   });
 
 it.each<[string, Partial<GitHubFacts>, string | null, string]>([
-  ['gh alone', {}, 'cli', 'ready'],
-  ['gh, and nobody who commits', { hasGitIdentity: false }, 'cli', 'git_identity_required'],
-  ['a signed-out gh', { cli: { installed: true, connected: false } }, null, 'cli_required'],
-  ['the App', { app: asAda, cli: { installed: false, connected: false } }, 'app', 'ready'],
-  ['a token of the same account', { pat: ada, record: { selected: 'pat' } }, 'pat', 'ready'],
-  ['a token of another', { pat: grace, record: { selected: 'pat' } }, 'pat', 'credential_required'],
-  ['a lost App', { record: { selected: 'app' } }, null, 'credential_required'],
+  ['only gh is signed in', {}, 'cli', 'ready'],
   [
-    'an App that cannot be asked about',
+    'gh is signed in, but git has no author for commits',
+    { hasGitIdentity: false },
+    'cli',
+    'git_identity_required',
+  ],
+  ['gh isn’t signed in', { cli: { installed: true, connected: false } }, null, 'cli_required'],
+  [
+    'the App is connected',
+    { app: asAda, cli: { installed: false, connected: false } },
+    'app',
+    'ready',
+  ],
+  ['a token of the same account as gh', { pat: ada, record: { selected: 'pat' } }, 'pat', 'ready'],
+  [
+    'a token of another account than gh uses',
+    { pat: grace, record: { selected: 'pat' } },
+    'pat',
+    'credential_required',
+  ],
+  [
+    'the App was selected, but isn’t connected',
+    { record: { selected: 'app' } },
+    null,
+    'credential_required',
+  ],
+  [
+    'the App’s status can’t be read',
     { app: { error: reconnect, wasConfigured: true }, record: { selected: 'app' } },
     null,
     'credential_required',
   ],
 ])(
-  'the GitHub status with %s names the connection in use, and what a new project needs',
+  'the GitHub status tells which connection is used, and what a new project needs: %s',
   (_, facts, selected, state) => {
     expect(describe(facts)).toMatchObject({ selected, projectCreation: { state } });
   },

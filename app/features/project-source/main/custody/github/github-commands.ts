@@ -77,7 +77,7 @@ export interface GitHubCommands {
     addresses: readonly string[],
     request?: EnvironmentRequest,
   ): Promise<NodeJS.ProcessEnv>;
-  /** Does the same for a git command, whose arguments determine the addresses. */
+  /** Returns the environment in which a git command can access the addresses that its arguments contain. */
   githubGitCommandEnvironment: NetworkEnvironment;
 }
 

@@ -118,7 +118,7 @@ function open(computer = home) {
 
 const SHOP = { repository: 'ada/shop' };
 
-it('creating a project needs only a signed-in gh', async () => {
+it('a project can be created if only gh is signed in', async () => {
   const { integration } = open();
   expect(await integration.status()).toMatchObject({
     cli: { installed: true, connected: true, login: 'ada' },

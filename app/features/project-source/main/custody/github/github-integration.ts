@@ -56,7 +56,10 @@ export interface GitHubAccountStatus {
    * Returns the App's GitHub account, or null while the App isn't connected. Throws if it has to be connected again.
    */
   appIdentity(): Promise<GitHubAccount | null>;
-  /** Throws an error with a message for the user, and often a code, if a new project couldn't get a repository. */
+  /**
+   * Checks whether a repository can be created for a new project. Otherwise, throws an error with a message for the
+   * user, and often a code.
+   */
   assertProjectCreationReady(): Promise<void>;
   /** Returns the account's default provider, as it is stored on this computer. */
   sourceProvider(): Promise<SourceStorageProvider>;

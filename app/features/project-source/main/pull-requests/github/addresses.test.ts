@@ -121,11 +121,14 @@ it.runIf(hasGh).each<[address: string, signIn: keyof typeof SIGN_INS]>([
   ['https://github.com/ada/shop.git', 'an exported token'],
   ['http://github.com/ada/shop', 'the GitHub App alone'],
   ['git@GitHub.com:Ada/Shop.git', 'the GitHub App alone'],
-])('a project at "%s" can create and merge pull requests with %s', async (address, signIn) => {
-  await SIGN_INS[signIn]();
-  count += 1;
-  await createAndMergePullRequest(address, `work-${count}`);
-});
+])(
+  'a project with the origin "%s" can create and merge pull requests with %s',
+  async (address, signIn) => {
+    await SIGN_INS[signIn]();
+    count += 1;
+    await createAndMergePullRequest(address, `work-${count}`);
+  },
+);
 
 it.runIf(hasGh)(
   'a project can create and merge pull requests after its repository was renamed on GitHub',

@@ -24,8 +24,8 @@ import type { GitHubHost } from './github-host';
 import { findMerged, infoOf, type ListedPullRequest, underKnownName } from './github-pull-request';
 
 /**
- * Returns false if the error says that access was denied, and throws it otherwise. Collaborators can't change the text,
- * but their work gets into the pull request anyway.
+ * Returns false for a denied access, and throws any other error. Collaborators can't edit the text, but the pull
+ * request contains their commits anyway.
  */
 function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
@@ -38,7 +38,7 @@ const isOpen = ({ state }: ListedPullRequest) => state === 'OPEN';
 export async function createGitHubPr(
   host: GitHubHost,
   request: CreatePullRequest,
-  writing: PullRequestWriting,
+  draftServices: PullRequestWriting,
 ): Promise<CreatedPullRequest> {
   const { repository, root } = host;
   const { baseBranch: base, branch, requireAlreadyPushed } = request;
@@ -50,7 +50,7 @@ export async function createGitHubPr(
   const env = await host.gitEnvironment();
   const git = (args: readonly string[]) => runGit(args, root, { env });
 
-  /** Returns an open pull request, preferably into the base, because a branch can have one for each base. */
+  /** Returns the branch's open pull request. If there are several, prefers the one with the requested base. */
   const findOpen = (listed: ListedPullRequest[]): ListedPullRequest | undefined => {
     const open = listed.filter(isOpen);
     return open.find(({ baseBranch }) => baseBranch === base) ?? open[0];
@@ -60,7 +60,7 @@ export async function createGitHubPr(
     new Error(
       `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
     );
-  /** Returns whether the first push will create the base, because the repository is still empty. */
+  /** Returns whether the repository is still empty, so that the first push will also create the base branch. */
   const comesWithFirstPush = async () =>
     TRUNKS.includes(base) && !(await git(['ls-remote', '--heads', 'origin']));
 
@@ -70,7 +70,7 @@ export async function createGitHubPr(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );
     }
-    // If a base was deleted, GitHub has moved its pull requests to another one.
+    // If a base branch is deleted, GitHub moves its pull requests to another one.
     if (pr.baseBranch === base || !trunk) return pr;
     throw new Error(
       `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, PR #${pr.number} goes into ${pr.baseBranch}: change that to ${base} there, or ask the agent to push ${branch}.`,
@@ -84,36 +84,36 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If both requests fail, `gh` explains the reason more clearly.
+    // If listing the pull requests has failed as well, throws that error, because it is clearer.
     await listing;
     throw explainGitHubFailure(error);
   });
   const linked = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
   if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
     const { baseBranch } = linked;
-    // This checkout may not know the base yet.
+    // Fetches the pull request's base branch, which this checkout may not have yet.
     const there = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
     await git(['fetch', '--quiet', '--no-tags', 'origin', there]).catch(() => {});
-    return createGitHubPr(host, { ...request, baseBranch }, writing);
+    return createGitHubPr(host, { ...request, baseBranch }, draftServices);
   }
   const successor = trunk ? null : await findSuccessor(root, git, base);
-  if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, writing);
+  if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, draftServices);
   const merged = findMerged(listed, base);
   let sent = head;
   if (requireAlreadyPushed) {
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
   } else {
     const open = findOpen(listed);
-    // Nothing is committed if the open pull request can't be used.
+    // Checked before anything is committed.
     if (open) assertReusable(open);
     else if (!trunk && !(await comesWithFirstPush())) throw lacksBase();
-    if (state.hasChanges) await commitForPr(root, state, request, writing);
+    if (state.hasChanges) await commitForPr(root, state, request, draftServices);
     if (merged) {
       const hasNewCommits = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
       if (!hasNewCommits && !open) throw nothingToPropose(request);
       const remote = { name: 'origin', url: host.url };
       const work = { merged, remote, trunk: base, trunkCommit: trunk };
-      await joinMergedWork(root, work, writing.resolveIdentity);
+      await joinMergedWork(root, work, draftServices.resolveIdentity);
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
     const target = {
@@ -135,7 +135,7 @@ export async function createGitHubPr(
   }
 
   const readChanges = () =>
-    readBranchSummary(root, base, writing.getAllowedProjectRoots(), merged?.headSha);
+    readBranchSummary(root, base, draftServices.getAllowedProjectRoots(), merged?.headSha);
   const readOpen = async (): Promise<PullRequestText | null> => {
     const open = findOpen(await host.list(branch));
     return open ? { title: open.title ?? '', body: open.body } : null;
@@ -154,7 +154,7 @@ export async function createGitHubPr(
     return { success: true, pr, existing: true, metadataUpdated };
   };
 
-  /** Returns the pull request if it was created although the answer was lost. Throws the error otherwise. */
+  /** If the pull request was created although the response was lost, returns it. Otherwise, throws the error. */
   const findCreated = async (error: unknown): Promise<ListedPullRequest> => {
     const made = findOpen(await host.list(branch).catch(() => []));
     if (made) return assertReusable(made);
@@ -167,7 +167,8 @@ export async function createGitHubPr(
     git,
     sent,
     readCheckout: () => readStateForCommit(root),
-    draft: () => draftPrText(request, readChanges, readOpen, writing.generatePullRequestDraft),
+    draft: () =>
+      draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite(text, headSha) {
       const { branch_diff_summary, changed_files, commits } = await readChanges();
       if (!branch_diff_summary && changed_files.length === 0 && commits.length === 0) {

@@ -14,9 +14,9 @@ function blockByChecks(rollup: unknown): MergeBlock | null {
     : null;
 }
 
-/** Returns why GitHub refused a merge, according to the output of `gh`, or null if that doesn't show the reason. */
-export function findMergeBlock(pullRequest: unknown, refusal: string): MergeBlock | null {
-  if (/squash merges? (?:are|is) not allowed/i.test(refusal)) return 'squash_not_allowed';
+/** Returns why GitHub has refused a merge, or null if the output of `gh` doesn't show the reason. */
+export function findMergeBlock(pullRequest: unknown, ghOutput: string): MergeBlock | null {
+  if (/squash merges? (?:are|is) not allowed/i.test(ghOutput)) return 'squash_not_allowed';
   if (!isRecord(pullRequest)) return null;
   if (pullRequest.state === 'CLOSED') return 'closed';
   if (pullRequest.state !== 'OPEN') return null;
@@ -25,7 +25,7 @@ export function findMergeBlock(pullRequest: unknown, refusal: string): MergeBloc
   if (mergeStateStatus === 'DIRTY') return 'conflicts';
   if (mergeStateStatus === 'BEHIND') return 'branch_behind';
   if (mergeStateStatus !== 'BLOCKED') return null;
-  // Reviews are checked first, because failing checks may not be required ones.
+  // Reviews are checked first, because a failed check doesn't always prevent a merge.
   if (reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED') {
     return 'review_required';
   }

@@ -39,13 +39,14 @@ export interface GitHubHostOptions {
 }
 
 /**
- * Errors after which a new session is opened, because the repository's name or the user's permissions may have changed.
+ * Error codes after which a new session is opened. The repository may have been renamed, or the user's permissions may
+ * have changed.
  */
 const OUTDATES_SESSION = ['REMOTE_MISMATCH', 'ACCESS_DENIED', 'CONNECTION_REQUIRED'];
 
 type Gh = (...args: string[]) => Promise<string>;
 
-/** The maximum size of an answer, such as the changes of a long pull request. */
+/** The maximum size of a response, such as the diff of a long pull request. */
 const LONGEST_ANSWER = 16 * 1024 * 1024;
 
 const FIELDS =
@@ -71,7 +72,9 @@ async function readFilesWithGh(gh: Gh, path: string) {
   return { items, filesWarning: 'Only the first 1,000 changed files are shown.' };
 }
 
-/** Sends requests about a repository's pull requests to GitHub, through the checkout's session or with `gh`. */
+/**
+ * Sends requests about a repository's pull requests to GitHub, through the checkout's repository session or with `gh`.
+ */
 export class GitHubHost {
   private constructor(
     readonly root: string,
@@ -81,7 +84,7 @@ export class GitHubHost {
     readonly options: GitHubHostOptions,
   ) {}
 
-  /** Opens the repository of the checkout, or the only one in which changes are authorized. */
+  /** Uses the authorized repository if one is given, otherwise that of the checkout's origin. */
   static async open(
     root: string,
     options: GitHubHostOptions,
@@ -171,7 +174,7 @@ export class GitHubHost {
 
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
-    // A chat may know the pull request by this address, even if the repository has been renamed on GitHub.
+    // If the repository was renamed on GitHub, a chat may still have the pull request's former address.
     url_aliases: [pullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
@@ -206,8 +209,8 @@ export class GitHubHost {
     this.options.commands.githubCommandEnvironment([this.url], { folder: this.root, purpose });
 
   /**
-   * Returns an error that names the new address of a renamed repository, or null. It is needed if `gh` is missing,
-   * because the GitHub App works without `gh` only if the checkout uses the repository's new name.
+   * Returns an error that tells the user the repository's new address, or null if it wasn't renamed. Without `gh`, the
+   * GitHub App works only if the checkout uses the new address.
    */
   private async findNewName(error: unknown): Promise<Error | null> {
     if (!(error instanceof GhError && error.isMissing)) return null;

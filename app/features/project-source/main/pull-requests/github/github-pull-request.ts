@@ -50,18 +50,18 @@ export const pullRequestAddress = (repository: string, number: number): string =
   `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
 
 /**
- * Returns the pull request with the repository name that the checkout uses. GitHub still accepts the former name of a
- * repository, but answers with the current one.
+ * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub
+ * still accepts its former name, but returns the new one.
  */
-export function underKnownName(pr: ListedPullRequest, known: string): ListedPullRequest {
+export function underKnownName(pr: ListedPullRequest, knownRepository: string): ListedPullRequest {
   const now = repositoryOf(pr);
-  if (isSameRepositoryName(now, known)) return pr;
+  if (isSameRepositoryName(now, knownRepository)) return pr;
   const isOwn = isSameRepositoryName(pr.repository ?? now, now);
   return {
     ...pr,
-    url: pr.url.replace(now, known),
+    url: pr.url.replace(now, knownRepository),
     urlAliases: [pr.url],
-    ...(isOwn && { repository: known, headOwner: known.split('/')[0] }),
+    ...(isOwn && { repository: knownRepository, headOwner: knownRepository.split('/')[0] }),
   };
 }
 

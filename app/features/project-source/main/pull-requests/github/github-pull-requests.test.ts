@@ -59,7 +59,7 @@ const numberOf = (created: Awaited<ReturnType<typeof create>>) =>
   (created.success && created.pr?.number) || 0;
 const change = (text: string) => writeFile(join(folder, `${branch}.txt`), text);
 
-it('a pull request on GitHub can be created, updated, and merged if it has no unseen commits', async () => {
+it("a pull request on GitHub can be created and updated, and merged unless it has commits that the user hasn't seen", async () => {
   expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
     success: true,
     observation: 'none',
@@ -68,7 +68,7 @@ it('a pull request on GitHub can be created, updated, and merged if it has no un
   await change('new');
   github.requests.length = 0;
   const created = await create();
-  // One request is made before the push, and another one when the text has been written.
+  // GitHub is asked once before the push, and once after the text was written.
   const looks = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
   expect(looks).toHaveLength(2);
   expect(created).toMatchObject({
@@ -98,7 +98,7 @@ it('a pull request on GitHub can be created, updated, and merged if it has no un
   await git('reset', '-q', '--soft', 'HEAD^');
   await change('newer');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
-  // For a moment, the branch has no changes left.
+  // Reverts the branch's only commit for a moment, so that there are no changes.
   await git('revert', '--no-edit', 'HEAD');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
   await git('revert', '--no-edit', 'HEAD');
@@ -134,7 +134,7 @@ it('a pull request on GitHub can be created, updated, and merged if it has no un
   });
 });
 
-it('a pull request reports problems with GitHub, and succeeds if only the last answer was lost', async () => {
+it('creating a pull request reports problems with GitHub, and succeeds if only the last response was lost', async () => {
   await change('new');
   const refuse =
     (status: number, message: string, headers = {}) =>
@@ -203,7 +203,7 @@ it('merging a pull request explains why GitHub refuses it', async () => {
 it('the git action view shows unpushed commits on the base until they are pushed', async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
-  /** Repeats the read if GitHub doesn't answer in time, because nothing is known about the base then. */
+  /** Reads the state until GitHub has responded in time, because nothing is known about the base before. */
   const look = (base = 'main') =>
     eventually(async () => {
       const worktree = { mode: 'worktree', base_branch: base } as ConversationGitMetadata;
@@ -241,7 +241,7 @@ it('the git action view shows unpushed commits on the base until they are pushed
   expect(await look()).toBeNull();
   expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
 
-  // This base was never pushed. Later, its remote ref is missing, as in a clone of a single branch.
+  // The base was never pushed. Later, its remote-tracking branch is missing, as in a clone of a single branch.
   const chat = 'vostrel/own-small-change';
   await git('branch', 'spike', 'origin/main');
   expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 0, isMissing: true });
@@ -334,7 +334,9 @@ it("creating a pull request updates the chat's existing one, even if its base wa
   expect(await github.read('ada/shop', 'show', `${branch}:${branch}.txt`)).toBe('newer');
 });
 
-/** Merges a new pull request into a base. Returns a function that finds the point from which the chat continues. */
+/**
+ * Merges a new pull request into a base branch. Returns a function that finds the commit from which the chat continues.
+ */
 async function mergeInto(base_branch: string) {
   await change('new');
   const created = await create({ baseBranch: base_branch });
@@ -375,7 +377,7 @@ it('creating a pull request replaces a deleted base only if the default branch h
   await git('switch', '-q', '--detach', 'origin/main');
   await git('merge', '-q', '--squash', 'next');
   await git('commit', '-qm', 'Next');
-  // The work counts even if main has changed the same lines since then.
+  // The branch's changes count as merged even if main has changed the same lines since then.
   await writeFile(join(folder, 'next.txt'), 'newer');
   await git('commit', '-qam', 'Newer');
   await git('push', '-q', 'origin', 'HEAD:main');
@@ -402,7 +404,7 @@ it('creating a pull request finds a new base for a chat whose base was deleted e
   await commitFile(chat, 'work.txt', 'done');
   const created = await create({ branch: 'vostrel/chat', baseBranch: 'login' }, chat);
   expect(created).toMatchObject({ pr: { baseBranch: 'main' } });
-  // Commits whose changes are already in main don't count as the chat's work.
+  // Commits whose changes are already in main aren't mentioned in the description.
   const { body } = github.pullRequests.find((pr) => pr.number === numberOf(created)) ?? {};
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
@@ -419,7 +421,7 @@ it('a chat continues without its deleted base once the default branch has the me
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
 
-it('merging a pull request names the new address of a renamed repository if gh is missing', async () => {
+it('merging a pull request without gh fails after the repository was renamed, and names its new address', async () => {
   const programs = join(folder, '.git/programs');
   await mkdir(programs);
   await writeFile(join(programs, 'gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
@@ -433,7 +435,7 @@ it('merging a pull request names the new address of a renamed repository if gh i
   await rm(programs, { recursive: true });
 });
 
-it('reading a pull request ignores a session that has lost access, and explains other session errors', async () => {
+it('reading a pull request works without an expired repository session, and explains other session errors', async () => {
   await change('new');
   const number = numberOf(await create());
   let code: RepositoryFailureCode = 'ACCESS_DENIED';
@@ -460,7 +462,7 @@ it('creating a pull request reports a base or a repository that is missing on Gi
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
     error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
   });
-  // Nothing was committed or pushed.
+  // The new file is still uncommitted, so nothing was committed or pushed.
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
   expect(await github.read('ada/shop', 'branch', '--list', branch)).toBe('');
   const repositories = [...github.repositories];

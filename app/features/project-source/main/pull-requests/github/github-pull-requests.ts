@@ -32,7 +32,10 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
   const open = (checkout: string, repository?: string) =>
     GitHubHost.open(checkout, options, repository);
 
-  /** Returns a general error if reading fails. The cause is only logged, because it wouldn't help the user. */
+  /**
+   * Calls `read`. If that fails, returns the given error, because the actual one wouldn't help the user. It is only
+   * logged.
+   */
   const orGeneralError = async <Answer>(error: string, read: () => Promise<Answer>) => {
     try {
       return { success: true as const, ...(await read()) };

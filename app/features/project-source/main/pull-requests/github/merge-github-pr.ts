@@ -7,7 +7,7 @@ import { type MergePullRequest, NEW_COMMITS } from '../../workspace/observation/
 import type { GitHubHost } from './github-host';
 import { infoOf, pullRequestAddress } from './github-pull-request';
 
-/** Returns why the pull request can't be merged, or null if only GitHub itself could refuse it. */
+/** Returns why the pull request can't be merged, or null if nothing is known to prevent it. */
 export function findMergeObstacle(
   { headSha, number, url }: PullRequestInfo,
   repository: string,
@@ -18,7 +18,7 @@ export function findMergeObstacle(
   return isCommitId(headSha) ? null : 'The PR head could not be verified.';
 }
 
-/** Merges exactly the commit that was checked, and returns the pull request in its new state. */
+/** Merges the pull request, unless it has newer commits than the user has seen. Returns its new state. */
 export async function mergeGitHubPr(
   host: GitHubHost,
   { number, method, expectedHead }: MergePullRequest,
@@ -37,7 +37,7 @@ export async function mergeGitHubPr(
       refusal = error;
     });
   }
-  // The merge may still wait for checks or reviews, or may have succeeded although the answer was lost.
+  // The pull request may still be waiting for checks or reviews, or it was merged although the response was lost.
   const after = await host.view(number).catch(() => null);
   const isMerged = after?.state === 'MERGED';
   if (refusal && !isMerged) throw refusal;

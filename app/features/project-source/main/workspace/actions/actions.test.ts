@@ -58,7 +58,7 @@ beforeEach(async () => {
   updateConversationGitMetadata.mockClear();
 });
 
-/** The project's repository as the cloud service knows it. Null until the project has been registered again. */
+/** The project's repository, as stored in the cloud service. Null until the project is registered again. */
 let repository: string | null;
 const registerProjectAnew = vi.fn(async () => {
   repository = 'ada/shop';
@@ -109,7 +109,7 @@ describe('running a git action', () => {
     expect(await act('push')).toMatchObject({
       error: expect.stringContaining(`Git has no sign-in for ${address} that it can use here.`),
     });
-    // The credential helper of Vostrel Git prints this while the agent runtime reconnects to the cloud service.
+    // The error of Vostrel Git's credential helper while the agent runtime has no connection to the cloud service.
     const reason = 'Vostrel has no credential for this repository: AUTHENTICATION_REQUIRED';
     await git('config', 'credential.helper', `!f() { echo "${reason}" >&2; }; f`);
     expect(await act('push')).toMatchObject({
@@ -292,7 +292,7 @@ describe('running a git action', () => {
     expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada ada@example.com');
   });
 
-  it('uses the last known conversation while the cloud service is unavailable', async () => {
+  it('works while the cloud service is unavailable', async () => {
     await shell.call(ipc.gitActionViewRefresh, scope());
     fetchConversation.mockRejectedValue(new Error('fetch failed'));
     onTestFinished(() => void fetchConversation.mockImplementation(async () => stored));
@@ -412,7 +412,7 @@ it('a git action registers the repository with the cloud service before it creat
   registerProjectAnew.mockClear();
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledBefore(create);
-  // The cloud service knows the repository now, until its address changes.
+  // The project is registered again only if the repository's address changes.
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledOnce();
   await git('remote', 'add', 'origin', 'https://github.com/ada/store.git');
@@ -459,12 +459,13 @@ describe('git action view', () => {
       }),
     );
 
-    // Agents write files without running git.
+    // Files also change without a git command, for example when an agent writes them.
     await eventually(async () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
     });
-    // A change to files sends no conversation, because the window may already know a newer one.
+    // After a change to files, the event contains no conversation, because the window may already have a newer version
+    // of it.
     expect(last()?.conversation).toBeNull();
     await act('commit');
     await eventually(() => expect(last()).toMatchObject({ publishState: { hasChanges: false } }));
@@ -473,7 +474,7 @@ describe('git action view', () => {
 
     const count = events().length;
     shell.windows.created[0]?.emit('focus');
-    // The view is read and sent again, although nothing has changed.
+    // The panel gets a new view although nothing has changed.
     await eventually(() => expect(events().length).toBeGreaterThan(count + 1));
     await shell.call(ipc.gitActionViewUnsubscribe, 'git-action-view-1');
     const after = events().length;
@@ -482,7 +483,7 @@ describe('git action view', () => {
     expect(events()).toHaveLength(after);
   });
 
-  it('keeps the new worktree of a chat while a panel still reads the former folder', async () => {
+  it("doesn't overwrite a chat's new worktree while a panel still reads the former folder", async () => {
     start();
     const own = join(folder, 'own');
     await git('worktree', 'add', '-q', '-b', 'own', own);

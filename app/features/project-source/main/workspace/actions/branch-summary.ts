@@ -27,7 +27,7 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
   return base;
 }
 
-/** Returns the commits and changed files of the current branch since it left its base. */
+/** Lists the commits and changed files of the current branch that its base doesn't have. */
 export const readBranchSummary = (
   checkout: string,
   base: string,

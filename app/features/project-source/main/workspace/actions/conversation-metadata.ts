@@ -19,13 +19,16 @@ import {
 
 const conversations = new KeyedQueue();
 
-/** Runs operations on the git metadata of a conversation one after another, even if one fails. */
+/** Runs the operations on a conversation's git metadata one after another. A failed one doesn't stop the next. */
 export const withConversationGitMetadataLock = <Result>(
   conversationId: string,
   operation: () => Promise<Result>,
 ): Promise<Result> => conversations.run(conversationId, operation);
 
-/** Locks the conversation and then the repository, always in this order, while a conversation's checkout is changed. */
+/**
+ * Locks first the conversation and then the repository while the conversation's checkout is changed. The order must be
+ * the same everywhere to avoid a deadlock.
+ */
 const withBindingLocks = <Result>(
   conversationId: string,
   lockPath: string | null | undefined,
@@ -45,7 +48,8 @@ async function write(
 }
 
 /**
- * Stores what was read from a checkout in its conversation, unless that has moved to another checkout in the meantime.
+ * Updates a conversation's git metadata with the state of its checkout, unless the conversation has changed to another
+ * checkout in the meantime.
  */
 export async function persistBuiltGitActionMetadata(
   conversation: ConversationRecord | null,
@@ -66,7 +70,8 @@ export async function persistBuiltGitActionMetadata(
       (before && !isSameFolder(before.resolved_project_path, projectPath));
     if (hasMoved) return current;
 
-    // The snapshot may have been read before the worktree's repository was moved.
+    // Keeps the stored repository folder if the snapshot has an outdated one, because the project was moved in the
+    // meantime.
     const seen = git && mergeLiveGitMetadata(binding, git);
     const found = prInfoToPullRequestMetadata(scopedPrInfo, git);
     const isNew = found && !pullRequestMetadataEquals(found, stored);

@@ -12,7 +12,7 @@ interface CommitDraftRequest {
   model_selection: ModelSelection | null;
   changed_files: string[];
   diff: string;
-  /** The conversation whose funding pays for the model, if it isn't the user's own. */
+  /** The conversation whose owner pays for the model, if it isn't the user. */
   funding_conversation_id?: string;
 }
 
@@ -24,7 +24,7 @@ export interface CommitDrafts {
   generateCommitDraft: GenerateCommitDraft;
 }
 
-/** The commit message if there is nothing that a model could describe. */
+/** The commit message that is used without asking a model. */
 export const PLAIN_MESSAGE = 'Update project';
 
 const MAX_DRAFT_DIFF_CHARS = 190_000;
@@ -79,10 +79,10 @@ export async function draftGitCommitMessageForProject(
   const changed_files = [
     ...new Set([...splitAtNul(stagedNames + unstagedNames), ...unstaged.untrackedPaths]),
   ].filter((path) => !isHidden?.(path));
-  // If the diff is too long to read, the file names have to suffice.
+  // If the diff is too long to read, the model only gets the file names.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
   if (!diff.trim()) {
-    // All changes are hidden from the collaborator who commits them.
+    // The collaborator may not see any of these changes, so no model may describe them to him.
     if (guest) return PLAIN_MESSAGE;
     throw new Error('Enter a commit message or make changes before committing.');
   }

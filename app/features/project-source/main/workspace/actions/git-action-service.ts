@@ -32,14 +32,14 @@ import { type BuildOptions, ViewSubscription } from './view-subscription';
 interface GitActionServiceOptions extends GitActionRunServices {
   windows: Pick<DesktopShell['windows'], 'fromContents'>;
   conversations: ConversationGitCalls;
-  /** Returns whether git may be used in the folder, even if it was added to the account only a moment ago. */
+  /** Returns whether git may be used in the folder. Includes folders that have just been added to the account. */
   authorizeProjectRoot: (path: string) => Promise<boolean>;
   /** Returns which git host stores the project's code. */
   readProjectSource: (projectId: string) => Promise<{
     provider: 'vostrel' | 'github' | null;
     repository: string | null;
   } | null>;
-  /** Reads the project's repository again, and reports it to the cloud service. */
+  /** Updates the project's repository in the cloud service. */
   registerProjectAnew: (projectId: string) => Promise<void>;
 }
 
@@ -101,7 +101,7 @@ export class GitActionService {
     const projectPath = checkoutFor(request, before);
     if (!projectPath) return createIpcFailure('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
-    // The GitHub App can create pull requests only in repositories that the cloud service knows.
+    // Pull requests need a repository that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
     const target = isAboutPr ? await this.findMergeTarget(before, projectPath) : undefined;
     if (isMerge && target === null) {
@@ -131,7 +131,7 @@ export class GitActionService {
       },
       this.options,
     );
-    // The user has to answer a question first, and nothing has changed yet.
+    // The action hasn't started: the user first has to answer a question.
     if (!result.success && QUESTION_CODES.includes(result.code ?? '')) return result;
     const rebuilt = await this.buildView(request, {
       persist: !isMerge,
@@ -212,7 +212,8 @@ export class GitActionService {
       return { view: emptyView(), conversation };
     }
     await this.options.authorizeProjectRoot(projectPath);
-    // A change to files says nothing about the conversation, of which the window may already know a newer state.
+    // After a change to files, doesn't send the conversation, because the window may already have a newer version of
+    // it.
     const reportedConversation = readOptions.filesOnly ? null : conversation;
     const built = await readPersistedGitActionView(projectPath, conversation, {
       ...readOptions,
@@ -233,8 +234,8 @@ export class GitActionService {
     });
 
   /**
-   * Returns the only repository in which pull requests of the conversation may be merged, or null if there is none.
-   * Returns undefined if pull requests aren't supported at all.
+   * Returns the only repository in which the conversation's pull requests may be merged, or null if there is none.
+   * Returns undefined if the application can't read pull requests at all.
    */
   private async findMergeTarget(
     conversation: ConversationRecord | null,

@@ -22,12 +22,12 @@ export async function readPersistedGitActionView(
     ...readOptions
   }: Omit<ViewReadOptions, 'existingGitMetadata'> & {
     conversations: ConversationGitCalls;
-    /** Called after the checkout was read. If it returns false, no metadata is stored. */
+    /** Called after the checkout was read. If it returns false, the conversation's metadata isn't updated. */
     mayStore?: () => boolean;
   },
 ): Promise<BuiltView> {
   const stored = conversation?.metadata?.git;
-  // While a chat moves to another checkout, the panel still reads the previous one.
+  // While a chat moves to another checkout, the panel may still show the previous one.
   const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
   const existingGitMetadata = isOfCheckout ? stored : null;
   const read = await readGitActionViewForProject(projectPath, {
@@ -37,7 +37,7 @@ export async function readPersistedGitActionView(
   });
   const view = read.snapshot;
   if (!mayStore()) return { view, conversation };
-  // The view remains valid even if the metadata can't be stored.
+  // If the metadata can't be stored, the view is still shown.
   const latest = await persistBuiltGitActionMetadata(
     conversation,
     read,

@@ -60,7 +60,7 @@ export function viewFromSnapshot(
     isOpen && mergeState && !mergeState.canMerge
       ? mergeState.reason || mergeState.error || 'This PR is not ready to merge.'
       : undefined;
-  // Pushing also commits, so uncommitted changes are enough.
+  // The “Push” action also commits, so it is available if there are uncommitted changes.
   const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
   const needsPushForPr = hasHead && !prLookup && (hasChanges || ahead > 0 || !hasUpstream);
@@ -119,7 +119,7 @@ export function explainOperation(checkout: string): string {
   return operation ? `A ${operation} is under way here. Ask the agent to finish it first.` : '';
 }
 
-/** Returns why nothing can be committed. Only reasons that the user can remove are explained in detail. */
+/** Returns why nothing can be committed. Explains the reason only if the user can do something about it. */
 function explainDisabledCommit(projectPath: string, error = ''): string {
   if (isExplainedGitError(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
@@ -137,7 +137,7 @@ export interface ViewReadOptions {
   gitContextService: GitContextService;
   /** The git metadata that is stored with the conversation. */
   existingGitMetadata?: ConversationGitMetadata | null;
-  /** The pull request to show on its branch while the host can't be asked. */
+  /** The last known pull request, which is shown on its branch while the git host is unavailable. */
   knownPullRequest?: PullRequestInfo | null;
   forceRefresh?: boolean;
   filesOnly?: boolean;
@@ -174,7 +174,7 @@ export async function readGitActionViewForProject(
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }
   const errorCode = codeOfFailure(read.error);
-  // With the stored metadata of a lost worktree, the user can restore it.
+  // Includes the stored metadata if the worktree's folder is missing, so that the user can restore it.
   const isLost = errorCode === 'WORKTREE_MISSING' && existingGitMetadata?.mode === 'worktree';
   const reason = explainDisabledCommit(projectPath, read.error);
   const view = emptyView({
@@ -187,7 +187,7 @@ export async function readGitActionViewForProject(
   return { snapshot: view, prLookup: null, stale: false, refreshInProgress };
 }
 
-/** Returns a key that is the same for views with the same content, no matter when they were read. */
+/** Returns a key that identifies the content of a view, regardless of when it was read. */
 export function gitActionViewEventKey({ git, ...view }: GitActionView): string {
   const seen = { ...view, git: git && { ...git, updated_at: '' } };
   return JSON.stringify(seen, (_name, value) =>

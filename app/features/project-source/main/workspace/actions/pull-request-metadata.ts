@@ -4,7 +4,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
 import type { GitActionViewRead } from './git-action-view';
 
-/** Returns the value as a positive integer, or null if it is neither such a number nor its text. */
+/** Converts a number or its text to a positive integer. Returns null for any other value. */
 export function validPrNumber(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   return typeof number === 'number' && Number.isSafeInteger(number) && number > 0 ? number : null;
@@ -12,7 +12,10 @@ export function validPrNumber(value: unknown): number | null {
 
 const firstText = (...values: unknown[]) => values.find(hasText);
 
-/** Returns what a conversation stores about its pull request, or null if required details are missing. */
+/**
+ * Returns the pull request in the form that is stored in a conversation's metadata, or null if required details are
+ * missing.
+ */
 export function prInfoToPullRequestMetadata(
   pr: PullRequestInfo | null | undefined,
   git: ConversationGitMetadata | null | undefined,
@@ -33,10 +36,10 @@ export function prInfoToPullRequestMetadata(
   };
 }
 
-type Stored = PullRequestMetadata | null | undefined;
+type StoredPullRequest = PullRequestMetadata | null | undefined;
 
 /** Restores the pull request from a conversation's metadata, for use while its host can't be asked. */
-export const prInfoFromPullRequestMetadata = (stored: Stored): PullRequestInfo | null =>
+export const prInfoFromPullRequestMetadata = (stored: StoredPullRequest): PullRequestInfo | null =>
   stored
     ? {
         number: stored.number,
@@ -49,7 +52,10 @@ export const prInfoFromPullRequestMetadata = (stored: Stored): PullRequestInfo |
       }
     : null;
 
-export function pullRequestMetadataEquals(one: Stored, other: Stored): boolean {
+export function pullRequestMetadataEquals(
+  one: StoredPullRequest,
+  other: StoredPullRequest,
+): boolean {
   if (!one || !other) return one === other;
   const factsOf = (pr: PullRequestMetadata) =>
     JSON.stringify([
@@ -64,9 +70,12 @@ export function pullRequestMetadataEquals(one: Stored, other: Stored): boolean {
   return factsOf(one) === factsOf(other);
 }
 
-/** Returns whether the checkout's state proves that the stored pull request no longer belongs to the conversation. */
+/**
+ * Returns whether the stored pull request no longer belongs to the conversation, according to the state of its
+ * checkout.
+ */
 export function shouldClearPersistedPullRequest(
-  stored: Stored,
+  stored: StoredPullRequest,
   { snapshot, prLookup, stale, refreshInProgress }: GitActionViewRead,
 ): boolean {
   const isCertain =

@@ -68,7 +68,7 @@ export interface GitActionRunRequest {
   sendsOwnCommits?: boolean;
   isSent: IsSent;
   projectId?: string | null;
-  /** The branch into which the conversation's work will be merged. Defaults to the repository's default branch. */
+  /** The branch into which the conversation's branch will be merged. Defaults to the repository's default branch. */
   baseBranch?: string | null;
   /** The number of the pull request that is linked to the conversation. */
   linkedPr?: number | null;
@@ -106,7 +106,7 @@ const hasFoundNothing = beginsWith([NOTHING_TO_COMMIT, NOTHING_STAGED, NOTHING_T
 /** Returns whether an error quotes a git hook, whose output can be about anything. */
 const isHookError = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
 
-/** Errors that occur if files have changed while a pull request was being created. */
+/** Errors that mean that files or commits have changed while a pull request was being created. */
 const HAS_NEW_WORK = [COMMIT_FIRST, BRANCH_MOVED];
 const STILL_AT_WORK =
   'Files have changed while the pull request was prepared. Try again once the agent has finished.';
@@ -117,7 +117,9 @@ const ONLY_OWN_FILES = 'Your own files were left out. There was nothing else.';
 /** A single git action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
-  /** Set after the user's own files were left out of the worktree. `note` tells the user what became of them. */
+  /**
+   * Set if the user's own files were removed from the worktree before the commit. `note` tells the user where they are.
+   */
   private leftOut: { note: string } | null = null;
 
   constructor(
@@ -136,7 +138,10 @@ class GitActionRun {
   private explained = async (result: GitActionResult): Promise<GitActionResult> =>
     result.success ? result : { ...result, error: await this.explain(result.error) };
 
-  /** Adds the note about the user's own files. If nothing else was left to do, the action counts as successful. */
+  /**
+   * Adds a note about the user's own files to the result. If nothing else could be committed or pushed, the action
+   * counts as successful.
+   */
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
     const isOver =
@@ -178,18 +183,19 @@ class GitActionRun {
   }
 
   /**
-   * Returns the question that users have to answer before their own work is committed or sent, or null if there is
-   * none.
+   * Checks whether the user has agreed to commit or push his own files and commits. Returns the question to him if he
+   * hasn't, otherwise null.
    */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     if (guest) {
-      // The user of this computer has already been asked.
+      // The host has already been asked about the collaborator's request. His own files stay excluded if he has said so
+      // before.
       const note = await leaveOutAgain(this.checkout, isSent);
       if (note) this.leftOut = { note };
       return null;
     }
-    // In the project folder, users push their own branch, so there is nothing to ask.
+    // In the project folder, users push their own branch, so they needn't be asked.
     const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
     const refusal = isSending && (await settleOwnCommits(this.checkout, settling));
@@ -249,7 +255,10 @@ class GitActionRun {
     return this.push(state, 'Pushed branch successfully.');
   }
 
-  /** Returns whether there are commits to push. Git only counts them if the branch has been pushed before. */
+  /**
+   * Returns whether there are commits to push. Git counts them only for a branch with an upstream, so others are
+   * counted here.
+   */
   private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
     if (hasUpstream || !hasHead) return ahead > 0;
     const git = (...args: string[]) => runGit(args, this.checkout);
@@ -260,8 +269,8 @@ class GitActionRun {
   }
 
   /**
-   * Returns whether there are commits to push, and no uncommitted changes except inside submodules. A commit can't
-   * include those, so they must not prevent a push.
+   * Returns whether there are commits to push, but nothing to commit. Ignores uncommitted changes in submodules,
+   * because a commit can't include them.
    */
   private async hasOnlyToPush(state: GitPublishState): Promise<boolean> {
     const read = { withoutSubmoduleFiles: true };
@@ -307,7 +316,7 @@ class GitActionRun {
     return done(sentences(message, await this.tellWhatStays()));
   }
 
-  /** Pushes the branch into which the conversation's work will be merged. It may be checked out elsewhere. */
+  /** Pushes the base branch of the conversation, which may be checked out elsewhere. */
   private async pushBase(): Promise<GitActionResult> {
     const context = await buildLocalContext(this.checkout, this.request.baseBranch);
     const branch = context.baseBranch || 'main';
@@ -356,7 +365,7 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
-    // Without this check, a branch without any work would be pushed.
+    // If only the user's own files had changed, there is nothing left for a pull request.
     if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
       return done(ONLY_OWN_FILES);
     }
@@ -399,7 +408,7 @@ class GitActionRun {
     return Boolean(await runGit(list, this.checkout));
   }
 
-  /** Returns notes for the user about work that was not committed or sent. */
+  /** Returns notes for the user about files that weren't committed or that others can't fetch. */
   private tellWhatStays = async () =>
     sentences(
       takeExcludedFilesMessage(this.checkout),

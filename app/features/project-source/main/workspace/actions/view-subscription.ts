@@ -7,7 +7,7 @@ import type { BuiltView } from './git-action-view-storage';
 import { watchGitFiles } from './watch-targets';
 
 const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
-/** The longest delay of an update while files keep changing, because agents may write for minutes without a pause. */
+/** The longest delay of an update while files keep changing. Agents may write for minutes without a pause. */
 const LONGEST_WAIT_FOR_QUIET_MS = 2000;
 
 export interface BuildOptions {
@@ -30,7 +30,7 @@ export class ViewSubscription {
   private isClosed = false;
   private isBuilding = false;
   private timer: NodeJS.Timeout | undefined;
-  /** What has changed since the last read started, or null. */
+  /** The changes since the last read has started, or null if there are none. */
   private due: { filesOnly: boolean; since: number } | null = null;
   private lastSentKey = '';
 
@@ -51,19 +51,19 @@ export class ViewSubscription {
   /** Shows a view that was just read for another request. */
   show(built: BuiltView): void {
     this.send(built);
-    // A read that started earlier may finish later with an outdated view, so another read has to follow.
+    // A read that is already in progress may return an older state, so the checkout is read again afterwards.
     if (this.isBuilding) this.schedule(false);
   }
 
   private attachTriggers(projectPath: string): void {
     this.addWhenReady(watchGitFiles(projectPath, () => this.schedule(false)));
     const watching = watchProject(projectPath, (path) => {
-      // Changes in the git folder are already reported by `watchGitFiles`.
+      // Ignores changes in the git folder, which `watchGitFiles` reports.
       if (!path?.startsWith('.git/')) this.schedule(true);
     });
     this.addWhenReady(
       watching.then((stop) => {
-        // Something may have changed before the watch started.
+        // Reads the checkout once, in case something changed before the watch started.
         this.schedule(true);
         return stop;
       }),

@@ -59,7 +59,7 @@ describe('git action view', () => {
       { hasChanges: true, hasHead: false },
       [undefined, NEEDS_COMMIT, NEEDS_COMMIT],
     ],
-  ])('disables the actions that are impossible, and says why: %s', (_name, change, reasons) => {
+  ])('disables impossible actions, and says why: %s', (_name, change, reasons) => {
     const built = view(seen(change));
     const { commitDisabledReason, pushDisabledReason, createPrDisabledReason } = built;
     expect([commitDisabledReason, pushDisabledReason, createPrDisabledReason]).toEqual(reasons);
@@ -99,7 +99,7 @@ describe('git action view', () => {
     ['has more to push', { hasUpstream: true, ahead: 1 }, true],
     ['is there', { hasUpstream: true }, false],
   ])(
-    'says that pull requests are created on another host, for a branch that %s',
+    "explains that Vostrel can't create pull requests on this host, for a branch that %s",
     (_name, change, needsPushForPr) => {
       const built = view({ ...seen(change), prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
@@ -113,7 +113,7 @@ it('readGitActionViewForProject explains why nothing can be committed in a folde
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
-  // The snapshots that the service has cached must not hide the reason.
+  // Uses one service for all reads, because its cached snapshots must not hide the reason.
   const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
   const reason = async () => {
     const read = { gitContextService, forceRefresh: true };
@@ -160,7 +160,7 @@ it('assertBranchStillMatches throws if another branch is checked out', () => {
 describe('pull request metadata of a conversation', () => {
   const stored = prInfoToPullRequestMetadata(pr, git) as PullRequestMetadata;
 
-  it('contains the known details of the pull request, and is compared without its time', () => {
+  it('contains the known details of the pull request, and counts as equal if only its time differs', () => {
     expect(stored).toMatchObject({ number: 7, branch: 'main', base_branch: 'trunk' });
     expect(prInfoToPullRequestMetadata({ ...pr, url: ' ' }, git)).toBeNull();
     expect(['12', 0, 1.5, ' ', null].map(validPrNumber)).toEqual([12, null, null, null, null]);

@@ -29,8 +29,8 @@ const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 /**
- * Runs git without the user settings that could affect a checkpoint: global ignore rules, checks of line endings, and
- * global hooks.
+ * Runs git without user settings that could change a checkpoint: global ignore rules, line-ending checks and global
+ * hooks.
  */
 export const runCheckpointGit: CheckpointGit = (
   args,
@@ -73,9 +73,9 @@ export function describeGitFailure(
 /** Returns the output of a git command. Throws an error with git's own message if it fails. */
 export async function answerOf(
   command: Promise<CommandResult>,
-  fallback = 'git command failed.',
+  fallbackMessage = 'git command failed.',
 ): Promise<string> {
   const result = await command;
-  if (result.code !== 0) throw new Error(describeGitFailure(result, fallback));
+  if (result.code !== 0) throw new Error(describeGitFailure(result, fallbackMessage));
   return result.stdout;
 }

@@ -25,12 +25,12 @@ const CHAT_REF_PREFIX = 'refs/vostrel/chats/';
 export const checkpointRefOfChat = (conversationId: string): string =>
   CHAT_REF_PREFIX + conversationId;
 
-/** Whether checkpoints that a power cut has damaged can be detected later, which isn't possible on Windows. */
+/** Whether damage by a power cut can be detected later. This isn't possible on Windows. */
 export const canLoseCheckpoints = process.platform !== 'win32';
 
 const checkedRepositories = new Set<string>();
 
-/** Deletes a repository that a power cut has damaged, so that it gets created again. */
+/** Deletes a repository that was damaged by a power cut. The next checkpoint creates a new one. */
 async function removeDamaged(repository: string): Promise<void> {
   if (checkedRepositories.has(repository)) return;
   checkedRepositories.add(repository);
@@ -51,9 +51,9 @@ export async function ensureCheckpointRepository(
   if (await isMade()) return;
   const parent = dirname(repository);
   await ensurePrivateDirectory(parent);
-  // The repository gets its final name only when it is complete, in case the creation is interrupted.
+  // Creates the repository under a temporary name, so that an interruption can't leave an incomplete one.
   const temporaryPath = `${repository}.new-${process.pid}`;
-  // The user's own template isn't used: its files don't belong here, and it may lack a required folder.
+  // Ignores the user's git template, which may add unwanted files or lack a required folder.
   const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', '--template='];
   try {
     await answerOf(
@@ -61,7 +61,7 @@ export async function ensureCheckpointRepository(
       'Could not create the checkpoint repository.',
     );
     await chmod(temporaryPath, 0o700);
-    // Disables filters such as those for large files, because the backup needs the original contents.
+    // Disables git filters such as Git LFS, because the backup needs the original contents.
     await mkdir(join(temporaryPath, 'info'));
     const attributes = ['* -filter\n', ...COMPRESSED_ATTRIBUTES].join('');
     await writePrivateFileAtomically(join(temporaryPath, 'info/attributes'), attributes);
@@ -92,17 +92,17 @@ export async function readCheckpointTip(
 }
 
 /**
- * Fetches the first commit of a new project, if Vostrel has made it, so that the checkpoints continue the same history.
- * Returns null if there is no such commit.
+ * Fetches the project's first commit if Vostrel has made it, so that the checkpoints continue from there. Returns null
+ * if there is no such commit.
  */
 export async function takeOverBaseline(
-  repository: string,
+  checkpointRepository: string,
   project: string,
   git: CheckpointGit,
 ): Promise<string | null> {
   const baseline = (await git(['config', '--get', BASELINE_KEY], project)).stdout.trim();
   if (!baseline) return null;
-  const fetch = ['--git-dir', repository, 'fetch', '--quiet', '--no-tags', project];
+  const fetch = ['--git-dir', checkpointRepository, 'fetch', '--quiet', '--no-tags', project];
   const { code } = await git([...fetch, `${baseline}:${CHECKPOINT_REF}`], project);
   return code === 0 ? baseline : null;
 }

@@ -104,7 +104,7 @@ describe('createCheckpoint', () => {
 
     await write('a.txt', 'two');
     await rm(join(project, 'gone.txt'));
-    // The link is ignored from now on, and was never committed.
+    // From now on, the link is ignored. It was never committed.
     await write('.gitignore', 'dist\nlink\n');
     const [second, third] = await Promise.all([checkpoint(), checkpoint()]);
     expect([second.parent, third.parent]).toEqual([first.commit, second.commit]);
@@ -266,7 +266,7 @@ describe('createCheckpoint', () => {
     for (const [place, round] of ['first', 'second', 'without its index'].entries()) {
       await checkpoint(git);
       await write('b.txt', round);
-      // Git compares only whole seconds, and would not read a file again that seems to be unchanged.
+      // Changes the file's time, because git wouldn't read a file again that seems to be unchanged.
       await utimes(join(project, 'key.txt'), 1e9 + place, 1e9 + place);
       for (const path of unread) await chmod(path, 0);
       if (round === 'without its index') await rm(join(store, 'index'));
@@ -314,7 +314,7 @@ describe('createCheckpoint after a problem', () => {
     await checkpoint();
     const blob = await inStore('rev-parse', 'refs/vostrel/checkpoints:a.txt');
     await truncate(join(store, 'objects', blob.slice(0, 2), blob.slice(2)));
-    // Under another path, the repository is checked again, as it would be by a new process.
+    // Moves the repository, because each path is checked only once in a process.
     const found = join(folder, 'accounts/a/checkpoints/found.git');
     await rename(store, found);
     store = found;
@@ -343,7 +343,7 @@ describe('createCheckpoint after a problem', () => {
       await writeFile(lock, token);
       const then = Date.now() / 1000 - ageInMinutes * 60;
       await utimes(lock, then, then);
-      // An interrupted checkpoint leaves these files behind, too.
+      // Files that an interrupted checkpoint can leave behind.
       await mkdir(join(store, 'vostrel-checkpoint-x'));
       await mkdir(join(store, 'refs/vostrel'), { recursive: true });
       await writeFile(join(store, 'refs/vostrel/checkpoints.lock'), '');
@@ -354,7 +354,7 @@ describe('createCheckpoint after a problem', () => {
 
   // A time in the future is possible if the clock was set back in the meantime.
   it.each([-10, 3600])(
-    'succeeds if a process was ended while it took the lock, with a time offset of %d seconds',
+    'succeeds if a process was killed while it took the lock, even if the clock differs by %d seconds',
     async (seconds) => {
       const guard = join(store, 'vostrel-checkpoint.lock.transition');
       await mkdir(guard);

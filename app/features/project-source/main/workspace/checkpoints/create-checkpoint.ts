@@ -40,7 +40,9 @@ export interface CheckpointResult {
   excluded: ExcludedPath[];
   /** Whether the project has unresolved conflicts, for example from a merge. */
   conflicted: boolean;
-  /** Why content that must not be saved could not be deleted from the repository of checkpoints, or null. */
+  /**
+   * The error if secrets or other forbidden content couldn't be deleted from the checkpoint repository, otherwise null.
+   */
   pruneError: string | null;
 }
 
@@ -51,10 +53,10 @@ const MAX_UNUSED_INDEX_AGE_MS = 30 * 24 * 60 * 60_000;
 const checkpoints = new KeyedQueue();
 
 /**
- * A git alias that commits the index. Its arguments are the ref to update, the ref's current commit or an empty string,
- * and the message. The ref isn't changed if it has another commit by now. Prints the tree and the commit, followed by
- * the unmerged files in the project's own repository, if it has one. A single command does all this, because each start
- * of git blocks this process for a moment.
+ * A git alias that commits the index, because each separate git command would block this process for a moment. Its
+ * arguments are the ref to update, the ref's current commit or an empty string, and the commit message. If the ref has
+ * changed in the meantime, it stays unchanged. Prints the IDs of the tree and the commit, followed by the project's
+ * files with conflicts.
  */
 const RECORD = `!f() {
   tree=$(git write-tree) &&
@@ -66,8 +68,8 @@ const RECORD = `!f() {
 }; f`;
 
 /**
- * Checkpoints aren't flushed to the disk, because the first one is often large. Until they are sent, they can be
- * created again.
+ * Doesn't wait until checkpoints are written to the disk, because the first one is often large. A lost checkpoint can
+ * be created again.
  */
 const NO_FSYNC_SETTINGS = canLoseCheckpoints ? [{ key: 'core.fsync', value: 'none' }] : [];
 
@@ -78,11 +80,11 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
   GIT_COMMITTER_EMAIL: email,
 });
 
-/** Deletes the temporary files of interrupted checkpoints, and index files of chats that haven't been used for long. */
+/** Deletes temporary files of interrupted checkpoints, and index files of chats that haven't been used for long. */
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const left = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // If such a chat continues, all its files are read again.
+  // If the chat is used again, its next checkpoint reads all files.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
     if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) left.push(name);
@@ -98,8 +100,8 @@ async function writeExcludes(path: string, rules: string): Promise<void> {
 }
 
 /**
- * Stages the project's files. The index of the last checkpoint tells which files are unchanged; without it, all files
- * are read again. Files that can't be read keep the state in which they were last saved.
+ * Stages the project's files. Reads only files that have changed since the last checkpoint, if its index still exists.
+ * Files that can't be read keep their last saved version.
  */
 async function stageFromLast(
   staging: Staging,
@@ -155,7 +157,7 @@ async function recordCheckpoint(
   try {
     onStart();
     const staged = await stageFromLast(staging, parent, previousIndex, index);
-    // This commit may become the first one in the project's own history.
+    // A commit with this message can also become the first commit of the project itself.
     const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
     const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
     const answer = await answerOf(staging.inStore(record), 'Could not record the checkpoint.');

@@ -22,7 +22,10 @@ function refuse(result: CommandResult, fallback: string): never {
   throw new Error(describeGitFailure(result, result.spawnError ? UNREADABLE : fallback));
 }
 
-/** Returns the ignore file that the project's own settings name. A worktree's setting takes precedence. */
+/**
+ * Returns the path of the ignore file that the project's own git settings name. A setting of the worktree takes
+ * precedence.
+ */
 function findOwnExcludesFile(project: string, result: CommandResult): string | null {
   // Exit code 1 means that there is no such setting.
   if (result.spawnError || result.code > 1) {
@@ -39,7 +42,8 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 
 /** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
-  // Rules of a larger repository around the project don't apply, because they are relative to its top-level folder.
+  // If the project is a folder in a larger repository, ignores that repository's rules, because they are relative to
+  // its top-level folder.
   const gitFolder = hasGitEntry(project) && gitFolderOf(project);
   if (!gitFolder) return '';
   const common = await commonGitFolderOf(gitFolder);
@@ -49,7 +53,7 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
   const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  // Most projects have no such setting, so git needn't be started for them.
+  // Starts git only if the settings may contain such a file, which is rare.
   const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
     ? findOwnExcludesFile(project, await git(listOwn, project))
     : null;

@@ -31,13 +31,13 @@ type Git = (args: readonly string[], options?: CheckpointGitOptions) => Promise<
 
 export interface Staging {
   project: string;
-  /** Runs git in the project's own repository, which is only read. */
+  /** Runs git in the project's own repository. Must not change it. */
   inProject: Git;
-  /** Runs git in the repository of checkpoints, with the project's files as its working tree. */
+  /** Runs git in the checkpoint repository, with the project folder as its working tree. */
   inStore: Git;
   /** The file with the ignore rules that aren't in `.gitignore` files. */
   excludesFile: string;
-  /** A folder for lists of all files, which would block this process if they were received in one piece. */
+  /** A folder for files with git's output, because receiving a long list in one piece would block this process. */
   workFolder: string;
 }
 
@@ -45,7 +45,7 @@ const UNREADABLE = 'Could not read the project folder.';
 /** Matches git's messages about folders and files that it could not read. */
 const UNREAD =
   /^(?:warning: could not open directory '(.*?)\/?':|error: unable to index file '(.*)'$)/gm;
-/** Matches problems with the repository of checkpoints instead of the project. A later attempt may succeed. */
+/** Matches errors of the checkpoint repository itself, such as a full disk. A later attempt may succeed. */
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
 /**
@@ -54,7 +54,7 @@ const NESTED_MODE = '160000';
  */
 const WITHOUT_COMPRESSION = ['-c', 'core.compression=0'];
 
-/** Returns which of the paths must not be saved. Paths that end with a slash are nested repositories. */
+/** Returns the paths that must not be saved, such as secrets. Paths that end with a slash are nested repositories. */
 function* findExcludedPaths(paths: readonly string[]) {
   const found: ExcludedPath[] = [];
   for (const piece of splitIntoChunks(paths)) {
@@ -68,8 +68,7 @@ function* findExcludedPaths(paths: readonly string[]) {
 }
 
 /**
- * Removes files from the list of excluded ones that the user has committed in spite of their names, such as design
- * tokens.
+ * Removes files from the list of excluded ones if the user has committed them. An example is a file with design tokens.
  */
 async function removeCommittedFiles(
   { inProject }: Staging,
@@ -96,15 +95,15 @@ async function filterExistingPaths(project: string, paths: readonly string[]): P
 }
 
 /**
- * Lists files that are in the project's index although its rules ignore them. They are saved, too. Returns null if the
- * index is damaged.
+ * Lists files that the user has added to git although they match an ignore rule. They are saved, too. Returns null if
+ * the project's index is damaged.
  */
 async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
   if (result.code === 0) return splitAtNul(result.stdout);
   const check = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
-  // Git reads no rules from a repository that it refuses to use, for example because another user owns it.
+  // If git refuses to use the repository, for example because another user owns it, its ignore rules can't be read.
   if (check.code !== 0 && !check.stderr.startsWith('fatal: not a git repository')) {
     throw new Error(describeGitFailure(check, UNREADABLE));
   }
@@ -123,8 +122,8 @@ const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
 const LIST = `!f() { list=$1; shift; git "$@" >"$list"; }; f`;
 
 /**
- * A git alias that runs a git command, and then writes to a file how the index differs from a tree. Its arguments are
- * the file, the tree and the command. This saves one start of git.
+ * A git alias that runs a git command, and then writes the differences between the index and a tree to a file. Its
+ * arguments are the file, the tree and the command. The alias avoids a second start of git.
  */
 const STAGE = `!f() {
   list=$1; base=$2; shift 2
@@ -145,8 +144,8 @@ async function readList(path: string): Promise<string[]> {
 }
 
 /**
- * Stages files. Returns how the index differs from the tree `base` afterwards, and which paths could not be read. Those
- * keep the state in which they were staged before.
+ * Stages files. Returns how the index then differs from the tree `base`, and which files could not be read. Those keep
+ * their last staged version.
  */
 async function add(
   { inStore, workFolder }: Staging,
@@ -163,7 +162,7 @@ async function add(
     [...stage, 'stage-all', list, base, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
       stdin: pathInput(pathspecs),
-      // The first checkpoint reads every file of the project.
+      // Allows more time, because the first checkpoint reads every file of the project.
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
     },
   );
@@ -177,7 +176,7 @@ async function add(
   return { changes: await readList(list), unread };
 }
 
-/** Returns staged entries that must not be saved, for example because they appeared after the files had been listed. */
+/** Finds staged entries that must not be saved. They can exist because files have changed since they were listed. */
 function* findForbiddenEntries(fields: readonly string[]) {
   const paths: string[] = [];
   /** Each entry has two fields: its description and its path. */
@@ -197,12 +196,18 @@ function* findForbiddenEntries(fields: readonly string[]) {
 
 export interface Staged {
   excluded: ExcludedPath[];
-  /** Whether content that must not be saved was staged, and has to be deleted from the repository of checkpoints. */
+  /** Whether forbidden content was staged, so that it has to be deleted from the checkpoint repository. */
   mustPrune: boolean;
 }
 
-/** Updates the index to the current state of the project's files, without those that must never leave the computer. */
-export async function stageProject(staging: Staging, tip: string | null): Promise<Staged> {
+/**
+ * Updates the index to the current state of the project's files. Leaves out files that must never leave the computer,
+ * such as secrets.
+ */
+export async function stageProject(
+  staging: Staging,
+  latestCheckpoint: string | null,
+): Promise<Staged> {
   const { inStore } = staging;
   const newFiles = join(staging.workFolder, 'new');
   const listNew = ['-c', `alias.list=${LIST}`, 'list', newFiles, 'ls-files', '-z', '--others'];
@@ -228,7 +233,7 @@ export async function stageProject(staging: Staging, tip: string | null): Promis
   const settings = newPaths.some(isAsSmallAsItGets) ? WITHOUT_COMPRESSION : [];
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
   const base =
-    tip ??
+    latestCheckpoint ??
     (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))).trim();
   let { changes, unread } = await add(staging, base, settings, ['-A'], ['.', ...exceptions]);
   const forced = tracked.filter((path) => !isLeftOut.has(path));

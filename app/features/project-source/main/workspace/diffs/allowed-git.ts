@@ -18,16 +18,19 @@ const GIT_DIFF_TIMEOUT_MS = 60_000;
 export type GitReader = (...args: string[]) => Promise<string>;
 
 export interface AllowedProject {
-  /** The folder's path, without symbolic links. */
+  /** The folder's path, with all symbolic links resolved. */
   root: string;
   /** The top-level folder of the repository, to which git's paths are relative. It may be a parent of `root`. */
   topLevel: string;
-  /** The trusted roots that are this same folder. */
+  /** The entries in the list of trusted folders that refer to this folder. */
   trustedRoots: AllowedRoot[];
   git: GitReader;
 }
 
-/** Lets `read` run git in a trusted folder. Throws if the folder is replaced by another one in the meantime. */
+/**
+ * Calls `read`, which can run git in a trusted folder. Throws if another folder takes the place of this one in the
+ * meantime.
+ */
 export const withAllowedProject = <Result>(
   directory: string,
   trustedRoots: Iterable<AllowedRoot>,
@@ -53,7 +56,7 @@ export const withAllowedProject = <Result>(
             stat,
             [resolvedGitPath, ...inTopLevel, ...args],
             {
-              // Reading must not lock the index, because agents or the user couldn't commit then.
+              // Keeps git from locking the index, because agents and the user must be able to commit at the same time.
               env: { ...createGitEnvironment(env), GIT_OPTIONAL_LOCKS: '0' },
               timeoutMs: GIT_DIFF_TIMEOUT_MS,
               maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,

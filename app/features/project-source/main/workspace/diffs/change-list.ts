@@ -52,7 +52,7 @@ function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
   return files;
 }
 
-/** Returns the size and times of a file, which change whenever it is written or its attributes change. */
+/** Returns a text with the size and times of a file, which changes whenever the file is written. */
 function readFileTimes(path: string): string {
   try {
     const { size, mtimeNs, ctimeNs } = lstatSync(path, { bigint: true });
@@ -62,7 +62,10 @@ function readFileTimes(path: string): string {
   }
 }
 
-/** Adds the times of all files to the hash. The files are read synchronously, because threads would take longer. */
+/**
+ * Adds the times of all files to the hash. Reads them synchronously, which is faster than asynchronous calls for many
+ * small reads.
+ */
 function* addTimes(
   hash: Hash,
   folder: string,
@@ -91,8 +94,7 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
 }
 
 /**
- * Lists the changed files without their contents, with a version that changes whenever the list or one of the files
- * does.
+ * Lists the changed files without their diffs. The returned version changes whenever the list or one of the files does.
  */
 export async function readChangeList(
   project: AllowedProject,
@@ -102,7 +104,8 @@ export async function readChangeList(
   const { git, topLevel } = project;
   const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
   const status = await git('status', ...flags);
-  // The status names the current commit and the staged version of each file. Changes of other branches are ignored.
+  // The status contains the current commit and the staged version of each file. Lines about other branches and the
+  // stash are left out.
   const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
   const leftOut = new Set(await listNeverCommitted(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));

@@ -8,22 +8,20 @@ import type { GitReader } from './allowed-git';
 interface CommittedGitRange {
   head: string;
   mergeBase: string;
-  /** The full name of the ref with which the branch is compared. Missing if the branch has no base. */
+  /** The full name of the base branch's ref. Missing if there is no base branch. */
   baseRef?: string;
 }
 
-/** Options that make diffs independent of the user's display settings. */
+/** Options that make git's diffs independent of the user's settings for colors and prefixes. */
 export const PLAIN_DIFF = ['--no-color', '--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
 
-/** Without this setting, a submodule that contains only new files appears in git's status, but in no diff. */
+/** Makes git include submodules that contain only new files. By default, they appear in its status, but in no diff. */
 export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
 
 const ORIGIN = 'refs/remotes/origin/';
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
 
-/**
- * Returns whether only chats have branches. A chat can make the first commit of a repository whose own branch has none.
- */
+/** Returns whether all branches were created by chats. This is possible if a chat has made the first commit. */
 async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
   const refs = await git('for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes');
   const isOfChat = (ref: string) => ref.startsWith(`refs/heads/${WORKTREE_BRANCH_PREFIX}`);
@@ -54,7 +52,7 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
   for (const ref of refs) {
     const [, base, target] = found.find(([name]) => name === ref) ?? [];
     if (!base) continue;
-    // A chat may have started before the repository's own first commit. The branches share no history then.
+    // If a chat started before the repository's own first commit, both branches have no common history.
     const mergeBase = base === head ? base : (await textOf('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };
   }
@@ -69,7 +67,7 @@ export const countCommits = async (
 ): Promise<number> =>
   Number(await git('rev-list', '--count', baseRef ? `${mergeBase}..${head}` : head));
 
-/** Returns the git arguments that compare the branch with the commit at which it left its base. */
+/** Returns the git arguments for a diff between the branch and the commit at which it left its base. */
 export const committedDiff = (
   { mergeBase, head }: CommittedGitRange,
   ...options: string[]
@@ -85,14 +83,14 @@ export const changedFiles = async (
   return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
 };
 
-/** Returns pathspecs that keep hidden files out of a comparison, or an empty list if no hidden file has changed. */
+/** Returns arguments that exclude hidden files from a git command. The list is empty if none of them has changed. */
 export async function pathsToCompare(
   git: GitReader,
-  compared: readonly string[],
+  diffArguments: readonly string[],
   isHidden?: (path: string) => boolean,
 ): Promise<string[]> {
   if (!isHidden) return [];
-  const hidden = (await changedFiles(git, compared)).filter((path) => isHidden(path));
+  const hidden = (await changedFiles(git, diffArguments)).filter((path) => isHidden(path));
   if (hidden.length === 0) return [];
   return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];
 }

@@ -173,7 +173,7 @@ it("list of changed files of a chat's branch starts at the user's branch from wh
 });
 
 describe('diffs', () => {
-  it("are the same regardless of the user's display settings", async () => {
+  it("don't depend on the user's git settings for colors and prefixes", async () => {
     await commitFile(project, 'a.txt', 'one\n\nend\n');
     const commit = await git('rev-parse', 'HEAD');
     for (const [name, value] of [
@@ -246,7 +246,7 @@ describe('diffs', () => {
 });
 
 describe('git commands in a trusted folder', () => {
-  it('fail in any other folder, even if it has taken the place of a trusted one', async () => {
+  it("fail in a folder that isn't trusted, even if it has replaced a trusted one", async () => {
     await mkdir(join(project, 'src'));
     const inFolder = (path: string) => runGitForAllowedProject(['status'], path, roots);
     await expect(readGitDiff(join(project, 'src'), 'staged', roots)).rejects.toThrow(
@@ -302,7 +302,7 @@ describe('diff and staging channels', () => {
     expect(await ask(folder)).toMatchObject({ error: 'Project path is not registered' });
     await commitFile(project, 'a.txt', 'one');
     await write('.gitattributes', '*.txt filter=large');
-    // The file has the same length as before, so only the filter could tell whether it has changed.
+    // The file keeps its length, so git has to run the filter to notice the change.
     await write('a.txt', 'two');
     await git('config', 'filter.large.clean', 'no-such-filter %f');
     await git('config', 'filter.large.required', 'true');

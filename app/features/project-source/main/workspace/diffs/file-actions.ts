@@ -29,7 +29,7 @@ async function runOnFile(
     topLevelOf(root),
     {
       maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
-      // The file may have several gigabytes.
+      // Allows more time, because the file may have several gigabytes.
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
       includeErrorMessage: true,
     },
@@ -44,7 +44,8 @@ const isRepository = (root: string, path: string) =>
   existsSync(join(topLevelOf(root), path, '.git'));
 
 /**
- * Returns whether a file with merge conflicts still contains their markers. Git would count it as resolved once staged.
+ * Returns whether a file still contains the markers of a merge conflict. If it were staged, git would treat the
+ * conflict as resolved.
  */
 async function hasConflictMarks(root: string, path: string): Promise<boolean> {
   const ask = (...args: string[]) =>
@@ -69,7 +70,7 @@ export async function stageProjectFile(
   return { success: false, error };
 }
 
-/** Returns whether the file has staged content, which a revert must keep because there may be no other copy of it. */
+/** Returns whether the file has staged content. A revert must keep this, because there may be no other copy. */
 async function hasStagedContent(root: string, path: string): Promise<boolean> {
   const staged = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=AMT'];
   const result = await runGitCommand(
@@ -79,7 +80,7 @@ async function hasStagedContent(root: string, path: string): Promise<boolean> {
   return result.code !== 0 || result.stdout !== '';
 }
 
-/** Returns whether the file was only announced to git, with `git add --intent-to-add`. */
+/** Returns whether the file was added with `git add --intent-to-add`, which stages its name, but not its content. */
 async function isIntentToAdd(root: string, path: string): Promise<boolean> {
   const added = ['diff', '--name-only', '--no-renames', '--diff-filter=A'];
   const result = await runGitCommand(

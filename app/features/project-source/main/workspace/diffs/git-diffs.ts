@@ -23,14 +23,14 @@ import {
 import { normaliseRelativeGitPath } from './relative-git-path';
 import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
 
-/** A small number, because each symbolic link among the files starts a process. */
+/** The number of files that are read at the same time. It is small, because each symbolic link starts a process. */
 const FILES_AT_ONCE = 4;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
-/** Opening a file takes as long as reading and showing this many characters. */
+/** The cost of opening a file, expressed as the number of characters that could be read in the same time. */
 const OPENING_COST_IN_CHARACTERS = 1000;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
 
-/** Validates the mode, because the window and other computers may send any value. */
+/** Checks the mode, because the request may come from another computer. */
 function checkMode(mode: unknown): GitDiffMode {
   if (mode === undefined || mode === null || mode === '') return 'unstaged';
   if (!MODES.includes(mode)) throw new Error('Unsupported git diff mode.');
@@ -38,7 +38,7 @@ function checkMode(mode: unknown): GitDiffMode {
 }
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
-  // Without this setting, git locks and writes the index even if it is told not to take optional locks.
+  // Keeps git from updating the index, which it does for this command even without optional locks.
   '-c',
   'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,
@@ -50,9 +50,9 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
 
 interface DiffLimits {
   wantedCharacters?: number;
-  /** Leaves out submodules that have only uncommitted changes. */
+  /** Leaves out submodules that are at the right commit, but have uncommitted changes. */
   withoutSubmoduleFiles?: boolean;
-  /** Returns whether the changes of a file are left out. */
+  /** Returns whether a file must not be part of the diff. */
   isHidden?: (path: string) => boolean;
 }
 
@@ -60,8 +60,8 @@ const listUntracked = async ({ git }: AllowedProject) =>
   splitAtNul(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
 /**
- * Returns all changes of a checkout as one diff. It names all new files, but contains their text only until the diff
- * has `wantedCharacters`: there may be thousands of new files, such as packages that nobody has ignored.
+ * Returns all changes of a checkout as one diff. New files are listed without their content as soon as the diff has
+ * `wantedCharacters`, because there may be thousands of them, such as installed packages.
  */
 export async function readGitDiff(
   root: string,
@@ -82,7 +82,7 @@ export async function readGitDiff(
     let charactersLeft = wantedCharacters - diff.length;
     const newFiles = await mapWithConcurrency(FILES_AT_ONCE, untrackedPaths, async (path) => {
       if (charactersLeft < 0) {
-        // Lets other work continue in between, because there may be thousands of files.
+        // Lets the process handle other events in between, because there may be thousands of files.
         await setImmediate();
         return unreadDiff(path);
       }

@@ -1,9 +1,15 @@
 import { posix, sep } from 'node:path';
 
-/** Converts a path to git's notation, in which slashes separate folders. A backslash stays if it is part of a name. */
+/**
+ * Replaces the system's path separators by slashes, as git does. On macOS and Linux, a backslash is part of a name, and
+ * stays.
+ */
 export const asGitPath = (path: string): string => (sep === '/' ? path : path.replaceAll(sep, '/'));
 
-/** Converts a path to git's notation, relative to the checkout. Throws if the path is outside the checkout. */
+/**
+ * Converts a path to the form that git uses: relative to the checkout, with slashes. Throws if the path is outside the
+ * checkout.
+ */
 export function normaliseRelativeGitPath(filePath: string): string {
   if (!filePath) throw new Error('File path is required');
   const path = posix.normalize(

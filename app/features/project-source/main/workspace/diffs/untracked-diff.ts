@@ -37,7 +37,7 @@ function textDiff(path: string, mode: Mode, content: string): string {
   ]);
 }
 
-/** Returns a diff that announces a new file without its content. */
+/** Returns a diff that only says that there is a new file, without its content. */
 export const unreadDiff = (path: string) => withLineEnds(header(path, '100644'));
 
 /** Returns the diff that git would show after adding the file, or an empty string if the file can't be read. */
@@ -55,7 +55,7 @@ export async function synthesiseUntrackedDiff(
   return withAllowedProjectFile(filePath, trustedRoots, {}, async (file) => {
     const mode = file.stat.mode & 0o111 ? '100755' : '100644';
     if (file.stat.size > UNTRACKED_INLINE_LIMIT_BYTES) return binaryDiff(path, mode);
-    // If the file grows in the meantime, like a log, the diff shows its earlier content. The change is reported later.
+    // If the file grows while it is read, like a log, the diff shows its earlier content. The watch reports the change.
     const content = await file.handle.readFile();
     const isBinary = content.subarray(0, BYTES_SEARCHED_FOR_NUL).includes(0);
     return isBinary ? binaryDiff(path, mode) : textDiff(path, mode, content.toString());

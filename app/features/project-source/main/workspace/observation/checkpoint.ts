@@ -1,11 +1,11 @@
 import type { CreatePullRequest } from './pull-requests';
 
-/** A request by the cloud service's code review to create or update the pull request of a reviewed commit. */
+/** A request of the cloud service's code review. It creates or updates the pull request for a reviewed commit. */
 export interface Checkpoint extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
-  /** Set if the branch has newer commits than the reviewed one. */
+  /** The reviewed commit, if the branch has newer commits by now. Otherwise null. */
   previousSha: string | null;
   findings: string[];
 }
@@ -31,7 +31,7 @@ export interface ReviewComment {
 
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 const MOST_CHARACTERS = 55_000;
-/** The limit for the whole request body that contains the comment. */
+/** The maximum size of a request with a comment, in bytes. */
 const MOST_BYTES = 65_536;
 
 export const findMarked = (comments: readonly ReviewComment[]): ReviewComment | undefined =>
@@ -39,7 +39,10 @@ export const findMarked = (comments: readonly ReviewComment[]): ReviewComment | 
 
 const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MOST_BYTES;
 
-/** Shortens a text so that GitHub accepts it. Characters outside the Latin script need more bytes. */
+/**
+ * Shortens a text to the maximum size of a request. The size is measured in bytes, because many characters need
+ * several.
+ */
 export function cutToRequest(text: string): string {
   let [whole, tooLong] = [0, text.length + 1];
   while (tooLong - whole > 1) {
@@ -47,18 +50,18 @@ export function cutToRequest(text: string): string {
     if (fits(text.slice(0, middle))) whole = middle;
     else tooLong = middle;
   }
-  // Removes the first half of a character that was cut in two.
+  // Removes an incomplete character at the end.
   return text.slice(0, whole).replace(/[\uD800-\uDBFF]$/, '');
 }
 
 const OUTSTANDING = 'Outstanding review findings (verify against the current code before acting):';
 const RESOLVED = 'Earlier review findings were rechecked and are resolved or stale.';
 
-/** Returns the text of the one comment on a pull request that lists the review's findings. */
+/** Returns the text of the comment that lists the review's findings. Each pull request has only one such comment. */
 export function findingsComment(
   { findings, previousSha, reviewedSha }: Checkpoint,
   remoteHead: string,
-  more: { headLine?: string; heading?: string } = {},
+  options: { headLine?: string; heading?: string } = {},
 ): string {
   const observed = previousSha
     ? `Observed earlier reviewed commit: ${reviewedSha}`
@@ -66,15 +69,15 @@ export function findingsComment(
   const lines = [
     MARKER,
     observed,
-    ...(more.headLine ? [more.headLine] : []),
+    ...(options.headLine ? [options.headLine] : []),
     '',
-    more.heading ?? (findings.length > 0 ? OUTSTANDING : RESOLVED),
+    options.heading ?? (findings.length > 0 ? OUTSTANDING : RESOLVED),
     ...findings.map((finding, place) => `${place + 1}. ${finding}`),
   ];
   return lines.join('\n').slice(0, MOST_CHARACTERS);
 }
 
-/** Throws unless the reviewed commit is valid and matches the earlier commit, if there is one. */
+/** Throws unless `reviewedSha` is a commit ID. If there is a `previousSha`, both must be the same. */
 export function assertReviewed({ reviewedSha, previousSha }: Checkpoint): void {
   if (/^[0-9a-f]{40,64}$/.test(reviewedSha) && (!previousSha || previousSha === reviewedSha))
     return;

@@ -26,12 +26,12 @@ export interface GitContextReadOptions {
   /** The git metadata that is stored with the conversation. */
   git?: ConversationGitMetadata | null;
   forceRefresh?: boolean;
-  /** Set if only files have changed. The known branch and pull request are used again then. */
+  /** Set if only files have changed, so that the branch and the pull request needn't be read again. */
   filesOnly?: boolean;
   /** Returns an older snapshot if reading the checkout fails or takes too long. */
   allowCachedFallback?: boolean;
   onProgress?: ProgressListener;
-  /** Limits only how long `get` waits. Reading the checkout continues afterwards. */
+  /** How long `get` waits. The checkout is read to the end in any case. */
   timeoutMs?: number;
 }
 
@@ -43,12 +43,12 @@ export interface GitContextReadResult {
   error?: string;
 }
 
-/** A read of a checkout that is in progress, shared by all callers that ask in the meantime. */
+/** A read of a checkout that is in progress. All callers that ask in the meantime share its result. */
 interface Flight {
   result: Promise<GitContextReadResult>;
   listeners: Set<ProgressListener>;
   progress: GitContextProgressSnapshot | null;
-  /** Set if the checkout has to be read again afterwards. Only its files are read then if `filesOnly` is true. */
+  /** Set if the checkout has to be read again when this read ends. With `filesOnly`, only its files are read then. */
   again: { filesOnly: boolean } | null;
 }
 
@@ -88,7 +88,7 @@ export class GitContextService {
     if (this.isDisposed) return DISPOSED;
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
-    // A cached snapshot must not hide that the checkout has been deleted.
+    // Doesn't return a cached snapshot for a checkout that was deleted.
     const cached = findCheckoutProblem(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
@@ -116,7 +116,10 @@ export class GitContextService {
     return Promise.race([refresh, timeout]).finally(() => clearTimeout(timer));
   }
 
-  /** Reads the checkout, or joins a read in progress. After a forced call, that read is repeated before it returns. */
+  /**
+   * Reads the checkout, or waits for a read that is in progress. With `forceRefresh`, the checkout is then read once
+   * more, because that read may have missed the latest changes.
+   */
   async refresh(
     projectPath: string,
     options: GitContextReadOptions = {},
@@ -149,7 +152,7 @@ export class GitContextService {
     return flight.result;
   }
 
-  /** Returns the git context for a prompt that is about to be sent. Never throws, and waits at most `awaitMs`. */
+  /** Returns the git context for a prompt that is about to be sent. Waits at most `awaitMs`, and never throws. */
   async promptContext(
     git: ConversationGitMetadata,
     awaitMs = GIT_PROMPT_REFRESH_AWAIT_MS,
@@ -204,7 +207,7 @@ export class GitContextService {
     };
   }
 
-  /** Removes the cached snapshot of a checkout after a change that made it obsolete. */
+  /** Removes the cached snapshot of a checkout. Call this after the checkout was changed. */
   invalidate(projectPath: string, git?: ConversationGitMetadata | null): void {
     this.entries.delete(this.cacheKey(projectPath, git));
   }
@@ -221,7 +224,7 @@ export class GitContextService {
     projectPath: string,
     { git, allowCachedFallback, filesOnly = false }: GitContextReadOptions,
   ): Promise<GitContextReadResult> {
-    /** Returns false once the entry was removed. Only the callers that already wait get the result then. */
+    /** Returns false if the cache entry was removed during the read. The result is then returned, but not cached. */
     const isCurrent = () => !this.isDisposed && this.entries.get(key) === entry;
     const onProgress = (progress: GitContextProgressSnapshot) => {
       if (!isCurrent()) return;
@@ -240,7 +243,7 @@ export class GitContextService {
         return { success: true, snapshot };
       } catch (thrown) {
         const error = messageOf(thrown);
-        // An older snapshot would hide an error that the user has to see.
+        // Removes the cached snapshot, because the user must see this error.
         if (error === NO_LOCAL_BRANCH || isExplainedGitError(error)) entry.snapshot = null;
         const canStandIn =
           allowCachedFallback && entry.snapshot && !findCheckoutProblem(projectPath);

@@ -1,20 +1,20 @@
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 
-type Binding = ConversationGitMetadata | null | undefined;
+type StoredGitMetadata = ConversationGitMetadata | null | undefined;
 
 /**
- * Updates the stored metadata with what was read from the checkout. A conversation in a worktree keeps its worktree.
+ * Updates the stored metadata with the current state of the checkout. A conversation's worktree always stays the same.
  */
 export const mergeLiveGitMetadata = (
-  stored: Binding,
+  stored: StoredGitMetadata,
   live: ConversationGitMetadata,
 ): ConversationGitMetadata =>
   stored?.mode === 'worktree'
     ? { ...stored, branch: live.branch, updated_at: live.updated_at }
     : live;
 
-/** Returns whether both name the same checkout and branch, regardless of when they were stored. */
-export function gitMetadataEquals(one: Binding, other: Binding): boolean {
+/** Returns whether both contain the same checkout and branch. Ignores when they were stored. */
+export function gitMetadataEquals(one: StoredGitMetadata, other: StoredGitMetadata): boolean {
   if (!one || !other) return one === other;
   return (
     one.mode === other.mode &&
@@ -27,5 +27,5 @@ export function gitMetadataEquals(one: Binding, other: Binding): boolean {
 }
 
 /** Returns the folder in which the conversation works. */
-export const checkoutOf = (binding: Binding): string | null =>
+export const checkoutOf = (binding: StoredGitMetadata): string | null =>
   binding?.worktree_path || binding?.resolved_project_path || null;

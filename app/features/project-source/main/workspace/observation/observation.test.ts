@@ -86,7 +86,7 @@ describe('GitContextService', () => {
     expect(looks()).toBe(2);
   });
 
-  it('reads again after an invalidation, even if a read was in progress', async () => {
+  it('reads a checkout again after its cached snapshot was invalidated, even during a read', async () => {
     const running = service.get(project);
     service.invalidate(project);
     expect(await running).toMatchObject({ success: true });
@@ -224,7 +224,7 @@ describe('prPromptContext', () => {
       { kind: 'multiple', count: 8, current: false, scope: undefined },
     ],
     ['none', { success: true, observation: 'none' }, { kind: 'none', current: true }],
-  ])('describes the result of a pull request lookup: %s', (_name, lookup, expected) => {
+  ])('contains the result of looking up the pull request: %s', (_name, lookup, expected) => {
     const context = prPromptContext(lookup, seen);
     expect({
       kind: context?.observation?.result.kind,

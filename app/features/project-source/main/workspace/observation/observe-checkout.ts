@@ -25,10 +25,12 @@ import { findUnpushedBase } from './unpushed-base';
 
 const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
 const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
-/** The user waits to work in the checkout, which is read much faster than its pull request. */
+/**
+ * The time limit for reading a pull request. It is short, because the user is waiting for the state of the checkout.
+ */
 const PULL_REQUEST_TIMEOUT_MS = 4000;
 
-/** What is known about a checkout before its files have been compared. */
+/** The part of a checkout's state that is known before git has compared the files. */
 export interface GitContextProgressSnapshot {
   key: string;
   projectPath: string;
@@ -65,18 +67,18 @@ export interface Observation {
   projectPath: string;
   /** The git metadata that is stored with the conversation. */
   stored?: ConversationGitMetadata | null;
-  /** The previous snapshot, which is reused as far as possible if the branch is still the same. */
+  /** The previous snapshot. Parts of it are used again if the branch is still the same. */
   known: GitContextSnapshot | null;
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }
 
-/** Returns a failure result if `ask` throws, and `late` if it takes too long. */
+/** Returns the result of `ask`, or a failure if it throws. If it takes too long, returns `late`. */
 function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
   const answer = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
   return withDeadline(answer, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
-/** Looks up the branch's pull request. Problems here never prevent a snapshot of the checkout itself. */
+/** Looks up the branch's pull request. Never throws, because the checkout's own state must be returned anyway. */
 async function findPullRequest(
   checkout: string,
   git: ConversationGitMetadata,
@@ -95,7 +97,7 @@ async function findPullRequest(
   const unpushedBase = await findUnpushedBase(checkout, git, prLookup);
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
   const request = { number: pr.number, branch, baseBranch, seen: pr };
-  // A missing merge state does no harm: merging asks the host again.
+  // The merge state can be missing, because it is read again before a merge.
   const mergeState = await withTimeLimit(
     () => pullRequests.readMergeState(checkout, request),
     null,
@@ -122,8 +124,8 @@ function snapshotOf(
 }
 
 /**
- * Reads the branch, changes and pull request of a checkout. Changes nothing except to repair damage from a power cut or
- * a killed process.
+ * Reads the branch, changes and pull request of a checkout. Changes nothing, except that it repairs damage by a power
+ * cut or a killed git process.
  */
 export async function observeCheckout(
   { key, projectPath, stored, known, onProgress }: Observation,

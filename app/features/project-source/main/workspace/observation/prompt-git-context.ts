@@ -8,7 +8,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 
-/** When something was read, and for how long it can be relied on. */
+/** When the state of a checkout was read, and how long it is valid. */
 export interface ObservationTimes {
   key: string;
   observedAt: string;
@@ -125,7 +125,10 @@ function resultOf({ observation, pr, prs = [] }: PullRequestLookup): PullRequest
   return { kind: 'none' };
 }
 
-/** Matches an owner and a name that contain no characters with which the path could lead elsewhere. */
+/**
+ * Matches a repository's owner and name. Excludes colons and backslashes, with which the text could be another kind of
+ * path.
+ */
 const REPOSITORY = /^[^/\\:]+\/[^/\\:]+$/;
 
 function scopeOf({ scope, pr }: PullRequestLookup, observedBranch: string) {
@@ -136,7 +139,7 @@ function scopeOf({ scope, pr }: PullRequestLookup, observedBranch: string) {
   return isKnown ? { repository, head_owner, branch } : null;
 }
 
-/** Returns whether the lookup's result belongs to the commit that is checked out. */
+/** Returns whether the pull request that was found belongs to the commit that is checked out. */
 function isCurrent(
   { scope, pr }: PullRequestLookup,
   kind: string,
@@ -156,7 +159,7 @@ export interface ObservedPullRequest {
   observedAt: string;
 }
 
-/** Returns the description of the branch's pull request for a prompt. */
+/** Returns the information about the branch's pull request that is added to a prompt. */
 export function prPromptContext(
   lookup: PullRequestLookup | null,
   { key, git, publishState, observedAt }: ObservedPullRequest,
@@ -192,7 +195,7 @@ export function prPromptContext(
   };
 }
 
-/** Marks the context as stale: the pull request may no longer belong to the commit that is checked out. */
+/** Marks the information as outdated, because another commit may be checked out by now. */
 export const stalePrPromptContext = (
   context: PullRequestPromptContext | null,
 ): PullRequestPromptContext | null =>

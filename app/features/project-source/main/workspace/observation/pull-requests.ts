@@ -12,19 +12,25 @@ import type { GuestView } from '../../publishing/guest-view';
 import type { SuppliedText } from '../../publishing/pull-request-text';
 import type { Checkpoint, CheckpointResult } from './checkpoint';
 
-/** A request to create a pull request. Empty texts are drafted automatically. */
+/** A request to create a pull request. A missing title or description is drafted automatically. */
 export interface CreatePullRequest extends SuppliedText {
   commitMessage: string | null;
   branch: string;
   baseBranch: string;
-  /** The pull request that is linked to the conversation. Its branch on the host may have another name. */
+  /**
+   * The number of the pull request that is linked to the conversation. Its branch may have another name on the git
+   * host.
+   */
   linkedPr?: number | null;
   draft?: boolean;
   /** Allows a new pull request even if an earlier one of the branch was closed or merged. */
   allowCreateAfterClosed: boolean;
-  /** Fails instead of committing or pushing anything. */
+  /** Fails if there is anything to commit or push. */
   requireAlreadyPushed?: boolean;
-  /** The project to store on Vostrel Git if necessary. Without it, the checkout must already be stored there. */
+  /**
+   * The project, which is first stored on Vostrel Git if necessary. Without it, the checkout must already be stored
+   * there.
+   */
   projectId: string | null;
   conversationId: string | null;
   conversationTitle: string | null;
@@ -37,25 +43,25 @@ export interface CreatePullRequest extends SuppliedText {
 export interface MergePullRequest {
   number: number;
   method: 'squash' | 'merge' | 'rebase';
-  /** The commit that the user has seen. The merge is refused if the branch has moved on. */
+  /** The last commit that the user has seen. The merge is refused if there are newer ones. */
   expectedHead?: string;
   /** The only repository in which a pull request may be merged. */
   authorizedRepository?: string;
   /** Merges only if the code is stored on Vostrel Git. */
   managedForgeOnly?: boolean;
-  /** Set if a collaborator asks. Messages must not reveal the folders of this computer then. */
+  /** Set if a collaborator asks. Messages then must not contain paths of this computer. */
   isForGuest?: boolean;
 }
 
 export interface BranchPullRequest {
   branch: string;
-  /** The branch into which the work will be merged, or null if it isn't known. */
+  /** The branch into which this one will be merged, or null if it isn't known. */
   baseBranch: string | null;
 }
 
 export type CreatedPullRequest =
   | IpcResult<{ pr?: PullRequestInfo; existing?: boolean; metadataUpdated?: boolean }>
-  /** The branch already had a pull request, and the user has to confirm that another one is wanted. */
+  /** The branch already had a pull request. The user has to confirm that he wants another one. */
   | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
 /** The error if a pull request can't be created because `lookUp` returns null for the checkout. */
@@ -67,9 +73,11 @@ export const NEW_COMMITS =
 
 /** Reads and changes the pull requests of checkouts. `create` and `merge` lock the checkout themselves. */
 export interface PullRequests {
-  /** Returns null if the pull requests of the checkout are stored on a host that Vostrel can't read. */
+  /** Returns null if the checkout's pull requests are on a host that Vostrel doesn't support. */
   lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
-  /** Returns the branch's newest pull request that was merged into the base, even if there are newer unmerged ones. */
+  /**
+   * Returns the newest pull request that has merged the branch into its base. Ignores newer ones that weren't merged.
+   */
   findMerged(
     checkout: string,
     branch: { branch: string; baseBranch: string },
@@ -80,7 +88,7 @@ export interface PullRequests {
       number: number;
       branch: string;
       baseBranch: string | null;
-      /** The pull request as it was just looked up. If the host offers no more details, it isn't asked again. */
+      /** The pull request, if it has just been looked up. The host is then asked only for missing details. */
       seen?: PullRequestInfo;
     },
   ): Promise<PullRequestMergeState>;
@@ -89,7 +97,7 @@ export interface PullRequests {
     checkout: string,
     request: MergePullRequest,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string; hasMoreToDo?: boolean }>>;
-  /** Executes one step of the cloud service's code review. */
+  /** Runs one step of the cloud service's code review. */
   review(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
   list(
     checkout: string,

@@ -5,7 +5,7 @@ import type { PullRequestLookup } from '../../../contract/pull-requests';
 import { readRemoteHead } from '../../publishing/remote-head';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 
-/** Limits how long the panel waits. */
+/** A short time limit, because the panel waits for the result. */
 const TIMEOUT_MS = 4000;
 
 async function compareBase(checkout: string, base: string): Promise<UnpushedBase | null> {
@@ -14,12 +14,12 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
   const known = (await git(['for-each-ref', '--format=%(refname)', localRef, remoteRef])).split(
     '\n',
   );
-  // The base was never checked out here, so it has no commits of the user.
+  // The user has never checked out the base branch, so he can't have made commits on it.
   if (!known.includes(localRef)) return null;
   const hasRemoteRef = known.includes(remoteRef);
-  // A clone of a single branch has no refs of other branches, even if they exist on the host.
+  // A clone of a single branch has no remote-tracking branch for the base, so this asks the git host.
   const head = hasRemoteRef ? remoteRef : await readRemoteHead(git, 'origin', base);
-  // Commits that only a chat's branch has brought to the host still count as unpushed.
+  // Commits count as unpushed even if a chat's branch on the host contains them.
   const others = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
   const pushed = [...(hasRemoteRef ? [] : others), ...(head ? [head] : [])];
   const count = ['rev-list', '--count', '--ignore-missing', localRef, '--not', ...pushed];
@@ -29,9 +29,9 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
 }
 
 /**
- * Returns how many commits on the base of a chat's branch the user hasn't pushed, or that the base is missing on the
- * host. A pull request would seem to contain these commits, and the project folder couldn't be updated after the merge.
- * Returns null for Vostrel Git, where the base is pushed automatically.
+ * Counts the user's unpushed commits on the base of a chat's branch. They would appear in a pull request, and prevent
+ * the project folder from being updated after the merge. Returns null if there are none, or if the project is on
+ * Vostrel Git, where they are pushed automatically.
  */
 export async function findUnpushedBase(
   checkout: string,
@@ -39,6 +39,6 @@ export async function findUnpushedBase(
   lookup: PullRequestLookup | null,
 ): Promise<UnpushedBase | null> {
   if (!base || branch === base || lookup?.provider !== 'github') return null;
-  // A failure here does no harm: creating a pull request checks the base again.
+  // Ignores a failure, because the base is checked again before a pull request is created.
   return compareBase(checkout, base).catch(() => null);
 }

@@ -5,19 +5,19 @@ export interface WorktreeActivation {
   /** The checkout next to which the worktree is created. */
   projectPath: string;
   /**
-   * The branch with which the work is compared. Defaults to the branch from which the worktree starts, or the default
-   * branch.
+   * The base branch with which the chat's changes are compared. Defaults to the branch from which the worktree starts,
+   * or the default branch.
    */
   trunk?: string;
-  /** The folder whose commit and uncommitted changes the new worktree takes over. */
+  /** The folder from which the new worktree gets its commit and uncommitted changes. */
   carryFrom: string;
-  /** The commit from which the worktree starts, regardless of what `carryFrom` has checked out. */
+  /** The commit from which the worktree starts, whatever `carryFrom` has checked out. */
   fixedStartPoint?: string;
-  /** Leaves the uncommitted changes behind. */
+  /** Doesn't copy the uncommitted changes. */
   noCopy?: boolean;
 }
 
-/** Moves a conversation to a new worktree that starts with the files with which it has worked so far. */
+/** Moves a conversation to a new worktree, which starts as a copy of its previous checkout. */
 export async function activateConversationWorktree(
   { projectPath, trunk, carryFrom, fixedStartPoint, noCopy }: WorktreeActivation,
   services: WorktreeServices & ConversationBinding,

@@ -4,12 +4,12 @@ import type { GitContext } from '../../../contract/git-context';
 import { conversationMatchesWorktreeContext } from '../git-context';
 import type { WorktreeCreation } from './create-worktree';
 
-/** The calls that store which worktree a conversation uses, and read it back. */
+/** Functions that store which worktree a conversation uses, and that read it back. */
 export interface ConversationBinding {
   persist: (context: GitContext) => Promise<ConversationRecord>;
-  /** Throws if the cloud service doesn't answer. */
+  /** Reads the conversation from the cloud service. Throws if the service doesn't respond. */
   readBack: () => Promise<ConversationRecord>;
-  /** Called if nobody can tell whether the conversation is bound to the new worktree. */
+  /** Called if it can't be determined whether the conversation uses the new worktree. The worktree is then kept. */
   leave?: (creation: WorktreeCreation) => Promise<void>;
 }
 
@@ -19,8 +19,8 @@ export interface BoundWorktree {
 }
 
 /**
- * Binds a conversation to its new worktree. If storing the binding fails, the conversation is read back, because only
- * the answer may have been lost. The worktree is removed only if the conversation turns out to have another binding.
+ * Stores that a conversation uses its new worktree. If that fails, reads the conversation, because only the response
+ * may have been lost. Removes the worktree only if the conversation certainly doesn't use it.
  */
 export async function bindWorktree(
   creation: WorktreeCreation,

@@ -30,7 +30,7 @@ import { run } from '../run';
 
 const LOCAL = 'refs/heads/';
 
-/** The error for a checkout to which git is writing at the moment. */
+/** The error for a checkout that git is changing at the moment. */
 class WorktreeHandoffBlockedError extends Error {
   override readonly name = 'WorktreeHandoffBlockedError';
 }
@@ -46,13 +46,13 @@ const linesOf = (output: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-/** Returns "HEAD" if no branch is checked out. Throws before the first commit. */
+/** Returns the name of the checked-out branch, or “HEAD” if there is none. Throws if the repository has no commit. */
 const currentBranchOf = async (folder: string): Promise<string> =>
   branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
 /**
- * Finds the files of a checkout whose git folder is stored elsewhere, because git lists the git folder in their place.
- * Git itself knows the place of the files only for submodules.
+ * Finds the folder with the files if a repository's git folder is stored elsewhere. For such a repository, `git
+ * worktree list` returns the git folder instead.
  */
 async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<ListedWorktree> {
   if (listed.isBare || hasGitEntry(listed.path)) return listed;
@@ -69,7 +69,7 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
   return path ? { ...listed, path } : { ...listed, isBare: true };
 }
 
-/** Lists the checkouts of a repository, starting with its own folder. Some of them may no longer exist on the disk. */
+/** Lists the checkouts of a repository, starting with the main one. Some of the folders may no longer exist. */
 export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
   const listing = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
   const [own, ...linked] = parseWorktrees(listing);
@@ -85,7 +85,7 @@ async function primaryCheckoutPath(folder: string): Promise<string> {
   return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
 }
 
-/** Returns the branches that are checked out in linked worktrees, and that git allows nowhere else at the same time. */
+/** Returns the branches that are checked out in linked worktrees. Git doesn't allow them in a second checkout. */
 async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
   const [listed, primary] = await Promise.all([
     listWorktrees(folder).catch(returnOnGitError([])),
@@ -114,7 +114,7 @@ export async function listGitBranchesForProject(
   return { branches, currentBranch };
 }
 
-/** Returns the ref from which a new branch can start if it is based on the given branch. */
+/** Returns the ref from which a new branch starts: the local base branch, or the one on a remote. */
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
   const exists = (ref: string) =>
     isConfirmedByGit(run('git', ['show-ref', '--verify', ref], folder));
@@ -126,7 +126,7 @@ export async function resolveBranchStartPoint(folder: string, branch: string): P
 const hasConflicts = async (folder: string): Promise<boolean> =>
   Boolean(await run('git', ['ls-files', '--unmerged'], folder));
 
-/** Throws if switching branches in this folder could damage unfinished work. */
+/** Throws if a git operation such as a merge is in progress in this folder, or if there are conflicts. */
 export async function ensureSafeCheckout(folder: string): Promise<void> {
   await assertNoGitOperationInProgress(
     folder,
@@ -145,7 +145,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
 
 async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
   await assertNoUncommittedWorkLost(folder, start, { isSwitch: true });
-  // One branch may ignore a file that another one tracks. Such a file, which may contain keys, must not be overwritten.
+  // Without this option, git would overwrite an ignored file, such as one with keys, if the other branch tracks it.
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
 

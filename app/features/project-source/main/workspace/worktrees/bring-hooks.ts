@@ -5,24 +5,24 @@ import { commonGitFolderOf, gitFolderOf, parseGitSettings } from '../../../../..
 import { run } from '../run';
 import { copyOpenFiles, listOf } from './carry-changes';
 
-/** Matches settings by which git may find hooks outside its own folder, or use them only in certain worktrees. */
+/** Matches git settings that can change where git looks for hooks. */
 const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
 
 export interface ProjectHooks {
-  /** The folder inside the project in which git looks for hooks, or null if it looks elsewhere. */
+  /** The folder with the hooks if it is inside the project, otherwise null. */
   folder: string | null;
-  /** False only if certainly no hook runs after a checkout. */
+  /** Whether a hook may run after a checkout. False only if there certainly is none. */
   mayFollowCheckout: boolean;
 }
 
 export async function findHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
-  // If the application itself has disabled hooks, its own setting comes last, and is skipped here.
+  // Skips the application's own setting, which disables hooks.
   const named = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
   const folder = normalize(named?.value || '.');
-  // A folder with an absolute path serves all worktrees.
+  // Worktrees also use hooks in a folder with an absolute path, so those needn't be copied.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
   const common = await commonGitFolderOf(gitFolderOf(project) ?? project);
   return {
@@ -34,8 +34,8 @@ export async function findHooks(project: string): Promise<ProjectHooks> {
 }
 
 /**
- * Copies the project's hooks to a new worktree if they are in a folder that git ignores, where some tools keep them.
- * Otherwise, the worktree would accept commits that the project refuses.
+ * Copies the project's hooks to a new worktree if git ignores their folder. Without them, the worktree would accept
+ * commits that the project refuses.
  */
 export async function bringHooks(
   project: string,

@@ -27,7 +27,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;
 
 /**
- * Returns the output of a git command, decoded as Latin-1, because file names may contain bytes that are no valid text.
+ * Runs git and returns its output as a Latin-1 string, because file names may contain bytes that aren't valid UTF-8.
  */
 async function answerOf(folder: string, ...args: string[]): Promise<string> {
   const result = await runGitCommand(args, folder, {
@@ -35,7 +35,7 @@ async function answerOf(folder: string, ...args: string[]): Promise<string> {
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
-  // Lets other work continue between receiving a long output and processing it.
+  // Lets this process handle other events before a long output is processed.
   await letOthersGoOn();
   if (result.code === 0) return result.stdout;
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
@@ -47,8 +47,8 @@ export const listOf = async (folder: string, ...args: string[]): Promise<string[
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
 /**
- * Deletes a file, a link but not its target, or a folder with its contents. Returns whether it was a file or link, as
- * it nearly always is.
+ * Deletes a file, link or folder. Deletes only the link itself, not its target. Returns whether it was a file or link,
+ * as it nearly always is.
  */
 async function removeEntry(path: Buffer): Promise<boolean> {
   const wasFile = await succeeds(unlink(path));
@@ -67,15 +67,18 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     if (status.isSymbolicLink()) await symlink(await readlink(source, 'buffer'), target);
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
-    // The file may have disappeared in the meantime, because editors create temporary files next to their own.
+    // Ignores a file that has just disappeared, because editors create and delete temporary files next to their own.
     if (!isNotFoundError(error) || readFileStatusSync(source)) throw error;
   }
 }
 
-/** The number of worktrees whose files are being checked out, or will be soon. */
+/** The number of checkouts that are in progress or about to start. */
 let awaitingFiles = 0;
 
-/** Counts an operation as a checkout while it runs, so that simultaneous checkouts share the processors. */
+/**
+ * Includes an operation in the number of running checkouts. Each of them uses fewer processor cores if there are
+ * several.
+ */
 export async function amongCheckouts<Result>(operation: () => Promise<Result>): Promise<Result> {
   awaitingFiles += 1;
   try {
@@ -86,14 +89,15 @@ export async function amongCheckouts<Result>(operation: () => Promise<Result>): 
 }
 
 /**
- * Returns how many workers git should use. Two are no faster than one, because several need twice the processor time.
+ * Returns how many workers git should use for a checkout. Two workers aren't faster than one, so there are at least
+ * three, or only one.
  */
 function countWorkers(): number {
   const share = Math.floor(availableParallelism() / Math.max(awaitingFiles, 1));
   return share > 2 ? share : 1;
 }
 
-/** Checks out the files of a commit in a worktree. Other versions of these files there are lost. */
+/** Checks out the files of a commit in a worktree. Overwrites all changes to these files. */
 export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string> =>
   run(
     'git',
@@ -108,12 +112,12 @@ export const checkOutFiles = (worktree: string, commit = 'HEAD'): Promise<string
       '--',
     ],
     worktree,
-    // Git may have to download large files.
+    // Allows more time, because git may have to download large files.
     GIT_HOOK_TIMEOUT_MS,
   );
 
 interface IndexEntry {
-  /** The path, decoded as Latin-1 like all output of git here. */
+  /** The path as a Latin-1 string, like all output of git in this file. */
   name: string;
   commit: string;
   isSubmodule: boolean;
@@ -122,7 +126,10 @@ interface IndexEntry {
 
 const SUBMODULE_MODE = '160000';
 
-/** Lists the submodules and conflicts in an index. Other entries are left out, because there may be very many. */
+/**
+ * Lists the submodules and conflicts in a checkout's index. Leaves out all other entries, because there may be very
+ * many.
+ */
 async function listSpecial(folder: string): Promise<IndexEntry[]> {
   const entries = await listOf(folder, 'ls-files', '-z', '--stage');
   const isSpecial = (entry: string) =>
@@ -139,15 +146,15 @@ async function listSpecial(folder: string): Promise<IndexEntry[]> {
 }
 
 /**
- * Adds a submodule as a worktree of the copy that the other checkout has. This needs no network, and the submodule's
- * commits remain when the folder is deleted. A submodule that was never cloned there stays empty, and false is
- * returned.
+ * Adds a submodule to a worktree, as a linked worktree of the project folder's submodule. This needs no network, and
+ * the submodule's commits remain when the worktree is deleted. Returns false if the project folder's submodule was
+ * never cloned.
  */
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
-  // All worktrees of a submodule share this setting, and `git submodule update` sets it to the folder of only one. Git
-  // finds each folder without it. `--work-tree` lets this command run even if the setting is wrong.
+  // Removes a setting that would lead all worktrees of the submodule to a single folder. `git submodule update` adds
+  // it, but git doesn't need it. `--work-tree` lets the command run even if the setting is wrong.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
   try {
@@ -160,26 +167,32 @@ async function addSubmodule(source: string, target: string, commit: string): Pro
   return true;
 }
 
-/** Adds the submodules of a new worktree, at the commits that the worktree's own commit names. */
-export async function addSubmodules(source: string, worktree: string): Promise<void> {
+/** Adds the submodules of a new worktree, at the commits that the project's commit refers to. */
+export async function addSubmodules(sourceCheckout: string, worktree: string): Promise<void> {
   for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
     if (!isSubmodule) continue;
-    const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
+    const [from, to] = [
+      join(sourceCheckout, readablePath(name)),
+      join(worktree, readablePath(name)),
+    ];
     if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
   }
 }
 
-/** Repairs the links of a worktree's submodules to their repositories, which have moved together with the project. */
-export async function rejoinSubmodules(source: string, worktree: string): Promise<void> {
+/** Repairs the links between a worktree's submodules and their repositories after the project was moved. */
+export async function rejoinSubmodules(sourceCheckout: string, worktree: string): Promise<void> {
   for (const { name, isSubmodule } of await listSpecial(worktree)) {
-    const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
+    const [from, to] = [
+      join(sourceCheckout, readablePath(name)),
+      join(worktree, readablePath(name)),
+    ];
     if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
     await run('git', ['worktree', 'repair', to], from);
     await rejoinSubmodules(from, to);
   }
 }
 
-/** Returns whether any earlier commit of the project has used the submodule's current commit. */
+/** Returns whether the submodule is at a commit that an earlier version of the project refers to. */
 async function hasBeenUsed(
   project: string,
   { name }: IndexEntry,
@@ -190,8 +203,8 @@ async function hasBeenUsed(
 }
 
 /**
- * Returns whether a submodule only lacks newer commits, for example because `git pull` doesn't update submodules. This
- * must not count as a change of the user, because it would undo the update. The newer commits may not be available now.
+ * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. This must not
+ * count as a change of the user: a commit of it would revert the update.
  */
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
   if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
@@ -207,14 +220,14 @@ export interface OpenFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
-  /** Files that the commit doesn't have. The list may include some that are not copied. */
+  /** Files that the checkout's commit doesn't contain. Some of them may not be copied. */
   added: string[];
   submodules: IndexEntry[];
 }
 
 /**
- * Lists the files that an unfinished merge, rebase or similar operation has changed. They don't belong to the
- * checkout's own work until the operation ends: another checkout would get an incomplete part of somebody else's work.
+ * Lists the files that an unfinished merge, rebase or similar operation has changed. They aren't copied to another
+ * worktree, because it would get an incomplete part of other people's changes.
  */
 async function listUnfinished(source: string): Promise<Set<string>> {
   const gitFolder = gitFolderOf(source) ?? '';
@@ -231,7 +244,7 @@ async function listUnfinished(source: string): Promise<Set<string>> {
   const lists = await Promise.all([
     ...merged.map((commit) =>
       listOf(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
-        // Unrelated histories have no common commit with which to compare.
+        // If the histories are unrelated, lists all files of the other commit instead.
         listOf(source, 'ls-tree', '-r', '--name-only', '-z', commit),
       ),
     ),
@@ -271,14 +284,14 @@ function* sortOpenFiles(
 }
 
 /**
- * Lists the uncommitted changes of a checkout, without ignored files, nested repositories that are no submodules,
- * conflicts, and files of an unfinished operation.
+ * Lists the uncommitted changes of a checkout that can be copied. Leaves out ignored files, conflicts, files of an
+ * unfinished operation, and nested repositories that aren't submodules.
  */
-export async function listOpenFiles(source: string): Promise<OpenFiles> {
+export async function listOpenFiles(checkout: string): Promise<OpenFiles> {
   const [status, index, unfinished] = await Promise.all([
-    answerOf(source, ...STATUS),
-    listSpecial(source),
-    listUnfinished(source),
+    answerOf(checkout, ...STATUS),
+    listSpecial(checkout),
+    listUnfinished(checkout),
   ]);
   return {
     ...(await runWithPauses(sortOpenFiles(status, unfinished))),
@@ -287,23 +300,26 @@ export async function listOpenFiles(source: string): Promise<OpenFiles> {
 }
 
 /**
- * Copies the uncommitted changes of a checkout to a new worktree. Only files that differ from the worktree's commit are
- * touched. Git lists no files behind symbolic links, so nothing outside the two folders can be changed.
+ * Copies the uncommitted changes of a checkout to a new worktree. Can't change files outside the two folders, because
+ * git lists no files behind symbolic links.
  */
 export async function copyOpenFiles(
-  source: string,
+  sourceCheckout: string,
   worktree: string,
   { gone, toCopy, submodules }: Omit<OpenFiles, 'commit' | 'added'>,
 ): Promise<void> {
-  // Deletions come first, because a folder may replace a file.
+  // Deletes files first, because a new folder may have the name of a deleted file.
   await mapWithConcurrency(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
   await mapWithConcurrency(FILES_AT_ONCE, toCopy, (path) =>
-    copyEntry(pathIn(source, path), pathIn(worktree, path)),
+    copyEntry(pathIn(sourceCheckout, path), pathIn(worktree, path)),
   );
   for (const entry of submodules) {
     const { name, commit } = entry;
-    const [from, to] = [join(source, readablePath(name)), join(worktree, readablePath(name))];
-    if (hasGitEntry(from) && (await isOnlyBehind(source, entry, from))) {
+    const [from, to] = [
+      join(sourceCheckout, readablePath(name)),
+      join(worktree, readablePath(name)),
+    ];
+    if (hasGitEntry(from) && (await isOnlyBehind(sourceCheckout, entry, from))) {
       if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
     } else if (hasGitEntry(from)) {
       const open = await listOpenFiles(from);

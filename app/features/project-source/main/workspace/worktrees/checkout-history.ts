@@ -13,7 +13,7 @@ const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata)
   one.number === other.number && one.url === other.url;
 
 /**
- * Returns a conversation's worktree history with the checkout that it is leaving. Returns null if that checkout has no
+ * Returns a conversation's list of former checkouts, with the current one added. Returns null if the current one has no
  * pull request.
  */
 export function rememberLeftCheckout({
@@ -22,7 +22,7 @@ export function rememberLeftCheckout({
   const { git, pull_request, worktrees } = metadata ?? {};
   if (!git || !pull_request) return null;
   const { repo_root, resolved_project_path: path } = git;
-  // The user may have switched the project folder to another branch since then.
+  // Prefers the pull request's branch, because the user may have switched the project folder to another one since then.
   const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
   const isOfCheckout = (item: ConversationWorktreeItem) =>
@@ -54,8 +54,8 @@ export function rememberLeftCheckout({
 }
 
 /**
- * Throws if a conversation's metadata would get too large for the cloud service, which counts each non-ASCII character
- * with the six characters of its escape sequence.
+ * Throws if a conversation's metadata would become too large for the cloud service. The service counts six characters
+ * for each non-ASCII one, because it stores them as escape sequences.
  */
 export function checkMetadataSize(
   { metadata }: ConversationRecord,

@@ -7,11 +7,11 @@ const NO_COMMIT = '0'.repeat(40);
  * Runs the project's post-checkout hook, like git does for a new worktree. If the hook fails, the worktree is used
  * anyway.
  */
-export async function runCheckoutHook(worktree: string, head: string | null): Promise<void> {
-  if (!head || areHooksOff()) return;
+export async function runCheckoutHook(worktree: string, commit: string | null): Promise<void> {
+  if (!commit || areHooksOff()) return;
   const git = (...args: string[]) =>
     runGitCommand(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', NO_COMMIT, head, '1'];
+  const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', NO_COMMIT, commit, '1'];
   let result = await git(...hook);
   // Git before version 2.36 runs the hook only as part of a checkout.
   if (/is not a git command/.test(result.stderr)) result = await git('checkout', '--quiet');

@@ -17,7 +17,7 @@ import { listWorktrees } from './branches';
 /** One of a repository's checkouts: its main checkout or a linked worktree. */
 export interface Checkout {
   mode: 'local' | 'worktree';
-  /** The checkout for which the worktree was created. */
+  /** The folder of the checkout from which the worktree was created. */
   repoRoot: string;
   path: string;
   /** The branch, or "HEAD" if none is checked out. */
@@ -26,7 +26,7 @@ export interface Checkout {
 
 const otherRepository = () => new Error('The checkout belongs to a different project repository.');
 
-/** Lists the repository's checkouts with their real paths, without those whose folders no longer exist. */
+/** Lists the repository's checkouts with their real paths. Leaves out those whose folders no longer exist. */
 async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
   const found = await Promise.all(
     (await listWorktrees(folder)).map(async (listed) => {
@@ -42,7 +42,8 @@ export const readFolders = (folder: string) =>
   readCheckoutFolders((args) => run('git', args, folder));
 
 /**
- * Returns the checkout for which a worktree was created. This is never a bare repository, because git can't run there.
+ * Returns the checkout from which a worktree was created. Never returns a bare repository, because most git commands
+ * fail there.
  */
 function findOwnerCheckout(path: string, checkouts: readonly ListedWorktree[]): string {
   const beside = checkouts.find((listed) => worktreeContainer(listed.path) === dirname(path));
@@ -50,7 +51,10 @@ function findOwnerCheckout(path: string, checkouts: readonly ListedWorktree[]): 
   return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
 }
 
-/** Returns the checkout that contains a path. Throws unless it belongs to the same repository as `repositoryFolder`. */
+/**
+ * Returns the checkout to which a path belongs. Throws unless it is a checkout of the same repository as
+ * `repositoryFolder`.
+ */
 export async function findCheckout(
   repositoryFolder: string,
   path: string,

@@ -4,9 +4,9 @@ import type { Checkout } from './checkout';
 import { WORKTREE_BRANCH_PREFIX } from './worktree-names';
 
 /**
- * Returns whether a conversation may change files in a checkout. The user's own folder is never changed: it may have
- * uncommitted changes, and the user may switch its branch while agents work. In its own worktree, a conversation may
- * use any branch that its agent creates, but not the default branch.
+ * Returns whether a conversation may change files in a checkout. It must not do so in the project folder, where the
+ * user may have uncommitted changes or switch branches. In its own worktree, it may use any branch except the default
+ * one.
  */
 export async function isCodingPlace({ path, branch }: Checkout): Promise<boolean> {
   if (!isChatWorktree(path)) return false;

@@ -3,19 +3,19 @@ import { listWithGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
 
-/** A change that a commit has made to a file. */
+/** A file that a commit has changed. */
 export interface Change {
   commit: string;
   name: string;
-  /** The file's mode and content ID, in the same form as for carried changes. */
+  /** The new mode and content ID of the file, separated by a space. */
   version: string;
   content: string;
   isNew: boolean;
 }
 
 /**
- * Lists the changes of commits. For a merge, these are the files that differ from all parents, because unrelated
- * uncommitted changes can be added when a merge is finished.
+ * Arguments that list the files that commits have changed. For a merge, git lists only files that differ from all
+ * parents. These can contain uncommitted changes that were added when the merge was finished.
  */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 
@@ -24,13 +24,14 @@ function* parseChanges(fields: readonly string[]): PausableWork<Change[]> {
   let commit = '';
   for (let place = 0; place < fields.length; place += 1) {
     yield;
-    // The first change of a commit is separated from the commit's ID by a line break.
+    // Removes the line break between a commit's ID and its first change.
     const field = (fields[place] ?? '').trimStart();
     if (!field.startsWith(':')) {
       commit = field;
       continue;
     }
-    // Each parent has a colon, a mode and a content ID, which come before those of the commit itself.
+    // The field starts with a colon for each parent, followed by the modes and then the content IDs of all versions. In
+    // both groups, the commit's own version comes last.
     const parents = field.lastIndexOf(':') + 1;
     const parts = field.split(' ');
     const content = parts[2 * parents + 1] ?? '';
@@ -47,8 +48,8 @@ function* parseChanges(fields: readonly string[]): PausableWork<Change[]> {
 }
 
 /**
- * Lists the changes of those commits that git still has. If `names` or `contents` are given, only these files or
- * contents are included.
+ * Lists the files that the commits have changed. Skips commits that no longer exist. `names` and `contents` restrict
+ * the list to these files or content IDs.
  */
 export async function listChanges(
   worktree: string,

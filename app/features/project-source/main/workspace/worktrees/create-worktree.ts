@@ -61,14 +61,14 @@ import {
 
 const MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS = 32;
 
-/** The services that are needed to create a worktree and to let agents work there. */
+/** The services that are needed to create a worktree and to register it for agents. */
 export interface WorktreeServices {
   isProjectRootRegistered: (path: string) => boolean;
   registerProjectRoot: (path: string) => Promise<unknown>;
-  /** If this is missing, a worktree whose creation was undone stays registered. */
+  /** Without this function, a worktree stays registered even if its creation was undone. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Shows a message that is not the answer to a request of the user. */
+  /** Shows a message to the user that isn't a response to one of his requests. */
   tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
@@ -76,19 +76,22 @@ export interface WorktreeServices {
 interface WorktreeRequest {
   originalProjectPath: string;
   /**
-   * The branch with which the work is compared. Defaults to the branch from which the worktree starts, or the default
-   * branch.
+   * The base branch with which the chat's changes are compared. Defaults to the branch from which the worktree starts,
+   * or the default branch.
    */
   baseBranch?: string | null;
   /** The ref from which a new branch starts. Defaults to the base branch. */
   startPoint?: string;
   /**
-   * The checkout whose commit and uncommitted changes a new branch takes over, instead of starting from `startPoint`.
+   * The checkout whose commit and uncommitted changes are copied to the new worktree. It is used instead of
+   * `startPoint`.
    */
   carryFrom?: string;
-  /** Leaves the uncommitted changes behind. */
+  /** Doesn't copy the uncommitted changes. */
   noCopy?: boolean;
-  /** The branch that needs a new folder. If the branch itself no longer exists, a new one replaces it. */
+  /**
+   * A branch whose worktree folder no longer exists. If the branch itself was deleted as well, a new one is created.
+   */
   requestedBranch?: string;
   createBranch: boolean;
 }
@@ -96,7 +99,7 @@ interface WorktreeRequest {
 export interface WorktreeCreation {
   success: true;
   context: GitContext;
-  /** Undoes everything that was created. Must be called if a later step fails. */
+  /** Deletes everything that was created. The caller must call this if a later step fails. */
   rollback: () => Promise<void>;
 }
 
@@ -104,7 +107,7 @@ type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
 
 type Git = (...args: string[]) => Promise<string>;
 
-/** What has been created so far. */
+/** Records what has been created so far, so that it can be removed after a failure. */
 interface Made {
   path: string;
   branch: string;
@@ -158,7 +161,7 @@ async function addWithNewBranch(
     drawn.add(branch);
     const path = uniqueWorktreePath(folder, branch);
     Object.assign(made, { branch, path });
-    // Without tracking, because a later push must not go to the branch from which this one starts.
+    // Sets no upstream, because a later push must not go to the branch from which this one starts.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
@@ -173,7 +176,7 @@ async function addWithNewBranch(
           `Your branch ${taken} is in the way: chats have branches such as ${branch}. Rename it with git branch -m ${taken} NEW-NAME, then try again.`,
         );
       }
-      // Deleting the branch loses nothing if it is still at its starting point.
+      // Marks the new branch for deletion only if it has no commits of its own.
       const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
       made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
         ([tip, start]) => tip === start,
@@ -208,7 +211,7 @@ interface Original {
 
 const originals = new SharedRequests<Original>();
 
-/** Reads facts about the project's own checkout. Chats that start at the same time share the result. */
+/** Reads the properties of the project's main checkout. Chats that start at the same time share the result. */
 const readOriginal = (folder: string): Promise<Original> =>
   originals.ask(folder, async () => {
     const [folders, hooks] = await Promise.all([readFolders(folder), findHooks(folder)]);
@@ -216,8 +219,8 @@ const readOriginal = (folder: string): Promise<Original> =>
   });
 
 /**
- * Returns the top-level folder of the repository, and the commit that the new worktree has checked out. Throws if the
- * worktree doesn't belong to this repository.
+ * Returns the worktree's repository folder and its current commit. Throws if the worktree belongs to a different
+ * repository.
  */
 async function verifyWorktree(
   folder: string,
@@ -238,7 +241,7 @@ async function verifyWorktree(
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
 }
 
-/** Returns whether the user has checked out the branch, in which case git doesn't allow it in another worktree. */
+/** Returns whether the branch is checked out in the project folder. Git then doesn't allow it in another worktree. */
 const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
   (await listWorktrees(folder)).some(
     (listed) =>
@@ -247,7 +250,10 @@ const isCheckedOutByUser = async (folder: string, branch: string): Promise<boole
       !isChatWorktree(listed.path),
   );
 
-/** Returns the ref from which a deleted branch can start again. Its base branch may have been deleted, too. */
+/**
+ * Returns the ref from which to create a deleted branch again. Usually this is its base branch, but that may have been
+ * deleted, too.
+ */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
     isConfirmedByGit(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
@@ -259,8 +265,8 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
 }
 
 /**
- * Creates the folder for a project's worktrees. If it is inside another repository, as it is for submodules, that
- * repository gets a rule to ignore it.
+ * Creates the folder for a project's worktrees. If this folder is inside another repository, makes that repository
+ * ignore it.
  */
 async function makeContainer(folder: string): Promise<void> {
   const container = worktreeContainer(folder);
@@ -275,15 +281,15 @@ async function makeContainer(folder: string): Promise<void> {
   const around = topLevelOf(dirname(container));
   if (!hasGitEntry(around)) return;
   const rule = `${ignoreRuleFor(asGitPath(relative(around, container)))}/`;
-  // A failure here doesn't prevent any work.
+  // Only logs a failure, because the worktrees can be used anyway.
   await excludeFromGit(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
   );
 }
 
 /**
- * Adds a worktree that has no files yet, while the repository is locked. Returns the branch from which it starts, and
- * the state of the files that it will take over.
+ * Adds a worktree without its files. Returns the branch from which it starts, and the state of the checkout from which
+ * the files will be copied.
  */
 async function addWorktree(
   folder: string,
@@ -299,7 +305,8 @@ async function addWorktree(
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
   if (!found.commit) {
-    // The first backup may be in progress. It holds the lock for a while, but creates the main branch early on.
+    // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
+    // longer.
     await whenMainIsSetUp(folder);
     const { commit } = await readHead(folder);
     if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
@@ -312,7 +319,7 @@ async function addWorktree(
     const isAtBase = baseBranch && !carryFrom && found.commit;
     return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
   };
-  // The state is read before the repository is locked, because another chat may hold the lock for a while.
+  // Reads the state before the repository is locked, because another chat may hold the lock for a while.
   const state = carryFrom && !request.noCopy ? beginTakeOver(carryFrom) : undefined;
   state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
@@ -327,7 +334,7 @@ async function addWorktree(
   return { begunAt: head.branch, state };
 }
 
-/** Adds the files to a worktree. Returns the commit and the branch from which they were taken. */
+/** Copies the files to a worktree. Returns the commit and the branch from which they come. */
 async function fillWorktree(
   folder: string,
   worktree: string,
@@ -342,8 +349,7 @@ async function fillWorktree(
 }
 
 /**
- * Stores the base of a branch in git's settings, which only one process can change at a time. Failures are only logged,
- * because the chat works without it.
+ * Stores the base of a branch in the repository's settings. Only logs a failure, because the chat can work without it.
  */
 async function noteBase(folder: string, branch: string, base: string): Promise<void> {
   try {
@@ -362,19 +368,19 @@ async function addWithFiles(
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
   const reading = readOriginal(folder);
-  // A failure must not be thrown before it is known what has to be undone.
+  // Prevents an unhandled rejection. The error is thrown later, where the worktree can be removed again.
   reading.catch(() => {});
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
-  // Chats that start at the same time have to wait for one another here. This happens while the files are copied.
+  // Runs while the files are copied, because chats that start at the same time have to wait for each other here.
   const noting = base ? noteBase(folder, made.branch, base) : undefined;
   try {
     const { folders, hooks } = await reading;
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
-    // An earlier worktree may have had the same path.
+    // Deletes notes about an earlier worktree with the same path.
     if (made.hasMadeBranch) await forgetNotes(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
@@ -386,8 +392,8 @@ async function addWithFiles(
 }
 
 /**
- * Creates a worktree next to the project, for a new branch or for one that has lost its folder. The caller must not
- * hold the git lock, because copying files and running hooks can take long, and other chats may start in the meantime.
+ * Creates a worktree next to the project, for a new branch or for one whose folder no longer exists. The caller must
+ * not hold the git lock, because copying files can take long and would keep other chats from starting.
  */
 export async function createOrRepairWorktree(
   request: WorktreeRequest,
@@ -443,7 +449,7 @@ export async function createOrRepairWorktree(
   } catch (error) {
     const isDiskFull = reportsFullLocalDisk(messageOf(error));
     await rollback().catch((failure) => {
-      // Git needs free space to delete a branch, too. An empty branch does no harm.
+      // Keeps the branch, because git needs free space to delete it.
       if (isDiskFull) console.warn('[worktrees]', messageOf(failure));
       else throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
     });
@@ -451,7 +457,7 @@ export async function createOrRepairWorktree(
   }
 }
 
-/** Creates a worktree from the default branch for the cloud service, without any uncommitted changes. */
+/** Creates a worktree from the default branch, without uncommitted changes, on request of the cloud service. */
 export async function provisionOwnerHostedWorktree(
   projectPath: string,
   services: WorktreeServices,

@@ -6,7 +6,7 @@ import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixtur
 import { describeFiles } from './describe-files';
 import { takeOverState } from './take-over-state';
 
-it("describeFiles names the user's uncommitted changes and the repositories that a worktree lacks", async () => {
+it("the notes for an agent name the user's uncommitted changes and the repositories that its worktree lacks", async () => {
   const project = join(await makeFolder(onTestFinished), 'shop');
   for (const path of ['', 'api', 'packages/web', 'node_modules/tool', 'parts', 'worktrees']) {
     const folder = join(project, path);

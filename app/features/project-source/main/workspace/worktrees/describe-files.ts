@@ -14,9 +14,9 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * Returns what an agent has to know about the files in a chat's worktree: which uncommitted changes are the user's own,
- * which repositories inside the project are missing, and whether the files are from an old commit. Returns an empty
- * string if there is nothing to tell.
+ * Returns notes for an agent about the files in a chat's worktree: which uncommitted changes are the user's own, which
+ * nested repositories are missing, and whether an old commit is checked out. Returns an empty string if there is
+ * nothing special.
  */
 export async function describeFiles(worktree: string, project: string): Promise<string> {
   if (!isChatWorktree(worktree)) return '';

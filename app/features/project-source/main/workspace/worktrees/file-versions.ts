@@ -23,7 +23,7 @@ import {
   runCheckpointGit,
 } from '../checkpoints/checkpoint-git';
 
-/** The mode and content ID of each file, by its name. A deleted file has a version, too. */
+/** Maps the names of files to their modes and content IDs. Deleted files are included. */
 export type FileVersions = ReadonlyMap<string, string>;
 
 export const contentOf = (version = ''): string => version.slice(version.indexOf(' ') + 1);
@@ -58,23 +58,23 @@ function* parseRawDiff(output: string): PausableWork<FileVersions> {
 export const parseRawList = (output: string): Promise<FileVersions> =>
   runWithPauses(parseRawDiff(output));
 
-/** Returns the files for which `isMeant` returns true. Runs in steps, because there may be very many files. */
+/** Returns the files for which `isIncluded` returns true. Runs in short steps, because there may be very many files. */
 function* selectFiles<File>(
   files: ReadonlyMap<string, File>,
-  isMeant: (name: string, file: File) => boolean,
+  isIncluded: (name: string, file: File) => boolean,
 ): PausableWork<ReadonlyMap<string, File>> {
   const found = new Map<string, File>();
   for (const [name, file] of files) {
     yield;
-    if (isMeant(name, file)) found.set(name, file);
+    if (isIncluded(name, file)) found.set(name, file);
   }
   return found;
 }
 
 export const filterFiles = <File>(
   files: ReadonlyMap<string, File>,
-  isMeant: (name: string, file: File) => boolean,
-): Promise<ReadonlyMap<string, File>> => runWithPauses(selectFiles(files, isMeant));
+  isIncluded: (name: string, file: File) => boolean,
+): Promise<ReadonlyMap<string, File>> => runWithPauses(selectFiles(files, isIncluded));
 
 function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
@@ -88,14 +88,14 @@ function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
 export type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
 
 /**
- * Returns a function that runs git in a folder. File names are strings of bytes, and are sent to git's standard input.
+ * Returns a function that runs git in a folder. File names are Latin-1 strings, and are sent to git's standard input.
  */
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
     const stdin = names && (await runWithPauses(encodePaths(names)));
     const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
-    // Lets other work continue between receiving a long output and processing it.
+    // Lets this process handle other events before a long output is processed.
     await letOthersGoOn();
     return answer.replace(/\n$/, '');
   };
@@ -103,11 +103,11 @@ export const gitIn =
 const SEPARATOR = Buffer.from(sep);
 
 /**
- * Returns whether a folder with files is at the path. Repositories don't count, nor do the empty folders of missing
- * ones, because git lists each of them as a single entry.
+ * Returns whether there is a folder with files at this path. Returns false for a nested repository or an empty folder,
+ * because git treats these as a single entry.
  */
 function isFolderOfFiles(path: Buffer): boolean {
-  // Checked first, because nearly all paths are files, and a full status of each would be slow.
+  // This check is fast, and is enough for nearly all paths, because they are files.
   if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }
@@ -116,8 +116,8 @@ function isFolderOfFiles(path: Buffer): boolean {
 }
 
 /**
- * Returns for each name whether its file is gone because there is a folder in its place, or a link or file in place of
- * one of its parent folders.
+ * Returns for each file whether it was replaced: by a folder, or because one of its parent folders has become a file or
+ * link.
  */
 function* findGone(folder: string, names: readonly string[]): PausableWork<boolean[]> {
   const replaced = new Map<string, boolean>();
@@ -139,7 +139,7 @@ function* findGone(folder: string, names: readonly string[]): PausableWork<boole
   return areGone;
 }
 
-/** Updates git's index for the given files to match the folder. Files that are gone are removed from it. */
+/** Updates the entries of these files in git's index to match the folder. Removes files that no longer exist. */
 export async function listAsFound(
   git: Git,
   folder: string,
@@ -149,20 +149,22 @@ export async function listAsFound(
   const areGone = await runWithPauses(findGone(folder, names));
   const gone = names.filter((_, place) => areGone[place]);
   if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
-  // Sorted, so that a path that has changed from a file to a folder comes before the files in that folder.
+  // After a file was replaced by a folder, its own path must come before those of the files in the folder.
   const found = names.filter((_, place) => !areGone[place]).sort();
   await git(['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'], found);
 }
 
-/** The commit of a new worktree, and when all its files are there. */
+/** The commit of a new worktree, and a promise that is fulfilled when all files are copied. */
 export interface Arrival {
   commit: string;
   whenThere?: Promise<void>;
-  /** Files of the commit that the worktree doesn't get, because the user has deleted them or stopped tracking them. */
+  /**
+   * Files of the commit that aren't copied to the worktree, because the user has deleted them or removed them from git.
+   */
   gone?: ReadonlySet<string>;
 }
 
-/** Compares files in a folder with a commit, by means of a temporary index. Git's own index isn't changed. */
+/** Compares files in a folder with a commit. Uses a temporary index, so that the user's own one stays unchanged. */
 async function compareWithCommit<Seen>(
   folder: string,
   names: readonly string[],
@@ -172,7 +174,7 @@ async function compareWithCommit<Seen>(
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
   const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
-  // Without this setting, git compresses even a file of several gigabytes only to compute its ID.
+  // Disables compression, which takes long for large files and isn't needed to compute an ID.
   const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
   const git = gitIn(folder, { env });
   try {
@@ -188,19 +190,19 @@ async function compareWithCommit<Seen>(
   }
 }
 
-/** Returns the versions of those files that differ from the folder's commit. */
+/** Returns the current versions of the given files. Leaves out those that are the same as in the folder's commit. */
 export const readOpenVersions = async (
   folder: string,
   names: readonly string[],
-  arrival?: Arrival,
+  pendingFiles?: Arrival,
 ): Promise<FileVersions> =>
   names.length > 0
-    ? compareWithCommit(folder, names, false, async (_git, versions) => versions, arrival)
+    ? compareWithCommit(folder, names, false, async (_git, versions) => versions, pendingFiles)
     : new Map();
 
 /**
- * Stores the changed files in git. Returns their versions, and the ID of a tree with the commit's files and these
- * changes.
+ * Stores the changed files as git objects. Returns their versions, and the ID of a tree that contains the commit's
+ * files with these changes.
  */
 export const storeOpenVersions = (
   folder: string,

@@ -8,9 +8,9 @@ import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { stageProject } from '../checkpoints/stage-project';
 
 /**
- * Creates the first commit of a repository that has none. Without it, a chat's branch would have no history in common
- * with the branch into which its work is merged. The commit contains the files that backups include, except those that
- * the user's global settings ignore. The caller must hold the project's git lock.
+ * Creates the first commit of a repository that has none. Without it, a chat's branch and the main branch would have no
+ * common history. The commit contains the same files as a backup, except those that the user's global settings ignore.
+ * The caller must hold the project's git lock.
  */
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
@@ -25,10 +25,10 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const identity =
     (await findMissingIdentity(project, { resolveIdentity: async () => NOBODY })) ?? [];
   const tree = await read('write-tree');
-  // The user's staged files may include some that the commit leaves out, such as a file with secrets.
+  // Restores the user's staged files, which may include some that the commit leaves out, such as a file with secrets.
   await stageAgain();
   const commit = await read(...identity, 'commit-tree', tree, '-m', 'First commit');
-  // Backups don't continue a history that the user has started, which is the case if there are other branches.
+  // Backups may continue this history unless the user has other branches already.
   const isNew = !(await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes'));
   if (isNew) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');

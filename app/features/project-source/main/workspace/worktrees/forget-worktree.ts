@@ -5,15 +5,15 @@ import { run } from '../run';
 import { listLinkedWorktrees } from './linked-worktrees';
 
 /**
- * Makes git forget a single lost worktree, so that its branch can get another folder. Files in the old folder are kept.
- * `git worktree prune` would also forget worktrees on disks that are only disconnected.
+ * Removes git's record of a worktree whose folder is missing, so that its branch can be checked out elsewhere. Doesn't
+ * use `git worktree prune`, because that would also remove worktrees on disks that are only disconnected.
  */
 export async function forgetWorktree(folder: string, worktree: string): Promise<void> {
   if (!existsSync(worktree)) {
     await run('git', ['worktree', 'remove', '--force', worktree], folder);
     return;
   }
-  // Git can't remove a worktree that has lost its link to the repository.
+  // Deletes git's record directly, because `git worktree remove` fails without a link to the repository.
   const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
   const lost = listLinkedWorktrees(common).find(({ path }) => path === worktree);
   if (lost) await rm(lost.gitFolder, { recursive: true, force: true });

@@ -47,7 +47,7 @@ export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServ
       inProject(
         path,
         async (folder) => ({ context: await buildLocalContext(folder) }),
-        // The state of the repository prevents git actions.
+        // Tells the window why git actions aren't possible in this repository.
         (error) => ({ ...failed(error), unsupportedReason: messageOf(error) }),
       ),
     ),

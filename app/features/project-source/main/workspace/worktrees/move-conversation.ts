@@ -33,7 +33,7 @@ const createBinding = (
   { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
   async persist(context) {
-    // This comes first, because the window may ask for the folder's browser as soon as the binding is stored.
+    // Updates this first, because the window may ask for the folder's browser as soon as the new folder is stored.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
       const left = await conversations.fetchConversationForPromptContext(conversationId);
@@ -59,8 +59,8 @@ const createBinding = (
 });
 
 /**
- * Moves a conversation to a new worktree that takes over the state of the project folder, or restores the worktree of a
- * branch that has lost its folder.
+ * Moves a conversation to a new worktree with a copy of the project folder's state. If `branch` has lost its worktree
+ * folder, restores that instead.
  */
 export async function moveConversationToWorktree(
   request: ConversationWorktreeMoveRequest,
@@ -76,7 +76,7 @@ export async function moveConversationToWorktree(
   }
   const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
   if (!project.success) return project;
-  // The worktree may have returned by itself, for example because its disk was connected again.
+  // The worktree's folder may exist again, for example because its disk was reconnected.
   const found = await findWorktree(project.resolved, branch);
   if (found && isChatWorktree(found.resolvedProjectPath)) {
     await services.registerProjectRoot(found.resolvedProjectPath);
@@ -96,7 +96,7 @@ export async function moveConversationToWorktree(
   return { success: true, ...(await bindWorktree(creation, binding)) };
 }
 
-/** Moves a conversation to the project folder. Its worktree stays, with all changes in it. */
+/** Moves a conversation to the project folder. Its worktree is kept with all changes. */
 export async function moveConversationToLocal(
   request: ConversationMoveRequest,
   services: MoveServices,

@@ -20,7 +20,7 @@ type PreparedWorkspace = IpcResult<{ git: ConversationGitMetadata | null }>;
 const commonGitFolder = async (folder: string) =>
   canonicalPathKey(resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder)));
 
-/** Returns the checkout that was chosen before. Throws if it has changed since then. */
+/** Returns the checkout that the user has selected before. Throws if it has changed since then. */
 async function confirmWorkspace(
   folder: string,
   expected: ConversationGitMetadata,
@@ -40,7 +40,7 @@ async function confirmWorkspace(
   return { success: true, git: expected };
 }
 
-/** Finds an existing worktree with this branch that the conversation no longer knows. */
+/** Finds an existing worktree that has this branch checked out. */
 export async function findWorktree(
   folder: string,
   branch: string | undefined,
@@ -60,7 +60,7 @@ export async function findWorktree(
   };
 }
 
-/** Prepares the folder in which a conversation is about to work. The caller has to store the result. */
+/** Prepares the folder in which a conversation is about to work. The caller has to store it in the conversation. */
 export async function prepareExecutionWorkspace(
   { projectPath, worktree, expectedGit }: PrepareExecutionWorkspaceRequest,
   services: WorktreeServices,

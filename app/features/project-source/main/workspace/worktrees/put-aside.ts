@@ -1,18 +1,18 @@
 import { VOSTREL_AUTHOR_OPTIONS } from '../../../../../../base/node/git';
 import type { Git } from './file-versions';
 
-/** The refs of everything that Vostrel has set aside, named after their commits. The user's own stash isn't touched. */
+/** The refs that keep replaced files of the user, named after their commits. The user's own stash isn't changed. */
 const PUT_ASIDE = 'refs/vostrel/put-aside';
 
 interface State {
   head: string;
-  /** The trees of the uncommitted files and of the index. */
+  /** The ID of a tree with the uncommitted files. `staged` is that of the index. */
   files: string;
   staged: string;
 }
 
 export interface PutAside {
-  /** Can be restored with `git stash apply`. */
+  /** The ID of the commit, for `git stash apply`. */
   commit: string;
   takeBack(): Promise<void>;
 }
@@ -31,12 +31,12 @@ async function commitAsStash(git: Git, { head, files, staged }: State, title: st
   return commit(files, head, await commit(staged, head));
 }
 
-/** Sets a user's files aside before they are replaced. They don't appear in the user's own stash. */
+/** Keeps a user's files in a commit before they are replaced. It doesn't appear in the user's own stash. */
 export async function putAside(git: Git, state: State, title: string): Promise<PutAside> {
   const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', PUT_ASIDE];
   const kept = (await git(list)).split('\n');
   const same = kept.find((line) => line.startsWith(`${state.files} ${state.head} `));
-  // An earlier attempt was interrupted after this step.
+  // An earlier, interrupted attempt has already created this commit.
   if (same) return { commit: same.split(' ').at(-1) ?? '', takeBack: async () => {} };
   const commit = await commitAsStash(git, state, title);
   const ref = `${PUT_ASIDE}/${commit}`;

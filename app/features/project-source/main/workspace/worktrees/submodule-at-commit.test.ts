@@ -15,7 +15,7 @@ const inProject = (...args: string[]) => runGit(args, project);
 const statusOf = (folder: string) => runGit(['status', '--porcelain'], folder);
 const filesOf = async () => (await readdir(join(chat, 'lib'))).filter((name) => name !== '.git');
 
-/** Creates the chat's worktree, which takes over the current state of the project folder. */
+/** Creates the chat's worktree as a copy of the project folder's current state. */
 async function begin(): Promise<void> {
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
   await takeOverState(project, chat);
@@ -93,7 +93,7 @@ it("leaving out a submodule's changes fetches a missing commit, or names the com
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
 });
 
-it("tellWhatOthersLack names the command that pushes a submodule, and the user's own commits in it", async () => {
+it("the warning about an unpushed submodule names the command to push it, and the user's own commits in it", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'mine');
   await begin();
   const commit = async () => {

@@ -17,8 +17,8 @@ export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBM
 const KEPT = 'Work in a submodule that was left out of a chat';
 
 /**
- * Keeps what a chat has done in a submodule before its folder is removed. The user's own copy of the submodule shares the
- * repository. Returns null if there is nothing to keep.
+ * Keeps a chat's changes to a submodule before the submodule's folder is removed. They are stored in the repository of
+ * the user's own submodule. Returns null if there are none.
  */
 async function keepWork(folder: string): Promise<PutAside | null> {
   const git = gitIn(folder);
@@ -32,8 +32,8 @@ async function keepWork(folder: string): Promise<PutAside | null> {
 }
 
 /**
- * Puts a submodule back to the commit that its project names, or removes it if the project doesn't have it. Returns where
- * the work in a removed one is kept, if there was any.
+ * Resets a submodule to the commit that the project refers to, or removes it if the project doesn't have it. Returns
+ * where its changes are kept if it was removed.
  */
 export async function putSubmoduleBack(worktree: string, name: string): Promise<PutAside | null> {
   const path = readablePath(name);

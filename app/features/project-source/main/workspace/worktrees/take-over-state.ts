@@ -24,7 +24,7 @@ const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
 const PAUSE_MS = 100;
 
-/** The commit and the branch that a checkout has checked out. */
+/** The commit and the branch that are checked out. */
 export interface CheckoutHead {
   /** Null before the first commit. */
   commit: string | null;
@@ -38,7 +38,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
-  // This is reached before the first commit, or if another ref is also called HEAD.
+  // This is reached if there is no commit yet, or if another ref is also called HEAD.
   return { commit: commit || null, branch: await checkedOutBranch(folder) };
 }
 
@@ -49,14 +49,14 @@ export async function findBisectedCommit(folder: string): Promise<string | null>
   return branch ? null : commit;
 }
 
-/** Returns the version of an index file, which changes whenever git writes the file. */
+/** Returns a text that changes whenever git writes the index file. */
 const readIndexVersion = (index: string): Promise<string> =>
   stat(index, { bigint: true }).then(
     ({ ino, mtimeNs, size }) => `${ino} ${mtimeNs} ${size}`,
     () => '',
   );
 
-/** Waits until no other process is changing the checkout. Throws after a minute. */
+/** Waits until no git process is changing the checkout. Throws after a minute. */
 export async function waitForGit(folder: string): Promise<void> {
   const lock = indexLockOf(folder);
   const until = Date.now() + PATIENCE_MS;
@@ -74,9 +74,9 @@ async function clear(worktree: string): Promise<void> {
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
-/** The state of a checkout at the moment when another one begins to take it over. */
+/** The state of a checkout when copying it to a new worktree starts. */
 export interface Beginning {
-  /** The version of the index file. */
+  /** A text that changes whenever git writes the index file. */
   version: string;
   head: CheckoutHead;
   open: Promise<OpenFiles>;
@@ -86,20 +86,20 @@ const listings = new SharedRequests<OpenFiles>();
 const indexOf = (source: string) => join(gitFolderOf(source) ?? source, 'index');
 
 /**
- * Starts to read the state of a checkout for a new worktree, which needn't exist yet. Chats that start at the same time
- * share the list of uncommitted changes.
+ * Starts to read the state of a checkout, before the new worktree exists. Chats that start at the same time share the
+ * list of uncommitted changes.
  */
-export async function beginTakeOver(source: string): Promise<Beginning> {
-  await waitForGit(source);
-  const version = await readIndexVersion(indexOf(source));
-  const head = await readHead(source);
-  const open = listings.ask(source, () => listOpenFiles(source));
-  // The error is reported to those who wait for the result.
+export async function beginTakeOver(checkout: string): Promise<Beginning> {
+  await waitForGit(checkout);
+  const version = await readIndexVersion(indexOf(checkout));
+  const head = await readHead(checkout);
+  const open = listings.ask(checkout, () => listOpenFiles(checkout));
+  // Prevents an unhandled rejection. Callers that await the list still get the error.
   open.catch(() => {});
   return { version, head, open };
 }
 
-/** Copies a checkout's state to a worktree. Returns the error if its uncommitted changes could not be copied. */
+/** Copies the state of a checkout to a worktree. Returns the error if the uncommitted changes could not be copied. */
 async function copyState(
   source: string,
   worktree: string,
@@ -113,7 +113,7 @@ async function copyState(
     const submodules = files.submodules.map(({ name }) => name);
     const carried = { files: names, added: files.added, submodules };
     if (!commit || names.length + submodules.length === 0) return whenThere;
-    // The chat also works without this note.
+    // Records which changes are the user's own. A failure is only logged, because the chat can work without this.
     const note = isChatWorktree(source)
       ? passOnNotes(source, worktree)
       : noteCarriedChanges(source, worktree, carried, {
@@ -126,7 +126,8 @@ async function copyState(
     );
     await Promise.all([whenThere, noted]);
   };
-  // Both steps take long in a large project, so they run at the same time.
+  // Checks out the commit and reads the uncommitted changes at the same time, because both take long in a large
+  // project.
   const [failure] = await Promise.all([
     takeAlong().then(
       () => undefined,
@@ -138,28 +139,28 @@ async function copyState(
 }
 
 /**
- * Gives a new worktree the commit and the files of another checkout, which other programs may be changing. Git first
- * changes files, then the index, and HEAD last. The copy is therefore repeated until index and HEAD are the same before
- * and after it. Returns the commit and the branch that are checked out in `source`.
+ * Copies the commit and the files of a checkout to a new worktree. If git changes the checkout in the meantime, starts
+ * again. Git writes files first, then the index and HEAD, so the copy is complete if index and HEAD are still the same.
+ * Returns the commit and the branch that are checked out in `sourceCheckout`.
  */
 export async function takeOverState(
-  source: string,
+  sourceCheckout: string,
   worktree: string,
-  begun = beginTakeOver(source),
+  initialState = beginTakeOver(sourceCheckout),
 ): Promise<CheckoutHead> {
   for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
     if (count > 1) await clear(worktree);
-    // An earlier worktree may have had the same path.
+    // Deletes notes about an earlier worktree with the same path.
     await forgetNotes(worktree);
-    const beginning = await (count > 1 ? beginTakeOver(source) : begun);
+    const beginning = await (count > 1 ? beginTakeOver(sourceCheckout) : initialState);
     const { version, head } = beginning;
-    const failure = await copyState(source, worktree, beginning);
-    await waitForGit(source);
-    const current = await readHead(source);
+    const failure = await copyState(sourceCheckout, worktree, beginning);
+    await waitForGit(sourceCheckout);
+    const current = await readHead(sourceCheckout);
     const hasStayed =
       current.commit === head.commit &&
       current.branch === head.branch &&
-      (await readIndexVersion(indexOf(source))) === version;
+      (await readIndexVersion(indexOf(sourceCheckout))) === version;
     if (!hasStayed) continue;
     if (failure) throw failure;
     return head;

@@ -5,7 +5,7 @@ import { validateBranchName } from '../branch-names';
 import { hasWorkOf } from '../has-work-of';
 import { resolveBranchStartPoint } from './branches';
 
-/** Returns the work in a worktree that its base branch doesn't have yet. */
+/** Returns the commits and uncommitted changes of a worktree that aren't in its base branch yet. */
 export async function findUnmergedWork(
   folder: string,
   baseBranch: string,

@@ -6,7 +6,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../pr
 import { readOpenVersions } from './file-versions';
 import { readVersionsAtSource } from './versions-at-source';
 
-it('readVersionsAtSource returns null if a file changes while it is copied, and its version otherwise', async () => {
+it("the version of a copied file is returned only if the file doesn't change in the meantime", async () => {
   const project = await makeFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);

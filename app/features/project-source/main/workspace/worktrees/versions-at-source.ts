@@ -5,8 +5,8 @@ import { pathIn } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
 
 /**
- * Returns a digest that changes whenever somebody touches one of the files. Returns null if the folder has something that
- * no other checkout gets: a repository in place of a file, or a file that git no longer tracks.
+ * Returns a hash that changes whenever one of the files does. Returns null if a file can't be copied to another
+ * checkout, because it is a nested repository or git no longer tracks it.
  */
 function* readState(
   folder: string,
@@ -32,21 +32,20 @@ interface Reading {
 const readings = new Map<string, Reading>();
 
 /**
- * Returns the versions of files that a new worktree takes over from another checkout. They are read while the files are
- * still being copied, and only once for all chats that start at the same time. Returns null if one of the files has
- * changed in the meantime.
+ * Returns the versions of files that are being copied from another checkout to a new worktree. Chats that start at the
+ * same time share the result. Returns null if one of the files has changed in the meantime.
  */
 export async function readVersionsAtSource(
-  source: string,
+  sourceCheckout: string,
   names: readonly string[],
   { commit, whenThere, gone }: Arrival,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
-    runWithPauses(readState(source, names, { commit, gone })).catch(() => null);
+    runWithPauses(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {
-    versions: readOpenVersions(source, names, { commit }).catch(() => null),
+    versions: readOpenVersions(sourceCheckout, names, { commit }).catch(() => null),
     users: 0,
   };
   readings.set(state, reading);

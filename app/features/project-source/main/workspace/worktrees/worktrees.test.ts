@@ -77,7 +77,7 @@ beforeEach(async () => {
   };
 });
 
-/** Expects that neither worktrees nor branches nor registrations are left. */
+/** Expects that all worktrees, branches and registrations were removed again. */
 async function expectNothingMade(): Promise<void> {
   expect(await git('worktree', 'list')).not.toContain('\n');
   expect(await git('branch', '--list', 'vostrel/*')).toBe('');
@@ -116,7 +116,7 @@ describe('createOrRepairWorktree', () => {
       { ...services, ...more },
     );
 
-  it("starts at the base branch, even if only origin has it, and doesn't track it", async () => {
+  it('creates a branch from the base branch, even if only origin has that, and sets no upstream', async () => {
     await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
     const creation = await create({ baseBranch: 'next' });
     if (!creation.success) throw new Error(creation.error);
@@ -128,7 +128,7 @@ describe('createOrRepairWorktree', () => {
     await expectNothingMade();
   });
 
-  it('starts at the branch if a tag has the same name', async () => {
+  it('creates a branch from the base branch, and not from a tag with the same name', async () => {
     await git('tag', 'main');
     await commitFile(project, 'later', '');
     const creation = await create();
@@ -158,7 +158,7 @@ describe('createOrRepairWorktree', () => {
     expect((await stat(`${project}-vostrel-worktrees`)).mode & 0o777).toBe(0o700);
   });
 
-  it('never uses an existing branch', async () => {
+  it('never uses an existing branch for a new worktree', async () => {
     await git('branch', 'vostrel/anchor-amber-atlas');
     await expect(create({}, { pickIndex: () => 0 })).rejects.toThrow('a unique Vostrel worktree');
     expect(await git('branch', '--list', 'vostrel/*')).toBe('vostrel/anchor-amber-atlas');
@@ -182,7 +182,7 @@ describe('createOrRepairWorktree', () => {
   it('leaves nothing behind if the disk is full', async () => {
     await commitFile(project, 'large.txt', 'x'.repeat(500_000));
     const limited = join(folder, 'limited-git');
-    // If a file reaches its maximum size, git fails in the same way as on a full disk.
+    // A limit for the size of files makes git fail in the same way as a full disk.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
     await useInstalledGit(folder, limited);
@@ -191,7 +191,7 @@ describe('createOrRepairWorktree', () => {
     await expectNothingMade();
   });
 
-  it('starts at the default branch for the cloud service', async () => {
+  it('creates worktrees from the default branch when the cloud service requests them', async () => {
     expect(await provisionOwnerHostedWorktree(project, services)).toMatchObject({
       context: { baseBranch: 'main' },
     });
@@ -219,7 +219,7 @@ describe('a conversation', () => {
     return answer.context.resolvedProjectPath;
   };
 
-  it('takes its uncommitted changes along to a worktree, but no ignored files', async () => {
+  it('gets its uncommitted changes copied to a new worktree, but no ignored files', async () => {
     for (const name of ['deleted', 'same', 'staged', 'plain'])
       await commitFile(project, name, name);
     await write('.gitignore', 'ignored');
@@ -258,7 +258,7 @@ describe('a conversation', () => {
     ['merge', ['merge', 'theirs']],
     ['cherry-pick', ['cherry-pick', 'theirs']],
     ['rebase', ['rebase', 'main', 'theirs']],
-  ])("doesn't take an unfinished %s along to its worktree", async (_name, operation) => {
+  ])('gets no changes of an unfinished %s in its new worktree', async (_name, operation) => {
     await commitFile(project, 'both', 'old');
     await git('switch', '-qc', 'theirs');
     await write('added', 'by them');
@@ -272,7 +272,7 @@ describe('a conversation', () => {
     expect(await runGit(['status', '--porcelain'], await moved())).toBe('?? own');
   });
 
-  it('tells the user if its worktree starts at an old commit during a bisect', async () => {
+  it('tells the user if its new worktree starts at an old commit because of git bisect', async () => {
     for (const name of ['one', 'two', 'three']) await commitFile(project, name, name);
     const tellUser = vi.fn();
     const begin = async () => {
@@ -315,7 +315,7 @@ describe('a conversation', () => {
     expect(await look()).toMatchObject({ commitCount: 0, changedFileCount: 1 });
   });
 
-  it('takes its files along from a project without commits', async () => {
+  it('gets its files copied to a new worktree even if the project has no commit', async () => {
     await git('checkout', '-q', '--orphan', 'new');
     await git('update-ref', '-d', 'refs/heads/main');
     await write('untracked');
@@ -344,7 +344,7 @@ describe('a conversation', () => {
     expect(await readFile(join(worktree, 'was-link/file'), 'utf8')).toBe('ours');
   });
 
-  it('keeps its worktree if only the answer of the cloud service was lost', async () => {
+  it("keeps its new worktree if only the cloud service's response was lost", async () => {
     const { updateConversationGitMetadata } = services.conversations;
     services.conversations.updateConversationGitMetadata = async (id, update) => {
       await updateConversationGitMetadata(id, update);
@@ -367,7 +367,7 @@ describe('a conversation', () => {
     await expectNothingMade();
   });
 
-  it('reports its new folder before that is stored, and the former one if storing fails', async () => {
+  it('reports its new folder before it is stored, and the former one again if storing fails', async () => {
     follow.mockClear();
     const worktree = await moved();
     expect(follow.mock.calls).toEqual([['c', worktree]]);
@@ -387,7 +387,7 @@ describe('a conversation', () => {
     expect(seen).not.toContain(worktree);
   });
 
-  it("gets its lost worktree back, including the list of the user's own changes", async () => {
+  it("gets a deleted worktree back, including the list of the user's own changes", async () => {
     await write('mine.txt');
     const worktree = await moved();
     const carried = await readCarriedChanges(worktree);
@@ -409,7 +409,7 @@ describe('a conversation', () => {
     expect(await readFile(join(worktree, 'more.txt'), 'utf8')).toBe('begun');
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
 
-    // If the branch is gone as well, the chat still remembers its pull request.
+    // If the branch was deleted as well, the chat still knows its pull request.
     const pull_request = { number: 7, url: 'u', state: 'OPEN', branch, updated_at: '' };
     stored = { ...stored, metadata: { ...stored.metadata, pull_request } };
     await git('worktree', 'remove', '--force', worktree);
@@ -504,7 +504,7 @@ describe('a conversation', () => {
     expect(await switchTo({ branch: 'next' })).toMatchObject({ success: false });
     expect(await switchTo({})).toMatchObject({ error: 'Branch is required' });
 
-    // Git itself would overwrite files that the current branch ignores.
+    // Git itself would overwrite a file that the current branch ignores and the other one tracks.
     await commitFile(project, '.env', 'KEY=old');
     await git('branch', 'careless');
     await git('rm', '-q', '--cached', '.env');
