@@ -137,7 +137,7 @@ async function settleOwnWork(
   if (isOfChat) {
     const { question, note } = await settleOwnFiles(root, answer, { isSent });
     if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
-    return note;
+    return note ?? '';
   }
   // This excludes the user's own worktrees. A nested repository prevents the whole commit.
   const nestedRepositoryError = await findInnerRepository(root, { gitPath });

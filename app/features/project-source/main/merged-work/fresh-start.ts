@@ -94,16 +94,19 @@ const gitIn =
 
 /**
  * Returns whether the chat has no uncommitted changes in its checkout. The user's carried changes don't count as long
- * as they are unchanged.
+ * as they are unchanged and no other version of them is staged.
  */
 async function isClean({ path }: Checkout): Promise<boolean> {
   const list = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=all'];
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const status = await runGit(['--no-optional-locks', ...list], path, whole);
   if (!status) return true;
-  const files = [...(await listOwnFiles(path)).keys()].map(readablePath);
-  const own = new Set([...files, ...(await listNeverCommitted(path, status))]);
-  return parseStatusRecords(status).files.every((record) => own.has(record.path));
+  const own = new Set([...(await listOwnFiles(path)).keys()].map(readablePath));
+  const neverCommitted = new Set(await listNeverCommitted(path, status));
+  return parseStatusRecords(status).files.every((file) => {
+    const hasOtherStaged = file.kind !== 'untracked' && !file.codes.includes('.');
+    return neverCommitted.has(file.path) || (own.has(file.path) && !hasOtherStaged);
+  });
 }
 
 async function readState(checkout: Checkout) {
