@@ -137,7 +137,7 @@ async function settleOwnWork(
   if (isOfChat) {
     const { question, note } = await settleOwnFiles(root, answer, { isSent });
     if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
-    return note;
+    return note ?? '';
   }
   // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
   const nestedRepositoryError = await findInnerRepository(root, { gitPath });

@@ -12,6 +12,7 @@ import {
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';
+import { listStagedFiles } from '../workspace/own-work/own-files';
 import {
   findUnaskedCommits,
   type IsSent,
@@ -66,7 +67,8 @@ async function listShown(
   hides: HidingRule,
   isSent: IsSent,
 ): Promise<string[]> {
-  const own = await listUnaskedFiles(root, isSent);
+  const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
+  const own = await listUnaskedFiles(root, isSent, staged);
   return listHiddenFilesInCommit(root, extent, (path) => hides(path) || own.has(path));
 }
 

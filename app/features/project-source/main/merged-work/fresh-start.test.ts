@@ -175,7 +175,10 @@ describe('a chat', () => {
     await merge();
     await writeFile(copy, 'by the agent');
     expect(await ensure()).toMatchObject({ error: expect.stringContaining('has local changes') });
+    await inChat('add', 'mine.txt');
     await writeFile(copy, 'begun');
+    expect(await ensure()).toMatchObject({ error: expect.stringContaining('has local changes') });
+    await inChat('reset', '-q');
     expect(folderOf(await ensure())).not.toBe(folder);
     await rm(mine);
   });

@@ -93,16 +93,19 @@ const gitIn =
 
 /**
  * Returns whether the chat has no uncommitted changes. Ignores the user's changes that were copied into the worktree,
- * as long as the chat hasn't modified them.
+ * as long as the chat hasn't modified them or staged another version of them.
  */
 async function isClean({ path }: Checkout): Promise<boolean> {
   const list = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=all'];
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const status = await runGit(['--no-optional-locks', ...list], path, whole);
   if (!status) return true;
-  const files = [...(await listOwnFiles(path)).keys()].map(readablePath);
-  const own = new Set([...files, ...(await listNeverCommitted(path, status))]);
-  return parseStatusRecords(status).files.every((record) => own.has(record.path));
+  const own = new Set([...(await listOwnFiles(path)).keys()].map(readablePath));
+  const neverCommitted = new Set(await listNeverCommitted(path, status));
+  return parseStatusRecords(status).files.every((file) => {
+    const hasOtherStaged = file.kind !== 'untracked' && !file.codes.includes('.');
+    return neverCommitted.has(file.path) || (own.has(file.path) && !hasOtherStaged);
+  });
 }
 
 async function readState(checkout: Checkout) {

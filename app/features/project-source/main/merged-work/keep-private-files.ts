@@ -21,6 +21,11 @@ async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile
   // Restores the file only if it is ignored now. Otherwise, the commit was meant to delete it.
   const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
+  // A symbolic link could lead out of the checkout, to where others can read the file.
+  for (let folder = dirname(name); folder !== '.'; folder = dirname(folder)) {
+    const status = await lstat(join(root, folder)).catch(() => null);
+    if (status?.isSymbolicLink()) throw new Error(`"${folder}" is a symbolic link now.`);
+  }
   const path = join(root, name);
   await mkdir(dirname(path), { recursive: true });
   await writeFileAtomically(path, bytes, mode, { isNew: true });
@@ -42,7 +47,10 @@ export async function keepingPrivateFiles(
   await moveForward();
   for (const file of files) {
     await restoreIfIgnored(root, file).catch((error) => {
-      console.warn(`[git] ${file.name} went with the merged work, and is in git's history:`, error);
+      console.warn(
+        `[git] ${file.name} was deleted with the merged work, but is in the git history:`,
+        error,
+      );
     });
   }
 }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useInstalledGit } from '../../../../../base/node/git/installed-git-fixture';
@@ -199,11 +199,16 @@ it('updateProjectFolder tells the user how to restore an uncommitted file that i
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
 });
 
-it('updateProjectFolder keeps a file with secrets that the merged commit removes from git and ignores', async () => {
+it('updateProjectFolder keeps ignored files with secrets that the merged commit removes, unless their folder is a link now', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   await project.commit('old.key', 'not needed');
+  const shared = join(project.folder, 'shared');
+  for (const path of [shared, join(folder, 'conf')]) await mkdir(path);
+  await project.commit('conf/.env', 'KEY=2');
   const tracked = await project.commit('.env', 'KEY=1');
-  await git('rm', '--quiet', 'old.key');
+  await git('rm', '--quiet', 'old.key', 'conf/.env');
+  await symlink(shared, join(folder, 'conf'));
+  await git('add', 'conf');
   await git('rm', '--quiet', '--cached', '.env');
   await project.commit('.gitignore', '.env\n');
   await git('push', '--quiet', 'origin', 'main');
@@ -211,6 +216,7 @@ it('updateProjectFolder keeps a file with secrets that the merged commit removes
   expect(await update()).toMatchObject({ isUpdated: true });
   expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=1');
   expect(existsSync(join(folder, 'old.key'))).toBe(false);
+  expect(await readdir(shared)).toEqual([]);
   expect(await git('status', '--porcelain')).toBe('');
 });
 

@@ -6,7 +6,6 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
   isChatWorktree,
-  listWithGit,
   runGit,
   takeExcludedFilesMessage,
   topLevelOf,
@@ -43,6 +42,7 @@ import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
 import { leaveTakenBack } from '../own-work/go-on-without';
+import { listStagedFiles } from '../own-work/own-files';
 import {
   askAboutOwnFiles,
   type IsSent,
@@ -188,11 +188,12 @@ class GitActionRun {
    */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
+    const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
       // The host has already been asked about the collaborator's request. His own files stay excluded if he has said so
       // before.
-      const note = await leaveOutAgain(this.checkout, isSent);
-      if (note) this.leftOut = { note };
+      const note = await leaveOutAgain(this.checkout, isSent, staged);
+      if (note !== null) this.leftOut = { note };
       return null;
     }
     // In the project folder, users push their own branch, so they needn't be asked.
@@ -200,12 +201,8 @@ class GitActionRun {
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
     const refusal = isSending && (await settleOwnCommits(this.checkout, settling));
     if (refusal) return refusal;
-    const list = ['diff', '--cached', '--no-renames', '--name-only', '-z'];
-    const staged =
-      operation === 'commit-staged' ? await listWithGit(list, this.checkout) : undefined;
-    const extent = { staged, isSent };
-    const { question, hasLeftOut, note } = await settleOwnFiles(this.checkout, ownFiles, extent);
-    if (hasLeftOut) this.leftOut = { note };
+    const { question, note } = await settleOwnFiles(this.checkout, ownFiles, { staged, isSent });
+    if (note !== null) this.leftOut = { note };
     return question && askAboutOwnFiles(question);
   }
 

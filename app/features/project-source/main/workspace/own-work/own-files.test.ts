@@ -16,9 +16,7 @@ const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], 
 const namesOf = async () => [...(await listOwnFiles(chat)).keys()].sort();
 /** All that is his, as it lies there now. */
 async function remove() {
-  const own = await findOwnFiles(chat);
-  const versions = new Map([...own].map(([name, { version }]) => [name, version]));
-  const [kept = null] = await removeOwnFiles(chat, versions);
+  const [kept = null] = await removeOwnFiles(chat, await findOwnFiles(chat));
   return kept;
 }
 
@@ -44,13 +42,10 @@ it('are those that nobody has changed in the chat, but for what no commit takes 
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md', 'page.ts']);
   await write(chat, 'page.ts', 'done');
   await write(chat, 'new.ts', 'new');
-  // What is staged is the chat's, too.
-  await write(chat, 'begun.ts', 'done');
-  await runGit(['add', 'begun.ts', 'notes'], chat);
-  await write(chat, 'begun.ts', 'half done');
-  expect(await namesOf()).toEqual(['gone.ts', 'notes/mine.md']);
+  await runGit(['add', 'notes'], chat);
+  expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md']);
   await runGit(['commit', '-qm', 'Notes', 'notes'], chat);
-  expect(await namesOf()).toEqual(['gone.ts']);
+  expect(await namesOf()).toEqual(['begun.ts', 'gone.ts']);
   expect(await listOwnFiles(project)).toEqual(new Map());
 });
 

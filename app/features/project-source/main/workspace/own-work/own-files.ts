@@ -1,14 +1,9 @@
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import { readablePath } from '../checkpoints/checkpoint-git';
 import { listOf } from '../worktrees/carry-changes';
 import { type Change, listChanges } from '../worktrees/commit-changes';
-import {
-  contentOf,
-  type FileVersions,
-  filterFiles,
-  readOpenVersions,
-  STATUS,
-} from '../worktrees/file-versions';
+import { contentOf, filterFiles, readOpenVersions, STATUS } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/submodule-at-commit';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
@@ -146,9 +141,7 @@ function* openInPieces(
   for (const entry of entries) {
     yield;
     const name = entry.slice(3);
-    // What was staged and changed again is the chat's.
-    const isOwn = !/^[MDT]{2}/.test(entry) && !name.endsWith('/');
-    if (isOwn) open.set(name, /^(?:[?A]| A)/.test(entry));
+    if (!name.endsWith('/')) open.set(name, /^(?:[?A]| A)/.test(entry));
   }
   for (const [name, version] of carried.versions) {
     yield;
@@ -158,7 +151,10 @@ function* openInPieces(
   return open;
 }
 
-/** Lists the uncommitted files of a chat's worktree that are the user's own, by their names. */
+/**
+ * Lists the uncommitted files of a chat's worktree that are the user's own, by their names. It compares the versions in the
+ * folder, as a commit of all changes contains these and not the staged ones.
+ */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
   if (!isChatWorktree(worktree)) return new Map();
   const own = await listOwn(worktree, await listUndone(worktree), async (carried) => {
@@ -174,11 +170,19 @@ export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string
   return new Map(own.map((file) => [file.name, file]));
 }
 
-/** Those of them that the chat has as they came along. */
-export const listOwnFiles = async (worktree: string): Promise<FileVersions> => {
-  const own = await filterFiles(await findOwnFiles(worktree), (_, { isReworked }) => !isReworked);
-  return new Map(Array.from(own, ([name, { version }]) => [name, version]));
-};
+/** Lists the user's own files that are in the chat's folder as they were when the chat began. */
+export const listOwnFiles = async (worktree: string): Promise<ReadonlyMap<string, OwnFile>> =>
+  filterFiles(await findOwnFiles(worktree), (_, { isReworked }) => !isReworked);
+
+/**
+ * Lists the files of which a commit of only the staged changes can have the user's version. This leaves out a committed
+ * file if the folder has another version of it than the staged one, which is then the chat's.
+ */
+export async function listStagedFiles(worktree: string): Promise<string[]> {
+  const entries = await listOf(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
+  const staged = entries.filter((entry) => /^(?:A|[MDT] )/.test(entry));
+  return staged.map((entry) => readablePath(entry.slice(3)));
+}
 
 /** Finds the user's own files in commits of a chat, by the IDs of these. The chat may have undone some of the user's. */
 export async function findCommittedFiles(

@@ -31,8 +31,8 @@ interface Unsettled {
 const rememberedAs = ({ isAdded, origin }: OwnFile): string =>
   isAdded ? partsOfOrigin(origin)[0] : origin;
 
-/** By their names as git has them. */
-async function findUnsettled(checkout: string, isSent: IsSent): Promise<Unsettled> {
+/** Returns files by their names as git has them. If only some files are committed, it leaves out all others. */
+async function findUnsettled(checkout: string, isSent: IsSent, committed?: readonly string[]) {
   const nothing: Unsettled = { asked: new Map(), leftOut: new Map() };
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
@@ -55,17 +55,19 @@ async function findUnsettled(checkout: string, isSent: IsSent): Promise<Unsettle
   const isNeeded = (path: string, { renamed = '' }: OwnFile) =>
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && path === '.gitmodules');
   const others = await filterFiles(leftOut, isNeeded);
+  const names = committed && new Set(committed);
+  const isCommitted = (path: string) => !names || names.has(readablePath(path));
   return {
-    asked: new Map([...asked, ...others]),
-    leftOut: await filterFiles(leftOut, (path) => !others.has(path)),
+    asked: await filterFiles(new Map([...asked, ...others]), isCommitted),
+    leftOut: await filterFiles(leftOut, (path) => !others.has(path) && isCommitted(path)),
   };
 }
 
 /** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
-export const listUnaskedFiles = async (checkout: string, isSent: IsSent): Promise<OwnFiles> => {
-  const { asked } = await findUnsettled(checkout, isSent);
+export async function listUnaskedFiles(checkout: string, isSent: IsSent, staged?: string[]) {
+  const { asked } = await findUnsettled(checkout, isSent, staged);
   return new Map(Array.from(asked, ([path, file]) => [readablePath(path), file]));
-};
+}
 
 function nameFiles(paths: readonly string[]): string {
   const others = paths.length - MOST_NAMED;
@@ -73,20 +75,24 @@ function nameFiles(paths: readonly string[]): string {
   return others > 0 ? `${named} and ${others} more` : named;
 }
 
-/** Returns sentences for the user about what was put aside, if anything. */
-async function leaveOut(checkout: string, files: OwnFiles): Promise<string> {
-  if (files.size === 0) return '';
-  const versions = new Map(Array.from(files, ([path, { version }]) => [path, version]));
-  const kept = await removeOwnFiles(checkout, versions);
+/**
+ * Leaves out files that the user has left out before, and others. Returns what the user should know about them, or null if
+ * there are no such files.
+ */
+async function leaveOut(checkout: string, known: OwnFiles, others: OwnFiles = new Map()) {
+  const files = new Map([...known, ...others]);
+  if (files.size === 0) return null;
+  const kept = await removeOwnFiles(checkout, files);
   const names = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
   await noteLeftOut(checkout, names);
-  const sentences = kept.map(({ names, commit, isInSubmodule }) => {
+  const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(readablePath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the same ${nameFiles(names)}. What was left out is kept: ${commandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the same ${nameFiles(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${commandLine(['git', ...command])}`;
   });
-  return sentences.join(' ');
+  const said = `Left out, as you have said before: ${nameFiles([...known.keys()])}.`;
+  return [...(known.size > 0 ? [said] : []), ...sentences].join(' ');
 }
 
 /** What he leaves out so, by the names that he knows. */
@@ -94,23 +100,15 @@ export const listLeftOut = async (checkout: string, isSent: IsSent): Promise<Set
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(readablePath));
 
 /** Before a commit of a chat's: takes out what its user leaves out in all chats. Answers a sentence that names it. */
-export async function leaveOutAgain(checkout: string, isSent: IsSent): Promise<string> {
-  const { leftOut } = await findUnsettled(checkout, isSent);
-  return leftOut.size > 0 ? leaveOutKnown(checkout, leftOut) : '';
-}
-
-async function leaveOutKnown(checkout: string, files: OwnFiles): Promise<string> {
-  const note = await leaveOut(checkout, files);
-  return `Left out, as you have said before: ${nameFiles([...files.keys()])}. ${note}`.trim();
+export async function leaveOutAgain(checkout: string, isSent: IsSent, staged?: string[]) {
+  return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
 }
 
 interface Settled {
   /** What the user has to be asked first; null for nothing. */
   question: OwnFilesQuestion | null;
-  /** Whether the user's own files were taken out of the worktree. */
-  hasLeftOut: boolean;
-  /** A sentence for the user; empty where he knows all. */
-  note: string;
+  /** What the user should know about the files that were left out; null if none were. */
+  note: string | null;
 }
 
 interface CommitExtent {
@@ -139,29 +137,19 @@ export async function settleOwnFiles(
   answer: OwnFilesAnswer | undefined,
   { staged, isSent }: CommitExtent,
 ): Promise<Settled> {
-  const { asked, leftOut } = await findUnsettled(checkout, isSent);
-  const committed = staged && new Set(staged);
-  const isCommitted = (path: string) => !committed || committed.has(readablePath(path));
-  const [open, known] = [
-    await filterFiles(asked, isCommitted),
-    await filterFiles(leftOut, isCommitted),
-  ];
-  const ownFiles = [...open.keys()].map(readablePath);
+  const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
+  const ownFiles = [...asked.keys()].map(readablePath);
   const named = new Set(answer?.names);
   if (ownFiles.some((name) => !named.has(name))) {
-    const reworked = await filterFiles(open, (_, { isReworked }) => isReworked);
+    const reworked = await filterFiles(asked, (_, { isReworked }) => isReworked);
     const reworkedFiles = [...reworked.keys()].map(readablePath);
     const question = { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) };
-    return { question, hasLeftOut: false, note: '' };
+    return { question, note: null };
   }
   const takesAlong = answer?.takesAlong === true;
-  await noteAnswer(checkout, [...open.values()], takesAlong);
-  const notes = [
-    known.size > 0 && (await leaveOutKnown(checkout, known)),
-    !takesAlong && (await leaveOut(checkout, open)),
-  ];
-  const hasLeftOut = known.size > 0 || (open.size > 0 && !takesAlong);
-  return { question: null, hasLeftOut, note: notes.filter(Boolean).join(' ') };
+  await noteAnswer(checkout, [...asked.values()], takesAlong);
+  const note = await leaveOut(checkout, leftOut, takesAlong ? undefined : asked);
+  return { question: null, note };
 }
 
 /** How a commit is put off that the user has to be asked about. */
@@ -214,11 +202,7 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPus
 }
 
 /** Why work must stay here as long as it has commits that the user has taken back; null for none. */
-export function refuseTakenBack({
-  branch,
-  commits,
-  lastTakenBack,
-}: Pick<OwnCommits, 'branch' | 'commits' | 'lastTakenBack'>): IpcFailure | null {
+export function refuseTakenBack({ branch, commits, lastTakenBack }: OwnCommits): IpcFailure | null {
   const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
   if (takenBack.length === 0) return null;
   const place = branch ? `on your ${branch}` : 'in your project folder';

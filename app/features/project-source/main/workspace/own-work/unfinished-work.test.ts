@@ -7,6 +7,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../pr
 import { takeOverState } from '../worktrees/take-over-state';
 import { noteFirstCommit } from './chat-notes';
 import { leaveTakenBack } from './go-on-without';
+import { listStagedFiles } from './own-files';
 import { findUnaskedCommits, settleOwnFiles } from './settle-own-work';
 
 const LINES = Array.from({ length: 20 }, (_, place) => `line ${place}\n`).join('');
@@ -28,9 +29,23 @@ async function startChat(name: string) {
   await writeFile(join(chat, `${name}.ts`), 'done');
 }
 
-/** Returns the names of the uncommitted files that the user is asked about. */
-async function askAboutFiles(): Promise<string[]> {
-  const { question } = await settleOwnFiles(chat, undefined, { isSent });
+/** Stages a version of a file that the chat's folder doesn't have. */
+async function stageOnly(name: string, text: string) {
+  const former = await readFile(join(chat, name));
+  await writeFile(join(chat, name), text);
+  await inChat('add', name);
+  await writeFile(join(chat, name), former);
+}
+
+/** Runs the command with which the user can read a staged version that was left out. */
+async function showKept(note: string | null): Promise<string> {
+  const [, object = ''] = /What was staged is kept: git show (\S+)$/.exec(note ?? '') ?? [];
+  return inChat('show', object);
+}
+
+/** Returns the names of the uncommitted files that the user is asked about before a commit of all or some of them. */
+async function askAboutFiles(staged?: string[]): Promise<string[]> {
+  const { question } = await settleOwnFiles(chat, undefined, { staged, isSent });
   return question?.ownFiles ?? [];
 }
 
@@ -99,6 +114,16 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
+  it('is asked about if the agent has staged another line, and removed it from the folder', async () => {
+    await write('long.ts', `${LINES}private\n`);
+    await startChat('chat');
+    await stageOnly('long.ts', `${LINES}private\nby the agent\n`);
+    expect(await askAboutFiles(await listStagedFiles(chat))).toEqual([]);
+    expect(await askAboutFiles()).toEqual(['long.ts']);
+    const { note } = await answer(['long.ts'], false);
+    expect(await showKept(note)).toBe(`${LINES}private\nby the agent`);
+  });
+
   it('is left out of later chats until the user edits the file again', async () => {
     await write('long.ts', `${LINES}one\n`);
     await startChat('first');
@@ -115,6 +140,18 @@ describe('an uncommitted edit of a committed file', () => {
 });
 
 describe('a file that the user has never committed', () => {
+  it('loses no other version that the agent has staged if the user leaves the file out', async () => {
+    await write('mine.ts', 'one');
+    await startChat('chat');
+    await stageOnly('mine.ts', 'two');
+    const staged = await listStagedFiles(chat);
+    expect(await askAboutFiles(staged)).toEqual(['mine.ts']);
+    const leaveOut = { names: ['mine.ts'], takesAlong: false };
+    const { note } = await settleOwnFiles(chat, leaveOut, { staged, isSent });
+    expect(await inChat('status', '--porcelain')).toBe('?? chat.ts');
+    expect(await showKept(note)).toBe('two');
+  });
+
   it('is asked about if the host has a newer version, which the older one would conflict with', async () => {
     await write('mine.ts', 'one');
     await startChat('chat');

@@ -24,7 +24,7 @@ async function begin(): Promise<void> {
 async function remove(): Promise<void> {
   const own = await findOwnFiles(chat);
   expect([...own.keys()]).toEqual(['lib']);
-  await removeOwnFiles(chat, new Map([...own].map(([name, { version }]) => [name, version])));
+  await removeOwnFiles(chat, own);
 }
 
 beforeEach(async () => {
@@ -117,8 +117,7 @@ it.each(['uncommitted', 'committed'])(
     if (kind === 'uncommitted') await runGit(['reset', '-q', 'HEAD^'], submodule);
     const own = await findOwnFiles(chat);
     expect([...own.keys()].sort()).toEqual(['.gitmodules', 'new']);
-    const versions = new Map([...own].map(([name, { version }]) => [name, version]));
-    const [kept] = await removeOwnFiles(chat, versions);
+    const [kept] = await removeOwnFiles(chat, own);
     expect(await statusOf(chat)).toBe('');
     const show = ['show', `${kept?.commit}:work.ts`];
     expect(await runGit(show, join(project, 'new'))).toBe('By the agent');
