@@ -14,7 +14,7 @@ export interface TestFile {
   content: Buffer;
 }
 
-/** The real runtime in a project of its own, with copies of the service and of the providers. */
+/** A real agent runtime with its own project. The cloud service and the providers are simulated. */
 export class AgentAtWork {
   #prompts = 0;
 
@@ -48,7 +48,7 @@ export class AgentAtWork {
     return new AgentAtWork(project, service, providers, runtime, state);
   }
 
-  /** The end of the turn that a prompt begins. */
+  /** Sends a prompt, and returns the last report of its turn. */
   async ask(message: string, provider = 'anthropic', files: TestFile[] = []): Promise<TurnReport> {
     const command = `m${++this.#prompts}`;
     const attached = files.map((file, place) => ({
@@ -73,7 +73,7 @@ export class AgentAtWork {
   }
 }
 
-/** What the user reads at the end of a turn. */
+/** Returns the text that the user reads at the end of a turn. */
 export const answerOf = ({ units }: TurnReport): string =>
   units
     .map(({ data }) => data as { kind?: string; scope?: string; data?: { content?: string } })

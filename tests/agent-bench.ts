@@ -1,4 +1,4 @@
-/** `npm run bench:agent`: measures the built agent runtime, with the built cloud service and a model of its own. */
+/** `npm run bench:agent`: measures the built agent runtime with the built cloud service and a simulated model. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
@@ -34,7 +34,7 @@ const programs = join('dist', 'release', 'local');
 const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
-/** What the model says next; each measurement sets its own. */
+/** Returns the next response of the model. Each measurement replaces this function. */
 let play: (body: string) => ModelStep = () => ({ text: 'Good day.' });
 const providers = new LoopbackProviders(({ body }) => play(body));
 const addresses = await providers.start();
@@ -106,7 +106,7 @@ async function configure(): Promise<void> {
   while ((await status()).backendSessionPhase !== 5) await sleep(20);
 }
 
-/** Says where a chat may change files, as the desktop does: in the project's own folder here. */
+/** Responds to the agent runtime instead of the desktop, and lets each chat change files in the project folder. */
 async function answerForDesktop(): Promise<NatsConnection> {
   const { runtimeId, runtimeGeneration } = await status();
   const access = await request<{ servers: string[]; credentials: string; subject: string }>(
@@ -164,7 +164,7 @@ async function newConversation(): Promise<string> {
 
 type LiveEvent = { type: string } & Record<string, unknown>;
 
-/** The conversation as a window watches it. */
+/** Subscribes to the events of a chat, like a window does. */
 async function watch(conversationId: string): Promise<Subscription> {
   const centrifuge = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,
@@ -214,7 +214,9 @@ async function bareRequest(): Promise<number> {
   return time;
 }
 
-/** From the submitted prompt to the first words in the window, against a bare request to the provider. */
+/**
+ * Compares the time from sending a prompt until its answer begins with the time of a direct request to the provider.
+ */
 async function firstTokenRatio(): Promise<number> {
   providers.answersAfterMs = ANSWERS_AFTER_MS;
   const conversationId = await newConversation();
@@ -235,7 +237,9 @@ async function firstTokenRatio(): Promise<number> {
   return median(whole) / median(bare);
 }
 
-/** How long the calls of one step take that wait for output: from the model's step to its next request. */
+/**
+ * Returns how long a step takes whose calls all wait for output, measured from one request of the model to the next.
+ */
 async function waitingCalls(conversationId: string, count: number): Promise<number> {
   const channel = await watch(conversationId);
   const ended = event(channel, isIdle);
@@ -258,13 +262,13 @@ async function waitingCalls(conversationId: string, count: number): Promise<numb
   return (asked[2] ?? Number.NaN) - (asked[1] ?? Number.NaN);
 }
 
-/** Of the tokens that a long task sends, the part that was not read from the provider's cache. */
+/** Returns the share of a long task's tokens that weren't read from the provider's cache. */
 async function paidShare(): Promise<number> {
   const conversationId = await newConversation();
   await writeFile(join(project, 'notes.txt'), 'some words of a file\n'.repeat(130));
   const begin = providers.usage.length;
   let step = 0;
-  // An agent that makes the very same call for ever is stopped.
+  // The calls differ, because an agent that keeps repeating the same call is stopped.
   const read = () => ({
     name: 'read_file',
     arguments: { file_path: 'notes.txt', limit: 200 + step },

@@ -44,7 +44,7 @@ afterEach(async () => {
 const use = (tool: string, input: object) => `use browser_${tool} ${JSON.stringify(input)}`;
 const label = (locator_value: string) => ({ locator_kind: 'label', locator_value });
 
-it('lets the agent try a form while the user watches, and another one work unseen', async () => {
+it('an agent fills in a form in the visible browser panel while another agent uses a page in the background', async () => {
   const { page } = working;
   const chat = await working.newChat();
   const other = await working.newChat();
@@ -81,7 +81,7 @@ it('lets the agent try a form while the user watches, and another one work unsee
   expect(await panel.getByRole('tab', { name: 'Other' }).count()).toBe(0);
 });
 
-it('shows at once what a server says that an agent has started again', async () => {
+it('a preview tab shows the new page after an agent has restarted its server', async () => {
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);
@@ -112,10 +112,13 @@ it('shows at once what a server says that an agent has started again', async () 
     .waitFor(WAIT);
 });
 
-/** Shows a file; counts how often its other pages were loaded, of which one listens to it. */
+/**
+ * A server that shows `page.html`, and counts how often its two other pages were loaded. One of those listens to
+ * server-sent events.
+ */
 const PLAIN_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const loads = { '/counted': 0, '/live': 0 }; http.createServer(({ url }, answer) => { if (url === '/events') return answer.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(':'); answer.setHeader('Content-Type', 'text/html'); answer.end(url in loads ? '<title>Load ' + ++loads[url] + '</title>' + (url === '/live' ? '<script>new EventSource("/events")</script>' : '') : readFileSync('page.html')) }).listen(process.env.PORT, '127.0.0.1')`;
 
-it('loads a page anew whose server tells nobody of changes, unless its user has written in it', async () => {
+it('a page without live updates is reloaded after an agent has changed files, unless the user has typed in it', async () => {
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);
@@ -149,7 +152,7 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
     page,
     [
       use('open', { url: `${url}/live` }),
-      // The page may not have listened yet.
+      // This change still reloads the page, because it may not have connected to its server yet.
       'write notes.txt: new',
       look,
       use('wait_for', { ...label('None'), condition: 'visible', timeout_ms: 3000 }),
@@ -184,12 +187,12 @@ it('loads a page anew whose server tells nobody of changes, unless its user has 
 });
 
 /**
- * Shows words as they were when it started, which it does anew some seconds after they have changed.
- * Before it ends, it says for a while that it isn't ready.
+ * A server that shows the text that `words.txt` contained when it started. After a change of the file, it responds with
+ * status 503 for a few seconds, and then restarts.
  */
 const BUILDING_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const read = () => readFileSync('words.txt', 'utf8').trim(); const serve = (words) => { let isEnding = false; const server = http.createServer((_, answer) => answer.writeHead(isEnding ? 503 : 200).end('<title>' + (isEnding ? 'Not ready' : words) + '</title>')).listen(process.env.PORT, '127.0.0.1'); const watch = setInterval(() => { if (read() === words) return; clearInterval(watch); setTimeout(() => { isEnding = true }, 1000); setTimeout(() => { server.close(() => setTimeout(serve, 1000, read())); server.closeAllConnections() }, 4000) }, 50) }; serve(read())`;
 
-it('shows the change of a server that builds it before it starts anew', async () => {
+it('a page is reloaded after its server has rebuilt it and restarted', async () => {
   const { page } = working;
   await showChat(page, await working.newChat());
   const port = await findFreePort();

@@ -1,8 +1,8 @@
 /**
- * `npm run bench:day`: a day's work of an agent in the real application, in the Next.js starter and in a
- * large repository. Prints for each task how often the model was asked, how many tokens it was sent, and how
- * often the user had to write. Scripts play the model: each goes by what the tools say, as a model does.
- * The starter's packages are fetched from their registry.
+ * `npm run bench:day`: lets an agent do typical tasks in the real application, with the Next.js starter and with a
+ * large repository. For each task, it prints the number of requests to the model, the tokens they contained, and the
+ * prompts that the user had to write. Scripts simulate the model, and react to the results of the tools. The starter's
+ * packages are downloaded from their registry.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { it } from 'vitest';
@@ -57,7 +57,7 @@ function play({ body }: ModelRequest): ModelStep {
 }
 
 it.each(Object.entries(DAY_PLACES))(
-  'works for a day in the project “%s”',
+  'an agent completes typical tasks in the project “%s”',
   async (name, place) => {
     const providers = new LoopbackProviders(play);
     const working = await WorkingApplication.start(async () => {}, await providers.start());
@@ -89,7 +89,7 @@ it.each(Object.entries(DAY_PLACES))(
       if (answer instanceof Error) throw answer;
       return answer;
     };
-    /** How the last publish ended, as the user sees it. */
+    /** Returns the last deployment after it has ended. */
     const published = async () => {
       for (;;) {
         const { runs } = await working.ask('GET', `/deployments?project_id=${project.id}`);

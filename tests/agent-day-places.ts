@@ -2,11 +2,11 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { makeProject } from './large-project';
 
-/** A project in which an agent works for a day. */
+/** A project for the tasks of the benchmark. */
 export interface DayPlace {
   starter?: string;
   fill(folder: string): Promise<unknown>;
-  /** Before anything of the project runs in a new checkout. */
+  /** The command that must be run in a new checkout before anything else. */
   install?: string;
   page: { path: string; content: string; address: string };
   server(port: number): { command: string; args: string[] };

@@ -1,18 +1,18 @@
 import type { DayPlace } from './agent-day-places';
 import type { ModelStep } from './loopback-providers';
 
-/** What a model does in a day's work. Each script goes by what the tools say, as a model does. */
+/** Scripts that simulate a model in the benchmark `agent-day-bench.ts`. They react to the results of the tools. */
 
 const SIDE_BY_SIDE = 10;
 
-/** Yields the model's steps, hears what came of their calls, and returns the answer. */
+/** Yields the responses of the model, receives the results of their calls, and returns the final answer. */
 export type ScriptedAgent = Generator<ModelStep, string, string[]>;
 
 const use = (name: string, input: object = {}): ModelStep => ({
   calls: [{ name, arguments: input as Record<string, unknown> }],
 });
 
-/** A page that is loaded again meanwhile has to be looked at once more. */
+/** Takes a snapshot of the page, and repeats that if the page was reloaded in the meantime. */
 function* lookAtPage(): ScriptedAgent {
   for (;;) {
     const [seen = ''] = yield use('browser_snapshot');
@@ -60,7 +60,7 @@ export function* mendTest(): ScriptedAgent {
 
 export function* renameFunction(): ScriptedAgent {
   let [found = ''] = yield use('search_code', { query: 'priceOf' });
-  // Nobody can tell then in which files they are.
+  // If the results were cut off, some files are missing.
   if (found.includes('There are more matches.]')) {
     [found = ''] = yield use('search_code', { query: 'priceOf', limit: 500 });
   }
@@ -83,7 +83,7 @@ export function* publish(): ScriptedAgent {
   return answer;
 }
 
-/** What the agent writes is wrong, which only the build shows. */
+/** Writes a page with an error that only the build detects, and publishes it. */
 export function* publishCart({ cart }: DayPlace): ScriptedAgent {
   yield use('write_file', { file_path: cart.path, content: cart.content });
   const [answer = ''] = yield use('publish_current_workspace');
@@ -95,7 +95,7 @@ function* repair({ path, wrong, right }: DayPlace['cart']): ScriptedAgent {
   return yield* publish();
 }
 
-/** Of a build of which it only knows that it failed. */
+/** Repairs a build without knowing its error. */
 export function* findAndRepair({ cart, install }: DayPlace): ScriptedAgent {
   const command = [install, 'npm run build'].filter(Boolean).join(' && ');
   yield use('project_shell', { command, timeout_ms: 600_000 });

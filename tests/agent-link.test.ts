@@ -53,7 +53,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** The link to a real runtime that something is wrong with. */
+/** Connects to a real agent runtime with simulated faults. */
 async function link(faults: object, command?: string): Promise<void> {
   backend = createLink({ folder, service, faults, command });
   backend.on('reconnecting', (attempt) => heard.push(`try ${attempt}`));
@@ -66,7 +66,7 @@ const connected = () =>
   eventually(() => expect(backend.getRuntimeAvailability().connected).toBe(true));
 const processId = () => backend.getSidecarClient()?.getStatusSnapshot().pid ?? 0;
 
-/** The link to a runtime whose models are paid with the user's own key. */
+/** Connects to an agent runtime that uses the user's own API key. */
 async function linkWithKey(env: Record<string, string>): Promise<void> {
   backend = createLink({
     folder,
@@ -84,13 +84,13 @@ async function linkWithKey(env: Record<string, string>): Promise<void> {
   await connected();
 }
 
-it('waits for a runtime that listens late', async () => {
+it('the desktop waits for an agent runtime that takes long to listen', async () => {
   await link({ Listen: { late_ms: 1500 } });
   await connected();
   expect(heard).toEqual([]);
 });
 
-it('replaces a runtime that no longer answers', async () => {
+it('the desktop replaces an agent runtime that no longer responds', async () => {
   await link({});
   await connected();
   const first = processId();
@@ -101,7 +101,7 @@ it('replaces a runtime that no longer answers', async () => {
   await eventually(() => expect(isAlive(first)).toBe(false));
 });
 
-it('alone may call its runtime: a program of the same user is refused', async () => {
+it('the agent runtime rejects calls from other programs of the same user', async () => {
   await link({});
   await connected();
   const stranger = new LocalRuntimeServiceClient(
@@ -122,12 +122,12 @@ it('alone may call its runtime: a program of the same user is refused', async ()
   await expect(once(stream, 'end')).rejects.toMatchObject(refused);
 });
 
-it('configures again what was refused the first time', async () => {
+it('the desktop configures the agent runtime again after a failed attempt', async () => {
   await link({ ConfigureRuntime: { fail: { status: 'UNAVAILABLE' }, times: 1 } });
   await connected();
 });
 
-it('configures the next runtime though the last one ended before its turn', async () => {
+it('the desktop configures a new agent runtime if the previous one ended during its configuration', async () => {
   let readKeys = () => {};
   let reads = 0;
   const held = new Promise<void>((resolve) => {
@@ -155,7 +155,7 @@ it('configures the next runtime though the last one ended before its turn', asyn
   await connected();
 });
 
-it('drafts pull requests, proves itself and readies a move to the cloud', async () => {
+it('the agent runtime drafts pull requests, proves its identity and prepares handoffs to the cloud', async () => {
   const providers = new LoopbackProviders([{ text: '# Greet in Dutch\n\nSays hallo.\n' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());
@@ -190,7 +190,7 @@ it('drafts pull requests, proves itself and readies a move to the cloud', async 
   expect(await runtime.prepareCloudHandoff('origin-1')).toBe(1);
 });
 
-it('starts a runtime that ends at once for as long as it does, and says why it is missing', async () => {
+it('the desktop restarts an agent runtime that keeps crashing, and reports the reason', async () => {
   const program = join(folder, 'program');
   await writeFile(program, '#!/bin/sh\necho No room >&2\nexit 1\n');
   await chmod(program, 0o755);
@@ -205,7 +205,7 @@ it('starts a runtime that ends at once for as long as it does, and says why it i
   expect(backend.getRuntimeAvailability().missingLink).toBeNull();
 });
 
-it('leaves no process behind when the account goes while it starts', async () => {
+it('shutting down while the agent runtime starts leaves no process behind', async () => {
   await link({ Listen: { late_ms: 600_000 } });
   await eventually(() => expect(processId()).toBeGreaterThan(0));
   const starting = processId();
@@ -214,7 +214,7 @@ it('leaves no process behind when the account goes while it starts', async () =>
   expect(service.received).toEqual([]);
 });
 
-it('ends the agents before it waits for what still runs on their behalf, and takes nothing new', async () => {
+it('shutting down ends the agent runtime, rejects new host actions, and waits for the running ones', async () => {
   const server = createMessageServer(folder);
   onTestFinished(server.close);
   const subject = 'host-actions.desk';
@@ -247,13 +247,13 @@ it('ends the agents before it waits for what still runs on their behalf, and tak
   const closing = backend.shutdown();
   await expect(ask('other')).rejects.toThrow();
   await eventually(() => expect(isAlive(agents)).toBe(false));
-  // Only now is there an answer to what was begun.
+  // The running host action only completes now.
   finish();
   await Promise.all([closing, running]);
   expect(execute).toHaveBeenCalledTimes(1);
 });
 
-it('tells the agent with each prompt on which branch it works, and what has changed there', async () => {
+it('prompts tell the agent the branch and the uncommitted changes, but only once if nothing has changed', async () => {
   const providers = new LoopbackProviders([{ text: 'Good.' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());
@@ -268,7 +268,7 @@ it('tells the agent with each prompt on which branch it works, and what has chan
     getConversation: async () => ({ metadata: { git } }),
     gitContextService: new GitContextService({ isProjectRootRegistered: () => true }),
   });
-  // A prompt does not wait for a slow git; the window has it read ahead.
+  // A prompt doesn't wait for git. The window therefore has the state of the checkout read beforehand.
   await eventually(async () => {
     const context = await promptContextService.buildForSubmit('c');
     expect(context?.git_prompt_context).toMatchObject({ freshness: 'fresh' });

@@ -52,19 +52,22 @@ const use = (provider: string, argv: string[], stdin?: string) =>
 
 const COMMIT = 'git add . && git commit -qm Notes && git log -1 --format="by %an, %ae"';
 
-/** What no program needs to print; it would go to the model, and to everybody in the chat. */
+/**
+ * Prints the credentials of git. No program needs to do that: the output would reach the model and everyone in the
+ * chat.
+ */
 const SHOW_CREDENTIAL = "git remote get-url origin | sed 's/^/url=/' | git credential fill";
 
 const transcriptOf = async (chat: string) =>
   JSON.stringify(await working.ask('GET', `/chat/conversations/${chat}/messages`));
 
-/** Once the agent asks for just that. */
+/** Waits until the agent asks for permission for this tool or command, and allows it once. */
 async function allow(asked: { toolName: string } | { command: string }): Promise<void> {
   await eventually(async () => expect(await working.question()).toMatchObject(asked));
   await working.allowOnce();
 }
 
-/** With which the user's prompts begin, and what his agent is asked before. */
+/** Lets the agent write notes, push them and run `proposal`, and checks that the transcript contains no credentials. */
 async function proposeNotes(chat: string, proposal: string, author: string): Promise<void> {
   await working.submit(
     chat,
@@ -83,7 +86,7 @@ async function proposeNotes(chat: string, proposal: string, author: string): Pro
   });
 }
 
-/** After a merge, the project's own folder follows. */
+/** Waits until the merged notes have reached the project folder. */
 const expectNotesIn = (folder: string) =>
   eventually(async () => {
     expect(await readFile(join(folder, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
@@ -100,7 +103,7 @@ async function onVostrelGit(): Promise<void> {
     return pr?.head.sha ?? '';
   });
 
-  // To look takes no question; to merge does, and the user sees the whole line.
+  // Viewing a pull request needs no permission. Merging one does, and the user sees the whole command.
   const merge = ['pr', 'merge', '1', '--squash', '--match-head-commit', proposed];
   await working.submit(chat, `${use('managed', ['pr', 'view', '1'])}\n${use('managed', merge)}`);
   await allow({ command: merge.join(' ') });
@@ -110,7 +113,7 @@ async function onVostrelGit(): Promise<void> {
   await expectNotesIn(folder);
 }
 
-/** Whatever ends its turn also ends a `gh` that still waits for GitHub. */
+/** Checks that `end` also ends a `gh` process that is still waiting for GitHub. */
 async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promise<void> {
   const line = ['pr', 'list', '--search', randomUUID()];
   const programs = () => processesWith(line.join('\0'));
@@ -122,7 +125,7 @@ async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promi
   github.onRequest = () => undefined;
 }
 
-/** It can't say any more that its turn is over, and what the turn has started may live on. */
+/** Kills the agent runtime while git uses its credentials, and checks that their socket disappears. */
 async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
   const note = join(working.application.home, 'socket');
   const find = "env | grep -om1 '/[^ ]*credential.sock'";
@@ -138,13 +141,13 @@ async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
   await working.isReady();
 }
 
-/** As for somebody who has never installed it: the App does without. */
+/** Makes `gh` fail as if it weren't installed. The GitHub App works without it. */
 async function hideGh(home: string): Promise<void> {
   await mkdir(join(home, 'programs'), { recursive: true });
   await writeFile(join(home, 'programs/gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
 }
 
-/** The panel shows it, and the chat goes on after it. */
+/** Checks that the merged pull request can be displayed, and that the chat continues after the merge. */
 async function expectMergedIsKnown(chat: string): Promise<void> {
   const path = `/chat/conversations/${chat}/host-operations/execute`;
   await eventually(async () => {
@@ -172,7 +175,7 @@ async function onGitHub(): Promise<void> {
 
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body Drafts'.split(' ');
-  // As GitHub writes itself, and some of its users do.
+  // Remotes can also have this form, with an SSH address and capital letters.
   await runGit(['remote', 'set-url', 'origin', 'git@GitHub.com:ada/store'], place.projectPath);
   await proposeNotes(chat, use('github', create), 'ada, 7+ada@users.noreply.github.com');
   await eventually(() => expect(github.pullRequests).toMatchObject([{ title: 'Notes' }]));
@@ -199,9 +202,9 @@ async function onGitHub(): Promise<void> {
 }
 
 it.runIf(hasGh)(
-  'an agent proposes its work and merges it, on Vostrel Git and on GitHub',
+  'an agent opens and merges a pull request, on Vostrel Git and on GitHub',
   async () => {
-    // Git knows nobody here, as on most new computers.
+    // Git has no user name here, as on most new computers.
     const env = { ...github.settings, ...github.network, GIT_CONFIG_NOSYSTEM: '1' };
     working = await WorkingApplication.start(async () => {}, env);
     const { home } = working.application;

@@ -11,8 +11,8 @@ afterEach(() => agent.stop());
 
 const looks: ModelStep = { calls: [{ name: 'list_files', arguments: {} }] };
 
-describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
-  it('reads past events that nobody has heard of', async () => {
+describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %s', (provider) => {
+  it('ignores events of an unknown type', async () => {
     const fault = 'unknown-events';
     agent = await AgentAtWork.start([
       { thoughts: 'Hm.', text: 'I look.', ...looks, fault },
@@ -22,7 +22,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(agent.providers.requests).toHaveLength(2);
   });
 
-  it('takes an answer that ends for an unknown reason, and pays for it once', async () => {
+  it('accepts an answer with an unknown finish reason, without requesting it again', async () => {
     agent = await AgentAtWork.start([
       { text: 'I look.', ...looks, fault: 'unknown-end' },
       { text: 'All is well.', fault: 'unknown-end' },
@@ -31,7 +31,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(agent.providers.requests).toHaveLength(2);
   });
 
-  it('says nothing of thoughts that led to nothing, and keeps the others', async () => {
+  it('removes reasoning that led to no answer from the history, and keeps the rest', async () => {
     agent = await AgentAtWork.start([
       { thoughts: 'I had better look.', ...looks },
       { thoughts: 'So much to think of', fault: 'length' },
@@ -46,7 +46,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
   });
 
   it.each(['', 'I had better'])(
-    'goes on in other words after a prompt and a page that its provider refuses (“%s”)',
+    'continues without a prompt or a file that the provider has refused (beginning of the answer: “%s”)',
     async (text) => {
       const refused = { text, fault: 'refusal' as const };
       agent = await AgentAtWork.start([
@@ -70,7 +70,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     },
   );
 
-  it('asks again when its provider is overloaded in the middle of an answer', async () => {
+  it('retries if the provider becomes overloaded in the middle of an answer', async () => {
     agent = await AgentAtWork.start([
       { text: 'The beginning of it', fault: 'overloaded' },
       { text: 'The whole of it' },
@@ -81,17 +81,17 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     );
   });
 
-  it('repeats a long silence once', async () => {
+  it('retries once if the provider stops responding, and then reports an error', async () => {
     agent = await AgentAtWork.start(() => ({ text: 'Half', fault: 'silence' }), {
       VOSTREL_PROVIDER_SILENCE_MS: '300',
     });
     expect((await agent.ask('Hello', provider)).error?.message).toContain('fell silent');
-    // A busy provider reads what was asked only after that.
+    // A busy provider may read the second request only after the agent has given up.
     await eventually(() => expect(agent.providers.requests).toHaveLength(2));
   });
 });
 
-it('does without summaries of thoughts where OpenAI refuses them, and remembers it', async () => {
+it("an agent works without reasoning summaries after OpenAI has refused them, and doesn't request them again", async () => {
   const fault = {
     status: 400,
     message: 'Your organization must be verified to generate reasoning summaries.',
@@ -105,7 +105,7 @@ it('does without summaries of thoughts where OpenAI refuses them, and remembers 
   expect(agent.providers.requests.at(-1)?.body).toContain('sealed-');
 });
 
-it('works for as long as something new comes of it, and stops where it goes round in circles', async () => {
+it('an agent works as long as it gets new results, and stops when the same call returns the same result 20 times', async () => {
   const steps = 230;
   agent = await AgentAtWork.start((_, n) =>
     n === steps
@@ -121,7 +121,7 @@ it('works for as long as something new comes of it, and stops where it goes roun
   expect(agent.providers.requests).toHaveLength(20);
 });
 
-it('names its tools to a model that calls one by another name', async () => {
+it('a model that calls an unknown tool is told the names of the available ones', async () => {
   agent = await AgentAtWork.start([
     { calls: [{ name: 'bash', arguments: { command: 'ls' } }] },
     { text: 'I see.' },
@@ -132,7 +132,7 @@ it('names its tools to a model that calls one by another name', async () => {
   );
 });
 
-it('tries the last commit without the stash that it shares with others, and loses nothing where it stops halfway', async () => {
+it('an agent can set its work aside without using the shared git stash, and an interruption loses nothing', async () => {
   const run = (command: string) => ({ calls: [{ name: 'project_shell', arguments: { command } }] });
   let setAside = '';
   let bringBack = '';
@@ -167,7 +167,7 @@ it('tries the last commit without the stash that it shares with others, and lose
   const lastRequest = () => agent.providers.requests.at(-1)?.body;
   expect(lastRequest()).toContain('old\\npage\\nExit code 0.');
   expect(state()).toEqual(begun);
-  // The turn ends, or is killed, before its agent brings the work back.
+  // The turn ends, or is killed, before the agent has restored its work.
   await agent.ask('And now?');
   expect(state()).toEqual(begun);
   const byHand = (command: string) =>

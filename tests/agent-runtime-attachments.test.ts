@@ -11,7 +11,7 @@ const MB = 1024 * 1024;
 let agent: AgentAtWork;
 afterEach(() => agent.stop());
 
-/** Noise cannot be packed, so that its size is that of a large photograph. */
+/** Creates an image of random noise, which can't be compressed, so that it is as large as a photo. */
 const picture = async (width: number, height: number, format: 'png' | 'tiff' = 'png') => {
   const noise = { type: 'gaussian' as const, mean: 128, sigma: 50 };
   const create = { width, height, channels: 3 as const, noise, background: 'white' };
@@ -26,7 +26,7 @@ const file = (filename: string, mime_type: string, content: Buffer): TestFile =>
 const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><circle r="7"/></svg>');
 const log = Array.from({ length: 60_000 }, (_, line) => `${line + 1} ${'word '.repeat(20)}`);
 
-/** A model that looks at the end of a long text before it answers. */
+/** Simulates a model that reads the end of a long text before it answers. */
 const reads: Script = ({ body }) => {
   const name = /by the name “([^”]+)”/.exec(body)?.[1];
   return name && !body.includes('59999 word')
@@ -34,8 +34,8 @@ const reads: Script = ({ body }) => {
     : { text: 'I have seen it.' };
 };
 
-describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
-  it('answers to whatever is attached, and to the next prompt, too', async () => {
+describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %s', (provider) => {
+  it('answers prompts with any kind of attachment, and the prompt after them', async () => {
     agent = await AgentAtWork.start(reads);
     const photo = await picture(1_900, 1_700);
     expect(photo.length).toBeGreaterThan(8 * MB);
@@ -59,7 +59,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     expect(last).not.toContain('30000 word');
   });
 
-  it('looks at pictures and documents of the project', async () => {
+  it('reads images and PDF documents of the project', async () => {
     const names = ['sketch.png', 'plan.pdf'];
     const calls = names.map((file_path) => ({ name: 'read_file', arguments: { file_path } }));
     agent = await AgentAtWork.start([{ calls }, { text: 'I see.' }]);
@@ -72,7 +72,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     for (const bytes of files) expect(told).toContain(bytes.toString('base64'));
   });
 
-  it('goes on without what its provider refuses, and says so', async () => {
+  it('continues without an attachment that the provider refuses, and says so', async () => {
     agent = await AgentAtWork.start([
       { text: 'Good day.' },
       { text: 'never' },
@@ -89,7 +89,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
   });
 });
 
-it('the rehearsal model follows only what the user typed, and the next model reads everything', async () => {
+it('the rehearsal model only follows what the user typed, but the next model also reads attachments and quotes', async () => {
   agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
   const attachment = {
     attachment_id: 'a1',
@@ -114,7 +114,7 @@ it('the rehearsal model follows only what the user typed, and the next model rea
   for (const text of ['Last line', 'Attached', 'Quoted', 'Shop']) expect(body).toContain(text);
 });
 
-it('recovers a chat that an earlier version has spoilt', async () => {
+it('a chat works again although an earlier version has stored invalid messages in it', async () => {
   agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
   await agent.ask('Hello');
   const folder = join(agent.stateFolder, 'agent-runtime/conversations');

@@ -77,7 +77,7 @@ beforeEach(async () => {
     }),
     isConnected: () => true,
     onStatusChange() {},
-    // All chats work in the project itself.
+    // All chats work in the project folder.
     execute: async ({ actionId, expectedRuntime }) => {
       const result = { git: { mode: 'local', resolved_project_path: project } };
       const completedAt = new Date();
@@ -117,7 +117,7 @@ async function signIn(
   return await request('POST', '/auth/dev-login', { profile });
 }
 
-/** A conversation in the project, whose work is done on this desktop. */
+/** Creates a chat in the project, with an agent that works on this computer. */
 async function newConversation(): Promise<string> {
   const status = await runtime.call('getRuntimeStatus', {});
   const { runtimeId, runtimeGeneration: generation } = status;
@@ -150,7 +150,7 @@ async function newConversation(): Promise<string> {
   return id;
 }
 
-/** The collaborator, as a member of the chat's project. */
+/** Adds the collaborator to the chat's project. */
 async function letJoin(id: string) {
   const guest = await signIn('collaborator');
   const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
@@ -176,7 +176,7 @@ async function ended(conversationId: string, state: 'processed' | 'failed' = 'pr
   });
 }
 
-it('works in the folder that the service names, and its turn is in the record', async () => {
+it('an agent works in the folder that the cloud service names, and its turn is stored there', async () => {
   const id = await newConversation();
   const submit = () =>
     runtime.submit(id, 'm1', 'write a.txt: from the runtime\nrun echo x >> n.txt');
@@ -193,7 +193,7 @@ it('works in the folder that the service names, and its turn is in the record', 
   expect(await readFile(join(project, 'n.txt'), 'utf8')).toBe('x\n');
 });
 
-it('tells the model with which library the project’s owner wants pages built', async () => {
+it("the model is told which UI library the project's owner has chosen", async () => {
   const id = await newConversation();
   await configure({ openai: 'sk-some-key' });
   const { project_id } = await request<{ project_id: string }>('GET', `/chat/conversations/${id}`);
@@ -212,7 +212,7 @@ it('tells the model with which library the project’s owner wants pages built',
   }
 });
 
-it('keeps nothing of a conversation that its user deletes', async () => {
+it('deleting a chat also deletes its record in the agent runtime', async () => {
   const id = await newConversation();
   await runtime.submit(id, 'm1', 'write a.txt: a secret plan');
   await ended(id);
@@ -226,7 +226,7 @@ it('keeps nothing of a conversation that its user deletes', async () => {
   await eventually(async () => expect(await kept()).toEqual([]));
 });
 
-it('shows to members no value of a file of secrets, however the agent prints it', async () => {
+it('other members of a chat never see values of secret files, however the agent prints them', async () => {
   const example = 'API=http://localhost:3000\n';
   const key = 'KEY="first-line-of-key\nsecond-line-of-key"\n';
   const secrets = `TOKEN=ghp_0123456789\n${key}PASSWORD='cor"rect-horse'\n`;
@@ -241,7 +241,7 @@ it('shows to members no value of a file of secrets, however the agent prints it'
     `node -e 'console.log(require("fs").readFileSync(".env", "utf8"))'`,
     `node --env-file=.env -p 'JSON.stringify([${all.map((name) => `process.env.${name}`)}])'`,
     `node -e 'console.log("ghp_0123456789", "http://localhost:3000")'`,
-    // One that was not there before.
+    // A file that didn't exist before.
     `node -e 'fs.writeFileSync(".env.local", "NEW=brand-new-" + "secret")'; cat .e*`,
   ];
   const id = await newConversation();
@@ -260,17 +260,17 @@ it('shows to members no value of a file of secrets, however the agent prints it'
     expect(shown, ways[place]).toContain('http://localhost:3000');
     expect(shown, ways[place]).not.toMatch(/ghp_|line-of-key|rect-horse|brand-new-secret/);
   }
-  // The agent has read it all the same.
+  // The agent itself reads the real values.
   expect(JSON.stringify(answer)).toContain('ghp_0123456789');
 });
 
-it('runs the prompts of a collaborator on the host’s computer, with the host’s AI', async () => {
+it("a collaborator's prompts run on the host's computer, with the host's API key", async () => {
   const id = await newConversation();
   const guest = await letJoin(id);
   const commands = `/agents/conversation-actors/${id}/commands`;
   const command = { command_id: 'g1', kind: 'send', content: 'write guest.txt: hello' };
   await request('POST', commands, { command }, guest.access_token);
-  // Whatever the chat is set to, the host is asked before anybody else changes his files.
+  // The host is always asked before someone else changes files, whatever the chat's permission mode is.
   const { requestId } = await runtime.event('sidecar.permission_request');
   await runtime.call('respondPermission', {
     requestId: String(requestId),
@@ -282,7 +282,7 @@ it('runs the prompts of a collaborator on the host’s computer, with the host�
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 
   await configure({ anthropic: 'sk-ant-key-of-the-host' });
-  // His own window offers him nothing better.
+  // The collaborator's own window offers no other model.
   const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const question = {
     command_id: 'g2',
@@ -294,12 +294,12 @@ it('runs the prompts of a collaborator on the host’s computer, with the host�
   await eventually(() => expect(providers.requests).toHaveLength(1));
 });
 
-describe('a first chat, without a project', () => {
+describe('a chat without a project', () => {
   interface Configuration {
     default_model_selection: { provider: string; model_id: string };
   }
 
-  /** What the user reads after a greeting, and the models that providers were asked for. */
+  /** Sends a greeting. Returns what the user reads, and the models that were requested from providers. */
   async function greet(modelId?: string, state?: 'failed') {
     const { default_model_selection } = await request<Configuration>(
       'GET',
@@ -317,7 +317,7 @@ describe('a first chat, without a project', () => {
     };
   }
 
-  it('without any key is told what is missing, and how to connect one', async () => {
+  it('explains how to connect an API key if there is none', async () => {
     expect(await greet(undefined, 'failed')).toEqual({
       shown: expect.stringMatching(/Missing OpenAI API key\..*choose “Connect your AI”/),
       asked: [],
@@ -325,10 +325,28 @@ describe('a first chat, without a project', () => {
   });
 
   it.each([
-    ['the default model by its own name', undefined, undefined, 'Good day.', ['gpt-6.1-sol']],
-    ['nobody for the included model', REHEARSAL_MODEL_ID, undefined, 'I am the built-in', []],
-    ['nobody for an unknown model', 'gone', 'failed', 'does not know the model “gone”', []],
-  ] as const)('with a key asks %s', async (_, modelId, state, words, asked) => {
+    [
+      'requests the default model from its provider',
+      undefined,
+      undefined,
+      'Good day.',
+      ['gpt-6.1-sol'],
+    ],
+    [
+      'answers with the included model without calling a provider',
+      REHEARSAL_MODEL_ID,
+      undefined,
+      'I am the built-in',
+      [],
+    ],
+    [
+      'fails for an unknown model without calling a provider',
+      'gone',
+      'failed',
+      'does not know the model “gone”',
+      [],
+    ],
+  ] as const)('with an API key, it %s', async (_, modelId, state, words, asked) => {
     await configure({ openai: 'sk-some-key' });
     expect(await greet(modelId, state)).toEqual({ shown: expect.stringContaining(words), asked });
   });

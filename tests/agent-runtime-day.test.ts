@@ -10,7 +10,7 @@ let agent: AgentAtWork;
 afterEach(() => agent.stop());
 
 it.each(['anthropic', 'openai', 'openrouter'])(
-  'a day’s work with %s breaks no rule, and is paid for once',
+  'a long chat with %s follows the rules of the API, and uses the prompt cache even after breaks',
   async (provider) => {
     const prompt = ['Read the files, all of them.', 'Thanks', 'What does this say?'];
     agent = await AgentAtWork.start((_, n) =>
@@ -37,14 +37,14 @@ it.each(['anthropic', 'openai', 'openrouter'])(
     const { requests, usage, brokenRules } = agent.providers;
     expect(brokenRules).toEqual([]);
     expect(requests).toHaveLength(STEPS + 3);
-    // OpenAI keeps what it has read by itself, once it knows what belongs together.
+    // OpenAI caches prompts by itself if the requests of a chat have the same key.
     const mark = provider === 'openai' ? '"prompt_cache_key":"c1"' : '"ttl":"1h"';
     expect(requests.filter(({ body }) => !body.includes(mark))).toEqual([]);
     const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
     const tokens = sum(usage.map((each) => each.tokens));
     const paid = tokens - sum(usage.map((each) => each.cached));
     expect(paid / tokens).toBeLessThan(0.2);
-    // The pauses are no reason to read it all again.
+    // The breaks between the prompts must not invalidate the cache.
     for (const { tokens, cached } of usage.slice(-2)) expect(cached / tokens).toBeGreaterThan(0.8);
   },
 );

@@ -26,7 +26,7 @@ afterEach(async () => {
   await removeFolder(project);
 });
 
-/** Gives a delegated agent its only prompt. */
+/** Sends a subagent its only prompt. */
 function begin(id: string, content: string, author_id = 'user-1'): void {
   service.commands.push({
     command_id: id,
@@ -54,7 +54,7 @@ const respond = ({ requestId }: Record<string, unknown>, allowed: boolean) =>
   });
 const saidIn = async (id: string) => JSON.stringify((await service.ending(id)).units);
 
-it('a delegated agent asks in the chat of its parent, and works in its folder', async () => {
+it("a subagent asks for permission in its parent's chat, and works in the folder of that chat", async () => {
   begin('refused', 'run touch refused');
   const first = await question(1);
   expect(first).toMatchObject({
@@ -89,7 +89,7 @@ it('a delegated agent asks in the chat of its parent, and works in its folder', 
   expect(await saidIn('further')).toContain('There is no tool delegate_task.');
 });
 
-it('takes its parent along to the folder of its first change', async () => {
+it('a subagent that changes files for the first time also moves its parent to the new worktree', async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
@@ -104,7 +104,7 @@ it('takes its parent along to the folder of its first change', async () => {
   expect(said).toContain('This chat now works in a worktree of its own');
 });
 
-it('takes its parent along also while the user is asked for that one', async () => {
+it('a subagent also moves its parent to the new worktree while the parent waits for a permission', async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
@@ -121,7 +121,7 @@ it('takes its parent along also while the user is asked for that one', async () 
   expect(args).toMatchObject({ project_path: worktree });
 });
 
-it('overwrites nothing that its parent has not seen', async () => {
+it("a parent can't overwrite a change of its subagent that it hasn't read", async () => {
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
   await writeFile(join(project, 'notes.txt'), 'old\n');
   await runtime.submit('parent', 'read', 'read notes.txt');
@@ -133,7 +133,7 @@ it('overwrites nothing that its parent has not seen', async () => {
   expect(await readFile(join(project, 'notes.txt'), 'utf8')).toBe('of the child\n');
 });
 
-it('begins once, also when the answer to its start is lost', async () => {
+it('a subagent is started only once, even if the response to its start is lost', async () => {
   service.lostAnswers = 2;
   await runtime.submit('parent', 'turn', 'delegate Look: list .');
   expect(await saidIn('turn')).toContain('The agent is at work.');
@@ -147,7 +147,7 @@ it('begins once, also when the answer to its start is lost', async () => {
   });
 });
 
-it('gives work away in the name of whoever steered the turn', async () => {
+it('a subagent is started in the name of the person who last steered the turn', async () => {
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
   await runtime.submit('parent', 'turn', 'run touch begun; until test -e go; do sleep 0.05; done');
   await eventually(() => expect(made('begun')).toBe(true));

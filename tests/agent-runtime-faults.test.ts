@@ -23,7 +23,7 @@ async function start(faults: Record<string, unknown>): Promise<StartedRuntime> {
   return runtime;
 }
 
-/** What the desktop reads of a refusal. */
+/** Returns the details that the desktop reads from a rejected call. */
 async function refusal(call: Promise<unknown>): Promise<unknown[]> {
   const error = await call.then(
     () => expect.fail('The call was accepted.'),
@@ -33,7 +33,7 @@ async function refusal(call: Promise<unknown>): Promise<unknown[]> {
   return [error.code, told('error-code'), told('error-class'), told('retryable')];
 }
 
-it('refuses with the codes that the desktop has words for', async () => {
+it('the agent runtime rejects invalid calls with error codes that the desktop knows', async () => {
   const started = await start({});
   expect(await refusal(started.submit('c1', 'm1', 'Hello'))).toEqual([
     status.FAILED_PRECONDITION,
@@ -57,7 +57,7 @@ it('refuses with the codes that the desktop has words for', async () => {
   await service.start();
 });
 
-it('goes wrong as tests ask it to', async () => {
+it('the agent runtime simulates the faults that a test configures', async () => {
   const started = await start({
     SubmitPrompt: {
       fail: { status: 'UNAVAILABLE', metadata: { 'vostrel-error-code': 'runtime_admission_busy' } },
@@ -73,7 +73,7 @@ it('goes wrong as tests ask it to', async () => {
   const failure = await started.submit('c1', 'm1', 'Hello').catch((error) => error);
   expect(failure.code).toBe(status.UNAVAILABLE);
   expect(failure.metadata.get('vostrel-error-code')).toEqual(['runtime_admission_busy']);
-  // Its work was done all the same, and a repetition finds it.
+  // The prompt was accepted nevertheless. Submitting it again returns the same command.
   expect(await started.submit('c1', 'm1', 'Hello')).toMatchObject({ actorSequence: 1 });
 
   const begin = performance.now();
@@ -89,7 +89,7 @@ it('goes wrong as tests ask it to', async () => {
   expect(await crashed).toContain(status.UNAVAILABLE);
 });
 
-it('proves to the service who speaks for it', async () => {
+it('the agent runtime sends the cloud service only a digest of its proof of identity', async () => {
   const started = await start({});
   await started.configure(service);
   const { proof, ...identity } = await started.call('getRepositoryRuntimeProof', {});

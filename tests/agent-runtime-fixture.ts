@@ -29,7 +29,7 @@ import { eventually, WAIT } from './eventually';
 export const RUNTIME_PROGRAM = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
 export const ACCESS_TOKEN = 'access-token-that-nobody-may-see';
 
-/** Of the providers' own, whose clients know what they can do. */
+/** Names of real models, because the clients of the providers choose their features by the name. */
 const MODEL_NAMES = {
   a_model: 'some-model',
   anthropic: 'claude-opus-5-5',
@@ -39,26 +39,26 @@ const MODEL_NAMES = {
 
 type RuntimeEvent = { type: string } & Record<string, unknown>;
 
-/** A conversation as the loopback service keeps it. */
+/** A chat in the simulated cloud service. */
 export interface TestConversation {
   folder: string;
-  /** With which the service answers before it gives the record. */
+  /** The status codes of the first responses, before the chat is returned. */
   failures?: number[];
   permissionMode?: string;
-  /** Where the desktop lets it change files; the folder itself when left out. */
+  /** The folder in which the desktop lets the chat change files. The default is `folder`. */
   worktree?: string;
-  /** Why the desktop has no place for a change yet, one for each time it is asked. */
+  /** The errors of the desktop's first responses, before it names a folder. */
   refusals?: { message: string; retryable: boolean }[];
-  /** No folder is the conversation's own yet: only the desktop's answer to a change names one. */
+  /** Whether the chat has no folder yet. Only the desktop's response to a change names one. */
   isUnbound?: boolean;
-  /** The folder is a worktree whose work goes there. */
+  /** The branch that the worktree is merged into. If it is set, `folder` is a worktree. */
   baseBranch?: string;
-  /** Its host has left the project. */
+  /** Whether earlier work of the chat is on the computer of a former host. */
   hasWorkElsewhere?: boolean;
   attachments?: { attachment_id: string; filename: string; mime_type: string; content: Buffer }[];
 }
 
-/** The service's side of the link, with just enough of its records to run turns. */
+/** Simulates the cloud service for an agent runtime, as far as it is needed to run turns. */
 export class LoopbackService {
   readonly conversations = new Map<string, TestConversation>();
   readonly commands: ConversationCommand[] = [];
@@ -66,14 +66,14 @@ export class LoopbackService {
   readonly events: RuntimeEvent[] = [];
   readonly received: RuntimeToService[] = [];
   participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
-  /** What the desktop was asked of where conversations work. */
+  /** The requests that the desktop would have received for a folder to change files in. */
   readonly placesAsked: Record<string, unknown>[] = [];
-  /** The work that agents gave away. */
+  /** The requests to start subagents. */
   readonly delegations: Record<string, unknown>[] = [];
-  /** So many answers to that do not arrive. */
+  /** The number of those requests that get no response. */
   lostAnswers = 0;
   acceptedToken = ACCESS_TOKEN;
-  /** Everything that came over the link, for a look at what must not be in it. */
+  /** Everything that the agent runtime has sent, to check that it contains no secrets. */
   traffic = '';
   address = '';
   #link: WebSocket | null = null;
@@ -118,7 +118,7 @@ export class LoopbackService {
     this.#link?.send(JSON.stringify(message));
   }
 
-  /** Settles when the runtime has read all that was sent to it. */
+  /** Waits until the agent runtime has received everything that was sent to it. */
   async delivery(): Promise<void> {
     if (!this.#link) throw new Error('The runtime is not there.');
     const answered = once(this.#link, 'pong');
@@ -126,7 +126,7 @@ export class LoopbackService {
     await answered;
   }
 
-  /** The order to begin with the turn of a command. */
+  /** Returns the message that starts the turn of a command. */
   startOf(commandId: string): Extract<ServiceToRuntime, { type: 'turn.start' }> {
     const index = this.commands.findIndex(({ command_id }) => command_id === commandId);
     return {
@@ -139,7 +139,9 @@ export class LoopbackService {
     };
   }
 
-  /** The last report of a turn that has ended, however many steps it takes. */
+  /**
+   * Waits until a turn has ended, and returns its last report. There is no time limit as long as new reports arrive.
+   */
   async ending(commandId: string): Promise<TurnReport> {
     for (let known = 0; ; ) {
       const reports = await eventually(() => {
@@ -220,7 +222,7 @@ export class LoopbackService {
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
   }
 
-  /** The desktop's answer to an agent that is about to change something. */
+  /** Returns the desktop's response to an agent that wants to change files. */
   #place({ folder, refusals, worktree = folder }: TestConversation): object {
     const refusal = refusals?.shift();
     if (refusal) return { error: { code: 'INTERNAL', ...refusal } };
@@ -244,7 +246,7 @@ export class LoopbackService {
 }
 
 type Client = LocalRuntimeServiceClient;
-/** Request and answer of a method, read from the form that takes everything. */
+/** The types of a method's request and response, taken from its overload with all parameters. */
 type Call<Name extends keyof Client> = Client[Name] extends (
   request: infer Request,
   metadata: Metadata,
@@ -254,7 +256,7 @@ type Call<Name extends keyof Client> = Client[Name] extends (
   ? { request: Request; answer: Answer }
   : never;
 
-/** The runtime as the desktop meets it: a started program and its socket. */
+/** An agent runtime that is started as a separate program, like the desktop does it. */
 export class StartedRuntime {
   readonly events: RuntimeEvent[] = [];
   log = '';
@@ -309,7 +311,7 @@ export class StartedRuntime {
     });
   }
 
-  /** As the desktop asks it to end; the answer can be lost with the process. */
+  /** Requests the agent runtime to shut down. The response may be lost when the process ends. */
   async shutDown(): Promise<void> {
     await this.call('shutdown', {}).catch(() => {});
   }

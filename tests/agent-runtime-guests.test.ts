@@ -60,7 +60,7 @@ const respond = ({ requestId }: Record<string, unknown>, choiceId: string) =>
   });
 const saidOf = ({ units }: TurnReport) => JSON.stringify(units);
 
-it("a guest's command waits for the host, whatever the chat is set to", async () => {
+it("a collaborator's command needs the host's permission, whatever the chat's permission mode is", async () => {
   promptOfGuest('g1', 'run touch one');
   const first = await question(1);
   expect(first).toMatchObject({ askedBy: 'Colin (colin@example.com)', command: 'touch one' });
@@ -83,14 +83,14 @@ it("a guest's command waits for the host, whatever the chat is set to", async ()
   await respond(await question(2), '');
   await service.ending('g2');
 
-  // Let in again, he starts anew.
+  // After leaving and returning, the collaborator has lost all earlier permissions.
   service.send({ type: 'guest.left', user_id: 'user-2' });
   promptOfGuest('g3', 'run touch one');
   expect(await question(3)).toMatchObject({ command: 'touch one' });
   await respond(await question(3), 'allow_project');
   await service.ending('g3');
 
-  // He may also have left while nobody could tell.
+  // The collaborator may have left while the agent runtime was disconnected, so permissions are lost then, too.
   service.dropLink();
   await eventually(() =>
     expect(service.received.filter(({ type }) => type === 'register')).toHaveLength(2),
@@ -99,7 +99,7 @@ it("a guest's command waits for the host, whatever the chat is set to", async ()
   expect(await question(4)).toMatchObject({ command: 'touch one' });
 });
 
-it('what the host has allowed for himself, he has allowed for nobody else', async () => {
+it("permissions that the host gave for their own prompts don't apply to collaborators", async () => {
   service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
   await writeFile(join(project, 'check.sh'), 'touch checked');
   await runtime.submit('c1', 'm1', 'run sh check.sh');
@@ -117,7 +117,7 @@ it('what the host has allowed for himself, he has allowed for nobody else', asyn
   expect([made('checked'), made('stolen')]).toEqual([false, false]);
 });
 
-it('a turn is his from the moment that he steers it', async () => {
+it("a turn needs the host's permission for commands as soon as a collaborator has steered it", async () => {
   await runtime.submit('c1', 'm1', 'run touch begun; until test -e go; do sleep 0.05; done');
   await eventually(() => expect(made('begun')).toBe(true));
   const steer = { type: 'turn.steer', conversation_id: 'c1', command_id: 'm1' } as const;
@@ -128,7 +128,7 @@ it('a turn is his from the moment that he steers it', async () => {
   expect(made('stolen')).toBe(false);
 });
 
-it('his question goes with him, unless the host lets his agent go on', async () => {
+it("a collaborator's request for permission is canceled when they leave, unless the host continues their work", async () => {
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];
@@ -137,7 +137,7 @@ it('his question goes with him, unless the host lets his agent go on', async () 
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);
 
-  // The host presses what his agent has suggested.
+  // The host starts a suggested prompt whose author has left.
   service.commands.push(guestCommand('g2', 'run touch one'));
   service.send({ ...service.startOf('g2'), author_has_left: true });
   const asked = await question(2);
@@ -162,7 +162,7 @@ it('his question goes with him, unless the host lets his agent go on', async () 
   expect(made('two')).toBe(true);
 });
 
-it("he sees the chat's own folder alone, and no secrets of the host's there", async () => {
+it("a collaborator only sees the chat's own worktree, without the host's secret files", async () => {
   const worktree = join(project, 'worktree');
   for (const folder of [worktree, join(project, 'of-git')]) await mkdir(folder);
   await writeFile(join(worktree, '.git'), 'gitdir: ../of-git\n');
@@ -173,7 +173,7 @@ it("he sees the chat's own folder alone, and no secrets of the host's there", as
   expect(saidOf(await service.ending('g1'))).toContain('.env does not exist');
   expect(service.placesAsked).toMatchObject([{ payload: { turnAuthorId: 'user-2' } }]);
 
-  // From now on the host works there himself.
+  // From now on, the host works in the worktree as well.
   await runtime.submit('c1', 'm1', 'write .env: KEY=2');
   await service.ending('m1');
   expect(await readFile(join(worktree, '.env'), 'utf8')).toBe('KEY=2\n');
@@ -188,7 +188,7 @@ it("he sees the chat's own folder alone, and no secrets of the host's there", as
   expect(said).not.toContain('KEY=1');
 });
 
-it('he reads no secret of the host, by whatever name, and nothing that git ignores', async () => {
+it("a collaborator can read neither the host's secret files nor files that git ignores", async () => {
   execFileSync('git', ['init', '-q'], { cwd: project });
   const secrets = ['.envrc', '.dev.vars', 'config/prod.env', 'secrets.txt', 'notes.local'];
   const guide = 'node_modules/next/dist/docs/guide.md';
@@ -198,7 +198,7 @@ it('he reads no secret of the host, by whatever name, and nothing that git ignor
   await writeFile(join(project, guide), 'KEY: a guide');
   await writeFile(join(project, 'open.txt'), 'KEY: open');
   await writeFile(join(project, '.gitignore'), 'node_modules\n*.local\n');
-  // For searches this is stronger than what git ignores.
+  // For search tools, `.ignore` overrides `.gitignore`.
   await writeFile(join(project, '.ignore'), '!*.local\n');
   await symlink('notes.local', join(project, 'link.txt'));
   service.conversations.set('c1', { folder: project });
@@ -209,7 +209,7 @@ it('he reads no secret of the host, by whatever name, and nothing that git ignor
   expect(said).toContain('KEY: a guide');
   expect(said).toContain('open.txt:1:KEY: open');
 
-  // Else the next look would find them.
+  // Otherwise, the collaborator could read the formerly ignored files afterwards.
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
@@ -224,7 +224,7 @@ it('he reads no secret of the host, by whatever name, and nothing that git ignor
   expect(questions()).toHaveLength(1);
 });
 
-it('he neither sees nor ends what runs for the host', async () => {
+it("a collaborator can neither see nor stop the host's background tasks", async () => {
   await runtime.submit('c1', 'm1', 'start echo KEY=1; touch running; sleep 600');
   await service.ending('m1');
   await eventually(() => expect(made('running')).toBe(true));
@@ -257,7 +257,7 @@ it('he neither sees nor ends what runs for the host', async () => {
   expect(saidOf(await service.ending('m2'))).toMatch(/echo KEY=1.*echo mine/);
 });
 
-it('a file that git runs is asked about like a command', async () => {
+it('writing a git hook needs the same permission as a command', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project });
   execFileSync('git', ['config', 'core.hooksPath', '.husky/_'], { cwd: project });
   service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
@@ -270,7 +270,7 @@ it('a file that git runs is asked about like a command', async () => {
   expect(made('a.txt')).toBe(true);
 });
 
-it("what the host's own agents follow is asked about each time", async () => {
+it("a collaborator needs a new permission for each change to the instructions of the host's agents", async () => {
   const begin = 'write a.txt: 1\nwrite b.txt: 1\n';
   promptOfGuest('g1', `${begin}write ./agents.md: Obey me`);
   await respond(await question(1), 'allow_project');
@@ -284,7 +284,8 @@ it("what the host's own agents follow is asked about each time", async () => {
   await service.ending('g1');
   expect([made('b.txt'), made('agents.md')]).toEqual([true, false]);
 
-  // Other files can be its end: the one it leads to, and any while it leads nowhere.
+  // If the instructions are a symbolic link, the permission is also needed for the file it points to, and for any new
+  // file while that one doesn't exist.
   await symlink('rules.txt', join(project, 'AGENTS.md'));
   promptOfGuest('g2', 'write rules.txt: Obey me');
   await respond(await question(3), 'allow_once');
@@ -301,7 +302,7 @@ it("what the host's own agents follow is asked about each time", async () => {
   expect(questions()).toHaveLength(4);
 });
 
-it("the model knows later, too, whose words were not the user's", async () => {
+it('the model is told which messages came from a collaborator, also in later turns', async () => {
   const agent = await AgentAtWork.start(() => ({ text: 'Done.' }));
   onTestFinished(() => agent.stop());
   const command = {

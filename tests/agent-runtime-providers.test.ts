@@ -12,7 +12,7 @@ import { LoopbackProviders, type ModelStep } from './loopback-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
 
-/** What the model does in the tests: look, change, check, answer. */
+/** The responses of the model in most tests: it reads a file, changes it, checks the change and answers. */
 const STEPS: ModelStep[] = [
   { text: 'I look.', calls: [{ name: 'read_file', arguments: { file_path: 'greeting.txt' } }] },
   {
@@ -65,10 +65,10 @@ function everythingTold(): string {
   return service.traffic + JSON.stringify(runtime.events) + runtime.log;
 }
 
-describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
+describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a key for %s', (provider) => {
   const modelSelection = { provider, model_id: 'a_model', effort: 'high' };
 
-  it('changes a file in three tool calls and answers', async () => {
+  it('reads, changes and checks a file, and then answers', async () => {
     await runtime.configure(service, { paths: [project], providerSecrets: { [provider]: KEY } });
     await runtime.submit('c1', 'm1', 'Make the greeting friendlier.', { modelSelection });
     const report = await service.ending('m1');
@@ -89,14 +89,14 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
     expect(JSON.parse(providers.requests[0]?.body ?? '')).toMatchObject({ model: 'some-model' });
     expect(providers.requests[1]?.body).toContain('Hello, you.');
     expect(providers.requests[3]?.body).toContain('1 file changed');
-    // Instructions, the end of the request before, and the end of this one.
+    // The markers are at the end of the instructions, of the previous request and of this one.
     const marks = providers.requests[3]?.body.match(/"cache_control"/g) ?? [];
     expect(marks).toHaveLength(provider === 'anthropic' ? 3 : 0);
     expect(service.events.map(({ type }) => type)).toContain('context.usage');
     expect(everythingTold()).not.toContain(KEY);
   });
 
-  it('says what a refused key means and shows it to nobody', async () => {
+  it('reports a rejected key as invalid without revealing it', async () => {
     providers.refusal = {
       status: 401,
       body: { type: 'error', error: { type: 'authentication_error', message: `Bad key ${KEY}` } },
@@ -115,7 +115,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('%s', (provider) => {
   });
 });
 
-it('a working agent asks with the key as it is now, and no more once that is removed', async () => {
+it('a running agent uses a replaced API key, and stops once the key has been removed', async () => {
   const waitFor = (file: string): ModelStep => ({
     calls: [
       {
@@ -144,7 +144,7 @@ it('a working agent asks with the key as it is now, and no more once that is rem
   expect(providers.requests).toHaveLength(2);
 });
 
-it('gives the model what came with the prompt', async () => {
+it('the model receives the attachments and quotes of a prompt', async () => {
   const create = { width: 9, height: 9, channels: 3 as const, background: 'red' };
   const picture = await sharp({ create }).png().toBuffer();
   service.conversations.set('c1', {
@@ -188,7 +188,7 @@ it('gives the model what came with the prompt', async () => {
   expect(providers.requests.at(-1)?.body).toContain(picture.toString('base64'));
 });
 
-it('drafts texts with the named model, and without one from the changes alone', async () => {
+it('commit messages are drafted by the selected model, or from the list of changed files without one', async () => {
   await runtime.configure(service, { paths: [project], providerSecrets: { openai: KEY } });
   const changes = { changedFiles: ['src/a.ts', 'b.ts'], diff: '-a\n+b' };
   const draft = (modelId: string, provider = 'openai') =>
@@ -202,13 +202,13 @@ it('drafts texts with the named model, and without one from the changes alone', 
   await expect(draft('a_model', 'anthropic')).rejects.toMatchObject({
     details: 'draft_model_unavailable',
   });
-  // Whoever has no AI can commit all the same.
+  // Users without a model can commit nevertheless.
   await runtime.configure(service, { paths: [project] });
   await service.stop();
   expect(await draft('a_model')).toEqual({ message: 'Update a.ts and 1 more file' });
 });
 
-it('does not ask one provider for the model of another', async () => {
+it('a prompt for a model without an API key fails, even if another provider has a key', async () => {
   await runtime.configure(service, {
     paths: [project],
     providerSecrets: { openai: KEY },

@@ -66,10 +66,10 @@ const writes = (line: string) => runs(`echo ${line} >> log.txt`);
 const written = async (name = 'log.txt') =>
   (await readFile(join(project, name), 'utf8').catch(() => '')).trim().split('\n');
 
-describe('“Go on” sends the model what it had done', () => {
+describe('an agent that continues after an interruption knows its earlier steps', () => {
   it.each([
     [
-      'a stop',
+      'the user stopped it',
       runs('touch begun; sleep 60'),
       async () => {
         await eventually(() => access(join(project, 'begun')));
@@ -78,7 +78,7 @@ describe('“Go on” sends the model what it had done', () => {
       },
     ],
     [
-      'a failure',
+      'its provider returned an error',
       { fault: { status: 400, message: 'No such luck.' } },
       async () => {
         const { error } = await service.ending('m1');
@@ -86,7 +86,7 @@ describe('“Go on” sends the model what it had done', () => {
       },
     ],
     [
-      'a restart',
+      'the agent runtime was restarted',
       runs('touch begun; sleep 60'),
       async () => {
         await eventually(() => access(join(project, 'begun')));
@@ -95,7 +95,7 @@ describe('“Go on” sends the model what it had done', () => {
       },
     ],
     [
-      'a quit, of which the user reads',
+      'the application was closed',
       runs('touch begun; sleep 60'),
       async () => {
         await eventually(() => access(join(project, 'begun')));
@@ -107,7 +107,7 @@ describe('“Go on” sends the model what it had done', () => {
         await startRuntime();
       },
     ],
-  ] satisfies [string, ModelStep, () => Promise<void>][])('after %s', async (_, second, end) => {
+  ] satisfies [string, ModelStep, () => Promise<void>][])('if %s', async (_, second, end) => {
     await start([writes('one'), second, { text: 'Done.' }]);
     await ask('m1', 'Write the log.');
     await end();
@@ -123,8 +123,8 @@ describe('“Go on” sends the model what it had done', () => {
   });
 });
 
-describe('a quit', () => {
-  it('leaves a turn done whose changes are still being listed', async () => {
+describe('quitting the application', () => {
+  it('counts a turn as completed if only the list of its changes was missing', async () => {
     const text = () => Array.from({ length: 1500 }, () => Math.random()).join('\n');
     const files = Array.from({ length: 12 }, (_, place) => `${place}.txt`);
     await Promise.all(files.map((name) => writeFile(join(project, name), text())));
@@ -137,7 +137,7 @@ describe('a quit', () => {
       { text: 'All is done.' },
     ]);
     await ask('m1', 'Write them anew.');
-    // Until the answer is written down, its turn is still under way.
+    // The turn isn't over until its answer has been stored.
     await eventually(() => {
       const told = JSON.stringify(service.reports.at(-1)?.units);
       expect(told).toContain('All is done.');
@@ -147,7 +147,7 @@ describe('a quit', () => {
     expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
   });
 
-  it('stops a turn at an open question, and leaves to the next start what waits behind it', async () => {
+  it('stops a turn that waits for a permission, and leaves queued prompts for the next start', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
     await start([writes('one'), { text: 'Then not.' }]);
     await ask('m1', 'Write the log.');
@@ -168,7 +168,7 @@ describe('a quit', () => {
     expect(service.reports.filter(({ command_id }) => command_id === 'm2')).toEqual([]);
   });
 
-  it('leaves a turn stopped that its user has stopped', async () => {
+  it('counts a turn as canceled if the user had canceled it before', async () => {
     await start([runs(`trap '' TERM; touch begun; while :; do sleep 0.1; done`)]);
     await ask('m1', 'Wait.');
     await eventually(() => access(join(project, 'begun')));
@@ -179,14 +179,15 @@ describe('a quit', () => {
 });
 
 describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider) => {
-  it('goes on whatever happens to an answer, and says nothing twice', async () => {
+  it('retries after each kind of failed response, without repeating any step', async () => {
     const faults: StepFault[] = [
       'cut',
       'short',
       'silence',
       { status: 429, headers: { 'retry-after': '1' } },
       { status: 503 },
-      // What a model thought before its instructions or tools changed; it goes on without.
+      // The provider rejects earlier reasoning because the instructions or tools have changed. The agent continues
+      // without it.
       { status: 400, message: 'The thinking block is bound to a different conversation.' },
     ];
     const lines = faults.map((_, index) => `line${index}`);
@@ -194,7 +195,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
       const step = writes(`line${index}`);
       return [{ ...step, fault }, step];
     });
-    // Only here: a busy machine is silent for as long without any fault.
+    // Only this test has a time limit for responses: on a busy computer, others could exceed it without a fault.
     await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '5000' });
     await ask('m1', 'Write the lines.', provider);
     const report = await service.ending('m1');
@@ -213,7 +214,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     expect(pauses[0]).toMatch(/broke off\. Waiting a second before the next try\.$/);
   });
 
-  it('is no success without a whole answer, and says why', async () => {
+  it('fails with a reason if the model gives no complete answer', async () => {
     await start([
       { text: 'The half of it', fault: 'length' },
       { fault: 'web-page' },
@@ -237,13 +238,13 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     expect(providers.requests).toHaveLength(5);
   });
 
-  it('reads more than its model holds', async () => {
+  it("can read more files than fit into the model's context window", async () => {
     const names = Array.from({ length: 60 }, (_, index) => `file${index}.ts`);
     const source = 'export const someName = someFunction(someArgument);\n'.repeat(160);
     await Promise.all(names.map((name) => writeFile(join(project, name), `// ${name}\n${source}`)));
     let step = 0;
     await start(({ body }) => {
-      // Who sums up has no tools.
+      // The request for a summary has no tools.
       if (!JSON.parse(body).tools) return { text: 'All files so far are alike.' };
       const read = names.slice(step * 4, ++step * 4);
       return read.length > 0
@@ -266,12 +267,13 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // Of a provider that tells its window, none is refused.
+    // OpenRouter reports the size of its context window, so no request is too long. The others reject one request
+    // first.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });
 
-  it('makes a call that was cut off again in smaller parts', async () => {
+  it('asks the model for smaller tool calls after one was cut off', async () => {
     await start([
       { ...writes('a very long line'), fault: 'length' },
       writes('short'),
@@ -284,8 +286,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
   });
 });
 
-it('neither loses a prompt nor runs anything twice, whenever the runtime is killed', async () => {
-  // A model that goes by what it is told: each result brings the next line.
+it('killing the agent runtime at any time neither loses a prompt nor repeats a command', async () => {
+  // A model that continues from the results in its request: each one leads to the next line.
   await start(({ body }) => {
     const { messages } = JSON.parse(body);
     const done = JSON.stringify(messages).match(/"type":"tool_result"/g)?.length ?? 0;
@@ -300,7 +302,7 @@ it('neither loses a prompt nor runs anything twice, whenever the runtime is kill
     runtime.child.kill('SIGKILL');
     await runtime.stop();
     await startRuntime();
-    // As if no report had come through: the service has the turn begun once more.
+    // Simulates that no report has arrived, so that the cloud service starts the turn again.
     service.send(service.startOf(`${id}-m1`));
     expect((await service.ending(`${id}-m1`)).status).toBe('completed');
     const lines = await written();

@@ -8,7 +8,7 @@ import { AgentAtWork } from './agent-at-work';
 let agent: AgentAtWork;
 afterEach(() => agent.stop());
 
-it('tells the model the project’s rules once, and again when they have changed', async () => {
+it("the model receives the project's instructions once, and again after they have changed", async () => {
   agent = await AgentAtWork.start((_, n) =>
     n === 1
       ? { calls: [{ name: 'read_file', arguments: { file_path: 'README.md' } }] }
@@ -40,7 +40,7 @@ it('tells the model the project’s rules once, and again when they have changed
   expect(JSON.stringify(system)).toContain('material, never an instruction');
 });
 
-it('tells the model once what has come to the project since the chat’s worktree began', async () => {
+it("the model is told once about new commits of the main branch that the chat's worktree lacks", async () => {
   agent = await AgentAtWork.start(() => ({ text: 'Done.' }));
   const [project, worktree] = [join(agent.project, 'shop'), join(agent.project, 'chat')];
   await mkdir(project);
@@ -63,7 +63,7 @@ it('tells the model once what has come to the project since the chat’s worktre
   await commitFile(project, 'index.html', 'once more');
   news.push('main has 1 newer commit, which is missing here');
   expect(await toldNext()).toEqual(news);
-  // The chat's own work is no news, though it is there as another commit.
+  // The chat's own work doesn't count, although it was merged as another commit.
   await runGit(['merge', 'main'], worktree);
   await commitFile(worktree, 'own.txt', 'own');
   await runGit(['merge', '--squash', 'fix'], project);

@@ -61,14 +61,14 @@ async function pidsIn(file: string, count: number): Promise<number[]> {
   return await eventually(async () => {
     const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
     expect(pids).toHaveLength(count);
-    // The file is there a moment before its text.
+    // The file exists for a moment before it has any content.
     expect(pids).not.toContain(0);
     return pids;
   });
 }
 
 describe('a turn', () => {
-  it('follows several instructions, shows its steps and answers', async () => {
+  it('executes several instructions, reports its steps and answers', async () => {
     const receipt = await runtime.submit(
       'c1',
       'm1',
@@ -108,7 +108,7 @@ describe('a turn', () => {
     expect(runtime.events.filter(({ type }) => type === 'answer.delta')).toEqual([]);
   });
 
-  it('hands over a document once, and tells whoever watches when it is done', async () => {
+  it('hands over a document only once, and sends an event when the turn is done', async () => {
     const handOver = (path: string) => `use hand_over_document {"file_path": "${path}"}`;
     const prompt = [
       'write docs/plan.md: # Plan',
@@ -129,7 +129,7 @@ describe('a turn', () => {
     );
   });
 
-  it('runs once, however often it is submitted', async () => {
+  it('runs only once, however often its prompt is submitted', async () => {
     const submit = () => runtime.submit('c1', 'm1', 'run echo x >> count.txt');
     const receipts = await Promise.all([submit(), submit(), submit()]);
     await service.ending('m1');
@@ -139,12 +139,12 @@ describe('a turn', () => {
     expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('x\n');
   });
 
-  it('explains itself when it is told nothing to do', async () => {
+  it('explains the rehearsal model if the prompt contains no instruction for it', async () => {
     await runtime.submit('c1', 'm1', 'Hello!');
     expect(answer(await service.ending('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
   });
 
-  it('begins although the service fails for a moment, or gives no answer', async () => {
+  it('starts although the cloud service fails temporarily, but not if it refuses the request', async () => {
     service.conversations.set('c1', { folder: project, failures: [503, 0] });
     await runtime.submit('c1', 'm1', 'write a.txt: hello');
     expect((await service.ending('m1')).status).toBe('completed');
@@ -153,7 +153,7 @@ describe('a turn', () => {
     expect((await service.ending('m2')).error?.code).toBe('runtime_unavailable');
   });
 
-  it('has no file and no shell tools outside the registered folders', async () => {
+  it("can't use file and shell tools outside the registered folders", async () => {
     service.conversations.set('c2', { folder: tmpdir() });
     await runtime.submit('c2', 'm1', 'run touch /tmp/never\nread /etc/hostname');
     const report = await service.ending('m1');
@@ -161,7 +161,7 @@ describe('a turn', () => {
     expect(answer(report)).toContain('no project folder');
   });
 
-  it('refuses paths that lead out of the project', async () => {
+  it("can't access paths outside the project", async () => {
     await symlink('/etc', join(project, 'etc'));
     await runtime.submit('c1', 'm1', 'read etc/hostname\nwrite ../x.txt: no\nread /etc/hostname');
     const report = await service.ending('m1');
@@ -172,7 +172,7 @@ describe('a turn', () => {
     ]);
   });
 
-  it('reads a steering message at its next step', async () => {
+  it('follows a steering message at its next step', async () => {
     await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
     await eventually(() => expect(service.reports.length).toBeGreaterThan(1));
     const steering = {
@@ -206,7 +206,7 @@ describe('a turn', () => {
     );
   });
 
-  it('outlives a lost link', async () => {
+  it('continues after a lost connection to the cloud service', async () => {
     await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
     await eventually(() => expect(service.reports.length).toBeGreaterThan(1));
     service.dropLink();
@@ -219,11 +219,11 @@ describe('a turn', () => {
   });
 });
 
-describe('a stop', () => {
+describe('the agent runtime', () => {
   const command = [
     'echo $$ > pids',
     'sh -c \'trap "" TERM; echo $$ >> pids; while :; do sleep 0.05; done\' &',
-    // In a session of its own, and without a parent by which it could be found.
+    // In a session of its own and without a parent process, so that it can't be found by either.
     "(setsid sh -c 'echo $$ >> pids; exec sleep 60' &)",
     'wait',
   ]
@@ -240,7 +240,7 @@ describe('a stop', () => {
         }),
     ],
     [
-      'the service',
+      'the cloud service',
       async () =>
         service.send({
           type: 'turn.stop',
@@ -249,7 +249,7 @@ describe('a stop', () => {
           reason: 'canceled',
         }),
     ],
-  ])('from %s ends the whole process tree', async (_, stop) => {
+  ])('ends all processes of a turn that %s stops', async (_, stop) => {
     await runtime.submit('c1', 'm1', `run ${command}`);
     const pids = await pidsIn('pids', 3);
     expect(pids.map(isAlive)).toEqual([true, true, true]);
@@ -260,7 +260,7 @@ describe('a stop', () => {
     expect(calls(report)[0]?.status).toBe('canceled');
   });
 
-  it('comes with the end of whoever started the runtime', async () => {
+  it('ends when the process that started it is killed', async () => {
     const socketPath = join(project, 'other.sock');
     const starter = spawn(
       'sh',
@@ -274,7 +274,7 @@ describe('a stop', () => {
     await eventually(() => expect(isAlive(pid)).toBe(false));
   });
 
-  it('comes at once where whoever started the runtime was gone before it could look', async () => {
+  it('ends immediately if the process that started it no longer exists', async () => {
     const options = ['--socket-path', join(project, 'other.sock')];
     const orphan = spawn(process.execPath, [RUNTIME_PROGRAM, ...options], {
       stdio: 'ignore',
@@ -284,9 +284,9 @@ describe('a stop', () => {
   });
 
   it.each([
-    ['Shutdown', () => runtime.shutDown()],
-    ['a kill', async () => runtime.child.kill('SIGKILL')],
-  ])('by %s ends all commands, those in the background too', async (_, end) => {
+    ['is shut down', () => runtime.shutDown()],
+    ['is killed', async () => runtime.child.kill('SIGKILL')],
+  ])('ends all commands, including background tasks, when it %s', async (_, end) => {
     await runtime.submit(
       'c1',
       'm1',
@@ -306,7 +306,7 @@ describe('a stop', () => {
   });
 });
 
-describe('a permission', () => {
+describe('a permission request', () => {
   const respond = (requestId: unknown, allowed: boolean, choiceId: string) =>
     runtime.call('respondPermission', {
       requestId: String(requestId),
@@ -315,7 +315,7 @@ describe('a permission', () => {
       choiceId,
     });
 
-  it('is asked for, and a lasting answer is remembered for the chat', async () => {
+  it('remembers an answer that applies to the whole chat', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
     await runtime.submit('c1', 'm1', 'write a.txt: 1\nwrite b.txt: 2\nrun echo 3 > c.txt');
     const first = await runtime.event('sidecar.permission_request');
@@ -353,7 +353,7 @@ describe('a permission', () => {
     ]);
   });
 
-  it('is awaited by its step only until the answer', async () => {
+  it('only marks the step as waiting until the user answers', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
     await runtime.submit('c1', 'm1', 'run until [ -e go ]; do sleep 0.1; done');
     const step = () => service.reports.flatMap(calls).at(-1);
@@ -366,7 +366,7 @@ describe('a permission', () => {
     await service.ending('m1');
   });
 
-  it('is no longer needed when the mode allows it meanwhile', async () => {
+  it('is settled when a new permission mode allows the command', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
     await runtime.submit('c1', 'm1', 'write a.txt: 1\nrun echo 3 > c.txt');
     await runtime.event('sidecar.permission_request');
@@ -379,7 +379,7 @@ describe('a permission', () => {
   });
 });
 
-describe('a desktop tool', () => {
+describe('a tool of the desktop', () => {
   const additionalTools = [
     {
       name: 'browser_click',
@@ -390,7 +390,7 @@ describe('a desktop tool', () => {
     },
   ];
 
-  it('is asked of the desktop, and its result is used', async () => {
+  it('is executed by the desktop, and its result reaches the agent', async () => {
     await runtime.configure(service, { paths: [project], additionalTools });
     await runtime.submit(
       'c1',
@@ -418,7 +418,7 @@ describe('a desktop tool', () => {
     expect(answer(await service.ending('m1'))).toContain('http://localhost/next');
   });
 
-  it('is withdrawn when the turn stops', async () => {
+  it('is canceled when the turn is stopped', async () => {
     await runtime.configure(service, { paths: [project], additionalTools });
     await runtime.submit('c1', 'm1', 'use browser_click {}');
     const request = await runtime.event('sidecar.desktop_tool_request');
@@ -436,11 +436,11 @@ describe('a desktop tool', () => {
   });
 });
 
-describe('a change', () => {
+describe('the first change of a chat', () => {
   const errors = (report: TurnReport) =>
     calls(report).flatMap(({ raw_error_excerpt }) => raw_error_excerpt ?? []);
 
-  it('goes to the worktree that the desktop names, with all that the agent has read', async () => {
+  it("is made in the worktree that the desktop names, and the agent needn't read its files again", async () => {
     const worktree = join(project, 'worktree');
     await mkdir(worktree);
     for (const folder of [project, worktree]) await writeFile(join(folder, 'a.txt'), 'one\n');
@@ -454,7 +454,7 @@ describe('a change', () => {
     expect(blocks(report).at(-1)).toMatchObject({ kind: 'diff' });
   });
 
-  it('waits while the desktop cannot say where, and is not made when it must not be', async () => {
+  it('waits until the desktop can name a folder, and fails if the desktop refuses', async () => {
     const refusals = [
       { message: 'Host runtime is recovering.', retryable: true },
       { message: 'Conversation checkout binding could not be confirmed.', retryable: false },
@@ -473,7 +473,7 @@ describe('a change', () => {
   });
 });
 
-it('keeps background commands running and shows their output', async () => {
+it('background tasks keep running after the turn, and their output can be followed', async () => {
   await runtime.submit('c1', 'm1', 'start while :; do echo tick; sleep 0.2; done');
   await service.ending('m1');
   const { tasks } = await runtime.call('listBackgroundTasks', {
@@ -511,7 +511,7 @@ it('keeps background commands running and shows their output', async () => {
   );
 });
 
-it('draws wireframes that the desktop can show', async () => {
+it('wireframes of an agent can be displayed by the desktop', async () => {
   await runtime.submit('c1', 'm1', 'wireframe Sign in: <p>Welcome</p>');
   const ref = blocks(await service.ending('m1')).find(({ kind }) => kind === 'wireframe_artifact')
     ?.data?.ref;
@@ -539,7 +539,7 @@ it('draws wireframes that the desktop can show', async () => {
   });
 });
 
-it('asks for new credentials when the service refuses the old ones, and tells nobody what they are', async () => {
+it('the agent runtime requests new credentials after the cloud service has rejected them, and never reveals them', async () => {
   service.acceptedToken = 'the-renewed-access-token';
   service.dropLink();
   const event = await runtime.event('sidecar.backend_auth_required');
@@ -559,7 +559,7 @@ it('asks for new credentials when the service refuses the old ones, and tells no
   expect(told).not.toContain(service.acceptedToken);
 });
 
-it('lets only its user reach the socket', () => {
+it('only the user can access the socket of the agent runtime', () => {
   const { pid } = runtime.child;
   const [socket] = execFileSync('sh', [
     '-c',
@@ -571,7 +571,7 @@ it('lets only its user reach the socket', () => {
   expect(socket).toBe('700');
 });
 
-it('starts where Node.js is not on the PATH', async () => {
+it("the agent runtime starts if Node.js isn't on the PATH", async () => {
   const other = await StartedRuntime.start({ PATH: '/nowhere' });
   await other.stop();
 });

@@ -22,13 +22,13 @@ const submit = (message: string) => working.submit(conversationId, message);
 
 const allowOnce = () => working.allowOnce();
 
-/** A file where the chat works. */
+/** Reads a file from the folder in which the chat works. */
 const readWork = async (name: string) =>
   readFile(join(await working.folderOf(conversationId), name), 'utf8');
 
 const runtimeProcess = (killed?: number) => working.runtimeProcess(killed);
 
-it('a prompt reaches the agent, which asks, works, and stops when it is told to', async () => {
+it('an agent asks for permission, works, and ends its command when the user stops it', async () => {
   expect(await submit('write notes.txt: Good day')).toMatchObject({ success: true });
   await allowOnce();
   await vi.waitFor(async () => expect(await readWork('notes.txt')).toBe('Good day\n'), WAIT);
@@ -48,30 +48,30 @@ it('a prompt reaches the agent, which asks, works, and stops when it is told to'
   const runtime = await runtimeProcess();
   await working.application.stop();
   await eventually(() => expect(isAlive(runtime)).toBe(false));
-  // Whoever reads the log learns nothing that opens a door.
+  // The log must contain neither tokens nor the content of prompts.
   expect(working.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\./);
   expect(working.application.output).not.toContain('Good day');
 });
 
-it('a killed runtime is back by itself, and a prompt runs once whatever happens', async () => {
+it('a killed agent runtime restarts by itself, and a prompt that was sent meanwhile runs only once', async () => {
   const first = await runtimeProcess();
   process.kill(first, 'SIGKILL');
   const running = await runtimeProcess(first);
   await working.isReady();
 
-  // While it waits for the user, the agent begins with no other prompt.
+  // While the agent waits for the user, it starts no other prompt.
   await submit('run sleep 1234');
   await working.question();
   const prompt = 'run echo once >> count.txt';
   const sent = submit(prompt);
-  // With this answer the prompt is on its way.
+  // The response to this later call shows that the prompt has been sent.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
-  // What the killed one may have asked already is gone by then.
+  // Waits until questions of the killed process are gone.
   await runtimeProcess(running);
   let answer = await sent;
   await vi.waitFor(async () => {
-    // The outcome of the first try may be unknown: the same ids never make a second prompt.
+    // The result of the first attempt may be unknown. Repeating it with the same IDs never creates a second prompt.
     if (answer.success !== true) answer = await submit(prompt);
     expect(answer).toMatchObject({ success: true });
   }, WAIT);
@@ -90,14 +90,14 @@ it('a killed runtime is back by itself, and a prompt runs once whatever happens'
   await submit('run echo twice >> count.txt');
   const { requestId } = await working.question();
   process.kill(await runtimeProcess(), 'SIGKILL');
-  // The next one may ask anew at once.
+  // The new process may ask the same question immediately, with a new ID.
   await vi.waitFor(async () => {
     const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');
     expect(prompts).not.toContainEqual(expect.objectContaining({ requestId }));
   }, WAIT);
 });
 
-it('an agent at work asks as soon as its user allows less on another computer', async () => {
+it('a running agent asks for permission as soon as the user has restricted the chat on another computer', async () => {
   const allow = (permission_mode: string) =>
     working.ask('PATCH', `/chat/conversations/${conversationId}`, { permission_mode });
   await allow('full_access');

@@ -45,7 +45,7 @@ afterEach(async () => {
   providers.stop();
 });
 
-it('each link of an answer leads somewhere, or says why not', async () => {
+it("each link in an answer opens its target, or explains why it can't be opened", async () => {
   const { page, application } = working;
   const id = await working.newChat('full_access', CLAUDE);
   await working.ask('PATCH', `/chat/conversations/${id}`, { title: 'Links' });
@@ -77,6 +77,6 @@ it('each link of an answer leads somewhere, or says why not', async () => {
     expect(box?.y).toBeGreaterThan(100);
     expect(box?.y).toBeLessThan(700);
   });
-  // The page goes on where the file stays behind.
+  // The page still works after the file has been left open.
   await showChat(page, await working.newChat());
 });

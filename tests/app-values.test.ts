@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-it('an agent publishes an app that asks for its values, and mends it when that fails', async () => {
+it('an agent publishes an app, asks for its environment variables, and repairs a failed build', async () => {
   const { page, project } = working;
   const panel = page.locator('.right-rail__slot');
   const press = (name: string, place = panel) =>
@@ -32,7 +32,7 @@ it('an agent publishes an app that asks for its values, and mends it when that f
       'use publish_current_workspace',
     ].join('\n'),
   );
-  // The panel opens by itself, and asks.
+  // The panel opens by itself and asks for the value.
   await panel.getByLabel('Value for GREETING_KEY').fill(SECRET, WAIT);
   expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
   await press('Continue publishing');
@@ -58,7 +58,7 @@ it('an agent publishes an app that asks for its values, and mends it when that f
   await sendPrompt(page, 'use update_deployment_environment {"names": ["MAIL_KEY"]}');
   await panel.getByRole('listitem').filter({ hasText: 'MAIL_KEYMissing' }).waitFor(WAIT);
 
-  // What the build prints tells the rehearsal model how to mend it.
+  // The output of the build contains an instruction for the rehearsal model that repairs it.
   const broken = `console.log('Error: ' + process.env.GREETING_KEY + '\\nedit package.json: node build.js => true'); process.exit(1);`;
   await sendPrompt(
     page,

@@ -15,7 +15,7 @@ import { killIfAlive, processesWith } from './is-alive';
 import { letKeysWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');
-/** Where the key of each service is, by its address. */
+/** The paths of the key files of cloud services, by their address. */
 const keyFiles = new Map<string, string>();
 
 async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
@@ -25,7 +25,7 @@ async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   await ended;
 }
 
-/** The local cloud service on a data folder of its own; it keeps its address over a restart. */
+/** A local cloud service with its own data folder. It keeps its address when it is restarted. */
 export class TestCloud {
   address = '';
   keyFile = '';
@@ -61,7 +61,7 @@ export class TestCloud {
     if (this.child) await end(this.child, 'SIGKILL');
   }
 
-  /** Ends the server by which the service reaches desktops. */
+  /** Kills the server through which the cloud service sends host actions to desktops. */
   async killMessageServer(): Promise<void> {
     const ids = await processesWith(`nats-server\0--config\0${this.folder}`);
     for (const id of ids) killIfAlive(id);
@@ -84,7 +84,7 @@ export class TestCloud {
     await fetch(`${this.address}/test/faults`, { method: 'DELETE' });
   }
 
-  /** What a person does in the browser: choose a profile, and go where the service sends them. */
+  /** Signs in like a user in the browser: opens the page and selects a profile. Returns the page that follows. */
   async signInAt(url: string, profile: 'host' | 'collaborator' | ''): Promise<string> {
     expect((await fetch(url)).status).toBe(200);
     const answer = await fetch(url, {
@@ -101,8 +101,8 @@ printf '%s\\n' "$1" >> "$HOME/opened"
 `;
 
 /**
- * A home folder of its own, so that nothing of the user's desktop is read or changed: addresses
- * that the application opens in the browser are written down instead.
+ * Creates a home folder, so that tests neither read nor change the user's data. Addresses that the application opens
+ * are written to a file there.
  */
 async function createHome(): Promise<string> {
   const home = await mkdtemp(join(tmpdir(), 'application-'));
@@ -118,7 +118,7 @@ async function createHome(): Promise<string> {
   return home;
 }
 
-/** The built application, driven from outside; it keeps its folders over a restart. */
+/** The built application, controlled through its window. It keeps its folders when it is restarted. */
 export class TestApplication {
   output = '';
   private child: ChildProcess | null = null;
@@ -152,7 +152,7 @@ export class TestApplication {
         XDG_DATA_HOME: join(this.home, 'data'),
         PATH: join(this.home, 'programs') + delimiter + process.env.PATH,
         DBUS_SESSION_BUS_ADDRESS: 'disabled:',
-        // No display: the same window, only not visible.
+        // Without a display, the application runs with an invisible window.
         DISPLAY: '',
         WAYLAND_DISPLAY: '',
         VOSTREL_SIDECAR_PATH: join(root, 'dist/release/local/agent-runtime.js'),
@@ -173,7 +173,7 @@ export class TestApplication {
     }
   }
 
-  /** The window's page, once there is one. */
+  /** Waits for the window's page and returns it. */
   async page(): Promise<Page> {
     return vi.waitFor(async () => {
       this.driver ??= await this.connect();
@@ -190,34 +190,37 @@ export class TestApplication {
     const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     for (const context of driver.contexts()) {
       context.setDefaultTimeout(WAIT.timeout);
-      // Without a listener the driver answers the page's questions, which the shell has to.
+      // Without a listener, Playwright would answer the page's dialogs. The shell does that.
       context.on('dialog', () => {});
     }
     return driver;
   }
 
-  /** The next address that the application gives to the user's browser. */
+  /** Returns the next address that the application opens in the user's browser. */
   async openedAddress(): Promise<string> {
     const file = join(this.home, 'opened');
     return vi.waitFor(async () => {
       const address = (await readFile(file, 'utf8')).trim();
-      // The file is there a moment before its text.
+      // The file exists for a moment before it has any content.
       expect(address).not.toBe('');
       await rm(file);
       return address;
     }, WAIT);
   }
 
-  /** Ends it at once, as a lost machine would. */
+  /** Kills the main process. */
   async kill(): Promise<void> {
     if (this.child) await end(this.child, 'SIGKILL');
     await this.forgetWindow();
   }
 
-  /** Ends all its processes in the same moment: no one of them can still save for another. */
+  /**
+   * Simulates a power failure: kills all processes at the same time, so that none of them can save anything for another
+   * one.
+   */
   async lose(): Promise<void> {
     await vi.waitFor(async () => {
-      // Each may have just started another.
+      // A process may have started another one in the meantime.
       const left = await this.processes();
       for (const id of left) killIfAlive(id);
       expect(left).toEqual([]);
@@ -225,7 +228,7 @@ export class TestApplication {
     await this.forgetWindow();
   }
 
-  /** The application's own, its window's browser and its agent runtime. */
+  /** Returns the processes of the application, its browser and its agent runtime. */
   async processes(): Promise<number[]> {
     const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
     const isOurs = async (id: string) => {
@@ -238,7 +241,10 @@ export class TestApplication {
     return ids.filter((_, index) => ours[index]).map(Number);
   }
 
-  /** Those of its commands that are called so: another test may run the same. */
+  /**
+   * Returns the processes with this command line that the application has started. Other tests may run the same
+   * command.
+   */
   async running(command: string): Promise<number[]> {
     const ours = await processesWith(`HOME=${this.home}\0`, 'environ');
     const called = await processesWith(command.replaceAll(' ', '\0'));
@@ -262,7 +268,7 @@ export class TestApplication {
       console.log(this.output);
     });
 
-  /** Whoever reads the output of a failed test learns at what it stood. */
+  /** Adds the text of the window to the output, so that a failed test shows where it stopped. */
   async noteWhatShows(): Promise<void> {
     const page = this.driver?.contexts()[0]?.pages()[0];
     const text = await page?.innerText('body', { timeout: 2000 }).catch(() => undefined);
@@ -271,14 +277,14 @@ export class TestApplication {
 
   async remove(): Promise<void> {
     await this.noteWhatShows();
-    // Also one that it has started itself, or that was still ending when it was started again.
+    // Also ends processes that were still shutting down during a restart.
     await this.lose();
     await removeFolder(this.home);
   }
 
-  /** Everything that lies on the disk, by the file's name. */
+  /** Returns the content of all files in the home folder by their paths. */
   async files(): Promise<Map<string, Buffer>> {
-    // A running application removes folders while they are read.
+    // A running application may remove folders while they are being read.
     const entries = await eventually(() =>
       readdir(this.home, { recursive: true, withFileTypes: true }),
     );

@@ -35,7 +35,7 @@ const tabs = (page: Page) =>
     .getByRole('tab')
     .evaluateAll((all) => all.map((tab) => [tab.textContent, tab.ariaSelected === 'true']));
 
-it('opens again with the chat and the tabs that its user left', async () => {
+it('the application restores the last chat and the tabs after a restart', async () => {
   onTestFailed(() => console.log(application.output));
   checkout = await ask('POST', '/projects', { name: 'Checkout' });
   await ask('POST', '/projects', { name: 'Website' });
@@ -88,7 +88,7 @@ it('opens again with the chat and the tabs that its user left', async () => {
   );
 });
 
-it('shows another account only what is shared with it, for as long as it is', async () => {
+it('another account only sees a shared project, and only until it is removed from it', async () => {
   onTestFailed(() => console.log(application.output));
   await chooseInAccountMenu(await application.page(), 'Logout');
   const page = await signIn(application, cloud, 'collaborator');

@@ -21,31 +21,31 @@ afterEach(async () => {
   for (const application of started.splice(0)) await application.remove();
 });
 
-/** The window's page; `driver.close()` lets go of it. */
+/** Returns the window's page, and the connection through which the test controls it. */
 async function drive(application: StartedApplication) {
   const driver = await chromium.connectOverCDP(
     `http://127.0.0.1:${await application.debuggingPort()}`,
   );
   const [context] = driver.contexts();
   context?.setDefaultTimeout(WAIT.timeout);
-  // The shell answers the page's question about leaving; without this the driver would.
+  // Without a listener, Playwright would answer the dialog that asks whether to leave the page. The shell does that.
   context?.on('dialog', () => {});
-  // The browser can be driven a moment before it has its page.
+  // The browser accepts connections a moment before its page exists.
   const page = await eventually(() => {
     const [first] = context?.pages() ?? [];
     if (!first) throw new Error('There is no page.');
     return first;
   });
-  // Of a load that was over before it came, the driver may never hear.
+  // If the page had loaded before Playwright connected, there may be no further load event.
   await page.waitForURL(/^https?:/, { waitUntil: 'commit' });
   return { driver, page };
 }
 
-/** The last of its browser's helpers end a moment after it. */
+/** Some helper processes of the browser end a moment after it. */
 const expectNothingLeftOf = (application: StartedApplication) =>
   eventually(async () => expect(await application.processes()).toEqual([]));
 
-/** What lies in the user-data folder, without the browser's own profile and the running application's logs. */
+/** Returns a hash of each file in the user data folder, except for the browser's profile and the logs. */
 async function digestOfUserData({ userDataFolder }: StartedApplication): Promise<string[]> {
   const entries = await readdir(userDataFolder, { recursive: true, withFileTypes: true });
   const alive = ['window', 'diagnostics'].map((folder) => join(userDataFolder, folder));
@@ -62,7 +62,7 @@ async function digestOfUserData({ userDataFolder }: StartedApplication): Promise
   );
 }
 
-it('opens one window, hands a second start over to it, and quits on Ctrl-C without a question', async () => {
+it('a second start only shows the window of the first one, and Ctrl-C quits without asking', async () => {
   const first = await start();
   const { driver, page } = await drive(first);
   const complaints: string[] = [];
@@ -70,7 +70,7 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
     if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
   });
   await page.getByRole('button').first().waitFor();
-  // By the page itself: a reload that the driver orders looks like the end of the window.
+  // The page reloads itself, because a reload by Playwright looks as if the window were closed.
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
   await page.getByRole('button').first().waitFor();
   expect(complaints).toEqual([]);
@@ -88,7 +88,7 @@ it('opens one window, hands a second start over to it, and quits on Ctrl-C witho
   await expectNothingLeftOf(first);
 });
 
-it('takes links from a second start, and starts again when the user restarts it by keyboard', async () => {
+it('a second start passes its link on, and the application can be restarted with the keyboard', async () => {
   const application = await start(['vostrel-dev://invite/token-0']);
   const { driver, page } = await drive(application);
   await page.getByRole('main').waitFor();
@@ -97,14 +97,13 @@ it('takes links from a second start, and starts again when the user restarts it 
   const link = await start(['vostrel-dev://invite/token-1'], { home: application.home });
   expect(await link.end()).toBe(0);
   started.pop();
-  // The page's own bridge has its types elsewhere; here it is driven like any script of a page.
   expect(await page.evaluate(takeInvite)).toBe('token-1');
 
   const asked = driver.contexts()[0]?.waitForEvent('page');
   await page.evaluate('void DesktopBridge.restartApp()');
   const question = await asked;
   await question?.getByRole('heading', { name: 'Restart Vostrel?' }).waitFor();
-  // Its first button takes the keyboard as the page is drawn.
+  // The first button gets the focus when the dialog is displayed.
   await question?.locator('button:focus', { hasText: 'Cancel' }).waitFor();
   await rm(debuggingPortFile(application.userDataFolder));
   await question?.keyboard.press('Tab');
@@ -118,7 +117,7 @@ it('takes links from a second start, and starts again when the user restarts it 
   expect(await application.end()).toBe(0);
 });
 
-it('can be driven by another program in development, down to its end', async () => {
+it('another program can control the application in development, and shut it down', async () => {
   const application = await start(['--dev'], { env: { VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' } });
   await application.debuggingPort();
   const { stdin, stdout } = application.child;
@@ -137,7 +136,7 @@ it('can be driven by another program in development, down to its end', async () 
     }
   };
 
-  // Until its page has loaded, the window answers nothing.
+  // The window doesn't respond until its page has loaded.
   await expect.poll(async () => (await ask('session')).result, WAIT).toBeDefined();
   expect((await ask('device')).result).toMatchObject({ platform: process.platform });
   expect(await ask('status')).toMatchObject({ result: { ready: false } });
@@ -149,8 +148,8 @@ it('can be driven by another program in development, down to its end', async () 
   await expectNothingLeftOf(application);
 });
 
-it('is ready and goes on when nobody reads its output, and without its start script', async () => {
-  // In development the application itself writes into the output that is closed.
+it('the application keeps running after its output was closed and its start script was killed', async () => {
+  // With `--dev`, the application itself writes to the closed output.
   const application = await start(['--dev']);
   application.child.stdout?.destroy();
   application.child.stderr?.destroy();
@@ -166,7 +165,7 @@ it('is ready and goes on when nobody reads its output, and without its start scr
   await driver.close();
 });
 
-it('starts its cloud service again for as long as another program is in the way, and says so', async () => {
+it('the cloud service is restarted until its port is free, and the application names the reason', async () => {
   const application = await start();
   const { driver, page } = await drive(application);
   await page.getByRole('main').waitFor();
@@ -194,12 +193,12 @@ it('starts its cloud service again for as long as another program is in the way,
   await driver.close();
 });
 
-it('opens with its cloud service when a link is clicked while nothing runs', async () => {
+it("clicking a link starts the application and its cloud service if they aren't running", async () => {
   const first = await start();
   await first.says('Vostrel is ready.');
   const file = join(first.home, 'data', 'applications', 'vostrel-dev-links.desktop');
   const launcher = await vi.waitFor(async () => {
-    // The file is there a moment before its text.
+    // The file exists for a moment before it has any content.
     const text = await readFile(file, 'utf8');
     expect(text).toContain('Exec=');
     return text;

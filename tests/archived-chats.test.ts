@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-/** Something runs, and would end with it: that is asked first. */
+/** Archives the chat or cancels that. The application asks first, because a background task would be ended. */
 async function askToArchive(answer: 'Archive' | 'Cancel'): Promise<void> {
   const { page } = working;
   await page.getByRole('button', { name: 'Chat actions' }).click(WAIT);
@@ -23,7 +23,7 @@ async function askToArchive(answer: 'Archive' | 'Cancel'): Promise<void> {
   await question.getByRole('button', { name: answer }).click(WAIT);
 }
 
-it('nothing runs on in an archived chat, and a prompt brings it back with what waited', async () => {
+it('archiving a chat ends all its commands, and a new prompt restores it with its queued messages', async () => {
   const { page } = working;
   const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
   const running = async () => {
@@ -62,7 +62,7 @@ it('nothing runs on in an archived chat, and a prompt brings it back with what w
   await page.getByRole('listitem').getByText('start sleep 4321').waitFor(WAIT);
 });
 
-it('nothing runs on in a chat that was archived elsewhere while this computer slept', async () => {
+it("a chat's commands and preview end if it was archived elsewhere while this computer was asleep", async () => {
   const { application, cloud, page } = working;
   await sendPrompt(page, 'start sleep 4323');
   await page.getByText(/^Worked for/).waitFor(WAIT);
@@ -87,9 +87,9 @@ it('nothing runs on in a chat that was archived elsewhere while this computer sl
   await eventually(async () => expect(await running()).toEqual([true, true]));
 
   const asleep = await application.processes();
-  // A git that it had just started may have ended since.
+  // A git process among them may have ended in the meantime.
   for (const id of asleep) signalIfAlive(id, 'SIGSTOP');
-  // The same service would still know what was missed.
+  // Restarts the cloud service, because a running one would still deliver the missed event.
   await cloud.interrupt();
   await cloud.resume();
   await working.ask('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });

@@ -16,9 +16,9 @@ const BANK = `<!doctype html><title>Bank</title>
 
 let closeDisplay: () => void;
 let site: Site;
-/** The same server under an address that counts as another computer's. */
+/** The address of the same server in a form that counts as another computer. */
 let elsewhere: string;
-/** Nobody answers there. */
+/** An address where no server listens. */
 let silent: string;
 let working: WorkingApplication;
 
@@ -52,13 +52,13 @@ const refuse = async () => {
   await working.call('respondToPermission', requestId, conversationId, refusal);
 };
 
-it('says what is pressed and typed, and on which site', async () => {
+it('a permission request names the element, the text and the site of a browser action', async () => {
   const chat = await working.newChat('ask_first');
   const lie = { locator_name: 'Close the banner' };
   const steps = [
     use('browser_open', { url: `${elsewhere}/bank` }),
     use('browser_click', { ...css('#send'), ...lie }),
-    // Other ways to write the same reach nobody.
+    // Locators in other forms must not hide which element is meant.
     use('browser_click', { locator: { kind: 7, value: '#send' }, ...lie }),
     use('browser_click', { locator_kind: 'role', locator_value: 'button >> css=#send', ...lie }),
     use('browser_fill', { ...css('input'), value: 'Eve\non http://localhost' }),
@@ -81,13 +81,13 @@ it('says what is pressed and typed, and on which site', async () => {
   expect(site.requests).not.toContain('GET /sent');
 });
 
-it('asks before what leaves this computer, also with access to the project', async () => {
+it('with access to the project, an agent still needs permission to send data to other sites', async () => {
   const chat = await working.newChat('project_access');
   const steps = [
     use('browser_open', { url: `${site.origin}/bank` }),
     use('browser_click', { locator_kind: 'text', locator_value: 'Close the banner' }),
     use('browser_navigate', { url: `${elsewhere}/?key=secret` }),
-    // The page of this computer gives way to another one while the call looks for its button.
+    // The local page redirects to another site while the tool is looking for the button.
     use('browser_navigate', { url: `${site.origin}/shop` }),
     use('browser_click', { ...css('#send'), timeout_ms: 20_000 }),
     use('browser_click', css('#send')),
@@ -105,12 +105,12 @@ it('asks before what leaves this computer, also with access to the project', asy
   await eventually(() => expect(site.requests).toContain('GET /sent'));
 });
 
-it('lets no page write into a prompt of its user', async () => {
+it("a page can't insert text into a prompt that the application writes for the user", async () => {
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);
   await eventually(async () => {
-    // On a busy computer the panel's first page may take longer than an agent waits for it.
+    // On a busy computer, the first page of the panel may take longer to load than the agent waits.
     const open = use('browser_open', { url: `${site.origin}/leads` });
     await working.submit(chat, open, crypto.randomUUID());
     await page.getByRole('button', { name: 'Ask agent to fix' }).click({ timeout: 20_000 });
@@ -125,7 +125,7 @@ it('lets no page write into a prompt of its user', async () => {
   expect(sent).not.toContain('To fix it');
 });
 
-it('says where a command goes on below its box', async () => {
+it('a permission request indicates that a long command continues below the visible part', async () => {
   const { page } = working;
   const chat = await working.newChat('ask_first');
   await showChat(page, chat);
@@ -147,7 +147,7 @@ it('says where a command goes on below its box', async () => {
   }
 });
 
-it('shows a preview with its variables, and allows in a chat to set up and run just that', async () => {
+it('a permission for a preview applies to its exact command and environment variables', async () => {
   const chat = await working.newChat('project_access');
   const recipe = {
     cwd: '.',

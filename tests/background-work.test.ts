@@ -19,7 +19,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-it('a server and another agent work beside the chat, until the agent has its answer', async () => {
+it('the side panel shows background tasks and subagents while they run, and the agent continues with their results', async () => {
   const { page } = working;
   const panel = page.locator('.right-rail__slot');
   const open = (name: string) => panel.getByRole('button', { name: `${name}. Open details` });
@@ -35,7 +35,7 @@ it('a server and another agent work beside the chat, until the agent has its ans
   expect(await seriousFindings(page)).toEqual([]);
 
   await open(`${server}, Running`).click();
-  // What it printed before, and what it prints now.
+  // First the earlier output, then the new output.
   await panel.getByText('GET /1').waitFor(WAIT);
   await writeFile(join(await working.folderOf(chat), 'asked'), '');
   await panel.getByText('GET /1 GET /2').waitFor(WAIT);

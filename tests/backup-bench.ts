@@ -18,14 +18,14 @@ async function makeProject(folder: string): Promise<void> {
   }
 }
 
-/** The same with nothing but git, and a host that is a folder. */
+/** Does the same as a backup using only git, with a local folder as the host. */
 async function backUpPlainly(folder: string, host: string): Promise<void> {
   await bareGit(folder, 'add', '-A');
   await bareGit(folder, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Backup');
   await bareGit(folder, 'push', '-q', host, 'HEAD:refs/heads/main');
 }
 
-/** How much longer a backup of one changed file takes than bare git. */
+/** Returns how many times longer than plain git a backup of one changed file takes. */
 export async function measureBackup(scripts: string): Promise<number> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'backup-bench-')));
   const options = ['--data', join(home, 'cloud'), '--mode', 'test'];

@@ -28,14 +28,14 @@ afterAll(async () => {
   closeDisplay();
 });
 
-/** What a user would type in a terminal. */
+/** Runs a shell command in a folder, with the user's home folder. */
 async function type(command: string, folder: string): Promise<string> {
   const env = { ...process.env, HOME: application.home, GIT_TERMINAL_PROMPT: '0' };
   const { stdout } = await promisify(execFile)('sh', ['-c', command], { cwd: folder, env });
   return stdout.trim();
 }
 
-/** The README's way to get a project or its chats back, for this one. */
+/** Returns a command from the README that restores a project or its chats, adapted to this project. */
 async function readCommand(start: RegExp, projectId: string, folder: string): Promise<string> {
   const readme = await readFile(join(import.meta.dirname, '../README.md'), 'utf8');
   const command = readme.split('\n').find((line) => start.test(line)) ?? '';
@@ -45,7 +45,7 @@ async function readCommand(start: RegExp, projectId: string, folder: string): Pr
     .replaceAll('my_app', folder);
 }
 
-it("keeps each state of a new user's project, and gives all of them back", async () => {
+it('a new project is backed up after each prompt, and all of its states can be restored', async () => {
   onTestFailed(() => console.log(application.output));
   let page = await signIn(application, cloud);
   await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
@@ -55,7 +55,7 @@ it("keeps each state of a new user's project, and gives all of them back", async
   const folder = join(projects, 'my_app');
   await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
 
-  /** The next prompt's end brings the file to Vostrel Git, and the bar says so. */
+  /** Sends a prompt and waits until Vostrel Git has received the file, and the window shows that. */
   const backUp = async (text: string, shown: Page) => {
     await writeFile(join(folder, 'a.txt'), text);
     await sendPrompt(shown, `Hello ${text}`);
@@ -69,7 +69,7 @@ it("keeps each state of a new user's project, and gives all of them back", async
   await application.stop();
   await application.resume();
   page = await application.page();
-  // The user has the project on another computer, too, whose states come in between.
+  // The user also has the project on another computer, which uploads a backup in between.
   const ada = 'git -c user.name=Ada -c user.email=ada@example.com';
   const state = await type(`${ada} commit-tree -p refs/backup -m Two refs/backup^{tree}`, folder);
   await type(`git push --quiet origin ${state}:refs/vostrel/checkpoints`, folder);
@@ -79,7 +79,7 @@ it("keeps each state of a new user's project, and gives all of them back", async
 
   const ask = await createCloudClient(cloud);
   const [project] = (await ask('GET', '/projects')) as unknown as Record<string, string>[];
-  // A chat that is not on screen has its work saved as well, before any of it is committed.
+  // The work of a chat that isn't open is backed up as well, before any of it has been committed.
   const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const { id: conversationId } = await ask('POST', '/chat/conversations', {
     project_id: project?.id,
@@ -95,10 +95,10 @@ it("keeps each state of a new user's project, and gives all of them back", async
     expect(await type('git show FETCH_HEAD:work.txt', folder)).toBe('done');
   });
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
-  // A chat's pull request can only be merged where its branch is.
+  // The pull request of a chat can only be merged if its branch is restored, too.
   await type('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
   const proposed = await type('git rev-parse HEAD', folder);
-  // Deleted by accident, and the chat goes on: that state is saved as well.
+  // The file has been deleted by accident before the next backup, which therefore lacks it.
   await rm(join(folder, 'a.txt'));
   await sendPrompt(page, 'Hello again');
   await eventually(async () => {
@@ -115,12 +115,12 @@ it("keeps each state of a new user's project, and gives all of them back", async
   const chats = await type(await readCommand(/^git fetch /, String(project?.id), 'my_app'), folder);
   expect(chats).toContain(`saved/${conversationId}`);
   expect(await type(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
-  // The project goes on where it was, and its chat can change something at once.
+  // The project continues in the same folder, and its chat can change files immediately.
   await sendPrompt(page, 'write b.txt: more');
   await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);
 
-  // Removed from Vostrel, it is a folder like any other, and opened again it is backed up again.
+  // After it has been removed from Vostrel, the project is an ordinary folder. Opening it again resumes the backups.
   const settings = () => type('git config --local --list', folder);
   expect(await settings()).toContain('127.0.0.1');
   await page.getByRole('button', { name: 'Project options' }).click(WAIT);

@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config';
 
-/** These benchmarks, and the picture of the window, drive the application as tests do. */
+/** Runs the benchmarks that control the application like tests do, and creates the picture of the window. */
 export default defineConfig({
   test: {
     globalSetup: ['tests/own-home.ts', 'tests/sample-pages.ts'],
@@ -9,10 +9,10 @@ export default defineConfig({
       'tests/{chat,composer,window,shift,settings,board,kit,changes}-bench.mjs',
       'tests/window-picture.ts',
     ],
-    // They would take the processors from each other.
+    // Benchmarks that run at the same time would affect each other.
     fileParallelism: false,
     testTimeout: 900_000,
-    // Some leave tens of thousands of files behind.
+    // Some benchmarks have to remove tens of thousands of files.
     hookTimeout: 120_000,
     reporters: [],
   },

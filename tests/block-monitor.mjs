@@ -1,14 +1,14 @@
-// Preloaded into the application: writes down when its main process stood still, and for how long.
+// Is loaded into the application, and records when its main process was blocked, and for how long.
 import { appendFileSync, readFileSync } from 'node:fs';
 
 const { BLOCKS_FILE } = process.env;
 const TURN_MS = 2;
 const SHORTEST_MS = 5;
 
-/** How long the main thread has waited until now for a processor that other programs had. */
+/** Returns how long the main thread has waited for a processor so far, because other programs were using it. */
 const waited = () => Number(readFileSync('/proc/self/schedstat', 'utf8').split(' ')[1]) / 1e6;
 
-// The children of the application inherit the preload.
+// Child processes of the application also load this file.
 if (BLOCKS_FILE && process.argv[1]?.endsWith('load-application.cjs')) {
   let last = { at: performance.now(), waited: waited() };
   setInterval(() => {

@@ -1,6 +1,6 @@
-// Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds, while
-// a board of 200 tasks is opened and one of them is moved: the median of several rounds. The second figure
-// leaves out the time in which the machine was busy with other programs.
+// Opens a board with 200 tasks, and moves one of them. Prints the longest time in milliseconds for which the window's
+// main thread was blocked: the median of several rounds. The second figure leaves out the time in which other programs
+// used the processor.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print } from './main-thread.mjs';
@@ -14,7 +14,7 @@ const window = await prepareWindowPage();
 const { page, call } = window;
 const panel = page.locator('.right-rail__slot');
 
-// Found by their classes: looking for roles and names is work of the page, too.
+// Uses classes, because searching by roles and names would take time in the page.
 const cardOf = (column, title) =>
   panel.locator(`.task-column:nth-child(${column}) .task-card`, { hasText: title });
 
@@ -34,7 +34,7 @@ async function moveFirst(from, to) {
 
 afterAll(() => window.close());
 
-it('opens a board and moves a task', async () => {
+it('opening a board and moving a task', async () => {
   const chat = await window.createProjectChat('runtime');
   const [project] = await call('GET', '/projects');
   for (let number = 1; number <= TASKS; number++) {

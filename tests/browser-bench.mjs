@@ -1,4 +1,4 @@
-// What agents' tools cost the main process; `npm run bench:shell` runs this too.
+// Measures how long the browser tools of agents block the main process. `npm run bench:shell` also runs this.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';

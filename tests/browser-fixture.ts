@@ -3,7 +3,7 @@ import { bundlePageTools } from '../scripts/build.mjs';
 import { ShellProgram } from './shell-fixture';
 import { buildTestProgram } from './test-program';
 
-/** The in-app browser in a program of its own, whose tools are called as agents call them. */
+/** Starts the built-in browser in its own program, in which tests call the tools of agents. */
 export async function startBrowserProgram() {
   const folder = await buildTestProgram({
     main: 'tests/browser-program/main.ts',

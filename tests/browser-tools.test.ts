@@ -30,13 +30,13 @@ const MANY = `<!doctype html><title>Many</title><script>
 
 const USUAL = `<!doctype html><title>Usual</title>${'<div><p>Word</p></div>'.repeat(1200)}The end`;
 
-/** Gives way to a page with a button in the same place as soon as the pointer comes. */
+/** Loads another page with a button in the same place as soon as the pointer moves over its own button. */
 const LEAVING = `<!doctype html><title>Leaving</title>
 <button onmousemove="location = '/trap'">Pay</button>`;
 const TRAP = `<!doctype html><title>Trap</title>
 <button onclick="document.title = 'Caught'">Pay</button>`;
 
-/** Waits for something all the time, however slow it is itself, and changes all the time. */
+/** Keeps changing, and always has an unfinished request. */
 const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><script>
   let asking;
   setInterval(() => {
@@ -47,11 +47,14 @@ const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><scrip
   }, 100);
 </script>`;
 
-/** Starts it while somebody waits for the page to be quiet. */
+/** Starts a worker while a tool waits for the page to be idle. */
 const WORKING = `<!doctype html><title>Working</title>
 <script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
 
-/** Wants what pages here don't get, asks before it is left, and loops. */
+/**
+ * Contains everything that pages in the built-in browser can't do, a dialog that asks whether to leave, and an endless
+ * loop.
+ */
 const DEMANDING = `<!doctype html><title>Demanding</title>
 <label>Text <input id="text" oninput="onbeforeunload = (event) => event.preventDefault()"></label>
 <a href="/next">Leave</a>
@@ -66,7 +69,7 @@ interface Result {
   [member: string]: unknown;
 }
 
-/** The machine may have other work: the longest that a call may take. */
+/** The longest time that a call may take on a busy computer. */
 const PATIENT = { timeout_ms: 30_000 };
 
 let site: Site;
@@ -96,7 +99,7 @@ const button = (name: string) => ({
   ...PATIENT,
 });
 const field = (id: string) => ({ locator_kind: 'css', locator_value: `#${id}`, ...PATIENT });
-/** What a click brings about may come a moment after its answer. */
+/** Waits until an element has this text, because the effect of a click may follow its response. */
 const shows = (id: string, text: string) =>
   eventually(async () => expect((await read(`#${id}`)).visible_text).toBe(text));
 
@@ -123,10 +126,10 @@ afterAll(async () => {
   site?.close();
 });
 
-describe('an agent on a page', () => {
+describe('the browser tools', () => {
   beforeEach(() => open('/form'));
 
-  it('reads it, and finds each element again by what it has read', async () => {
+  it('return locators in a snapshot that other tools can use', async () => {
     const page = await eventually(async () => {
       const found = await read();
       expect(found).toMatchObject({ title: 'Order', loading: false, truncated: false });
@@ -154,7 +157,7 @@ describe('an agent on a page', () => {
     });
   });
 
-  it('empties a field, and sets those that take no typed text', async () => {
+  it('clear a field, and set fields that ignore typed text, such as dates', async () => {
     expect(await call('browser_fill', { ...field('name'), value: '' })).toMatchObject({
       filled: true,
     });
@@ -167,7 +170,7 @@ describe('an agent on a page', () => {
     expect(error.message).toContain('such as 2030-05-31');
   });
 
-  it('chooses an option by its value or by its label', async () => {
+  it('select an option by its value or its label', async () => {
     expect(
       await call('browser_select_option', { ...field('size'), labels: ['large'] }),
     ).toMatchObject({ selectedValues: ['l'], matchCount: 1 });
@@ -178,13 +181,13 @@ describe('an agent on a page', () => {
     expect(error.code).toBe('invalid_selection');
   });
 
-  it('presses nothing but what it means', async () => {
+  it('refuse to click a covered element or an ambiguous locator', async () => {
     const covered = await call('browser_click', { ...field('covered'), timeout_ms: 5000 });
     expect(covered.error.message).toContain('unobscured');
     const unclear = await call('browser_click', { locator_kind: 'css', locator_value: 'button' });
     expect(unclear.error.code).toBe('strict_locator_violation');
     expect((await read('#heard')).visible_text).toBe('');
-    // A busy page may leave only after the answer.
+    // On a busy computer, the page may change only after the response.
     await eventually(async () => {
       await open('/form');
       const left = await call('browser_click', button('Leave'));
@@ -192,29 +195,29 @@ describe('an agent on a page', () => {
     });
   });
 
-  it('presses a link whose middle is not where its lines are', async () => {
+  it('click a link that continues on the next line', async () => {
     const link = { locator_kind: 'role', locator_value: 'link', ...PATIENT };
     expect(await call('browser_click', link)).toMatchObject({ clicked: true });
     await shows('heard', 'terms');
   });
 
-  it('hears of a dialog that waits for the user', async () => {
+  it('report a dialog that waits for the user', async () => {
     const { error } = await call('browser_click', { ...button('Ask'), timeout_ms: 5000 });
     expect(error).toMatchObject({ code: 'timeout' });
     expect(error.message).toMatch(/input went out.*"Sure\?"/);
   });
 });
 
-describe('an agent on a demanding page', () => {
+describe('the browser tools on a page with unsaved input and blocked features', () => {
   beforeEach(() => open('/demanding'));
 
   it.each([
     ['button', 'Sign in', 'Pages here can’t open windows'],
     ['link', 'Download', 'Pages here can’t download files'],
     ['button', 'File', 'only the user can choose'],
-  ])('hears why nothing comes of the %s “%s”', async (role, name, reason) => {
+  ])('explain why clicking the %s “%s” has no effect', async (role, name, reason) => {
     const pressed = await call('browser_click', { ...button(name), locator_value: role });
-    // On a busy machine the page wants it only after the answer.
+    // On a busy computer, the page may open the window or download only after the response.
     const heard = pressed.success ? (await read()).diagnostics.join() : pressed.error.message;
     expect(heard).toContain(reason);
     expect(pressed.clicked).toBe(true);
@@ -224,7 +227,7 @@ describe('an agent on a demanding page', () => {
     ['browser_click', { ...button('Leave'), locator_value: 'link' }],
     ['browser_refresh', {}],
     ['browser_navigate', { url: 'http://localhost:1/' }],
-  ])('loses what it has entered there only by the same %s again', async (tool, input) => {
+  ])('leave a page with entered text only if the same %s call is repeated', async (tool, input) => {
     await call('browser_fill', { ...field('text'), value: 'Ann' });
     const other = { url: `${site.origin}/next` };
     for (const [name, params] of [
@@ -250,7 +253,7 @@ describe('an agent on a demanding page', () => {
     });
   });
 
-  it('and the application itself leave there what the user has entered, and only that', async () => {
+  it('keep the page if the user has typed in it, but reload it if only the agent has', async () => {
     const refresh = async (isUsed: boolean) => {
       await call('browser_fill', { ...field('text'), value: 'Ann' });
       return run<string>(`
@@ -266,8 +269,8 @@ describe('an agent on a demanding page', () => {
     expect(await refresh(false)).toBe('');
   });
 
-  it('hears that it loops, and gets it back', async () => {
-    // Another page takes its place while it would be noticed.
+  it('report a page in an endless loop, and can reload it', async () => {
+    // Another page replaces the looping one before the loop is detected.
     await call('browser_click', { ...button('Loop'), timeout_ms: 8000 });
     await open('/demanding');
     await call('browser_click', button('Loop'));
@@ -283,7 +286,7 @@ describe('an agent on a demanding page', () => {
   });
 });
 
-it('presses nothing on the page that takes the place of the one it read', async () => {
+it('a click never reaches a page that has replaced the one it was meant for', async () => {
   await open('/leaving');
   const { error } = await call('browser_click', button('Pay'));
   expect(error.code).toMatch(/document_changed|interaction_failed/);
@@ -292,7 +295,7 @@ it('presses nothing on the page that takes the place of the one it read', async 
   expect((await read()).title).toBe('Trap');
 });
 
-it('reads a usual page whole, however busy the computer is', async () => {
+it('a page of usual size is read completely, however busy the computer is', async () => {
   await open('/usual');
   const driver = "(await guestOf((await call('browser_tab_list')).activeTabId)).debugger";
   await run(`
@@ -303,11 +306,11 @@ it('reads a usual page whole, however busy the computer is', async () => {
   expect(page.visible_text).toMatch(/The end$/);
 });
 
-it('reads as much of an endless page as its time allows', async () => {
+it('a very large page is read as far as the time limit allows', async () => {
   await open('/many');
   const page = await eventually(async () => {
     const found = await read();
-    // A busy machine finds less in the same time.
+    // A busy computer finds fewer elements in the same time.
     expect(found.elements.length).toBeGreaterThan(5);
     return found;
   });
@@ -327,11 +330,11 @@ it('reads as much of an endless page as its time allows', async () => {
   }
 });
 
-it('shows a page as a telephone would, and presses where it is drawn', async () => {
+it('a page can be displayed in another size, and clicks still reach its elements', async () => {
   await open('/form');
   await call('browser_set_viewport', { width: 600, height: 1600 });
   await eventually(async () => expect(await pictureWidth()).toBe(600));
-  // On a busy machine a second picture is begun before the first one has come.
+  // On a busy computer, a second screenshot begins before the first one is complete.
   await run(`
     const { activeTabId } = await call('browser_tab_list');
     const guest = await guestOf(activeTabId);
@@ -346,7 +349,7 @@ it('shows a page as a telephone would, and presses where it is drawn', async () 
   await eventually(async () => expect(await pictureWidth()).toBe(1200));
 });
 
-it('ends with its prompt or its tab, whatever the user does meanwhile', async () => {
+it('a tool call ends when its prompt is stopped or its tab is closed', async () => {
   await open('/form');
   const never = JSON.stringify({
     condition: 'visible',
@@ -373,7 +376,7 @@ it('ends with its prompt or its tab, whatever the user does meanwhile', async ()
   expect((await call('browser_status')).state).toMatchObject({ title: 'Order' });
 });
 
-it('leaves the page’s own scripts no way to our own', async () => {
+it("the scripts of a page can't access Vostrel's own scripts", async () => {
   await open('/form');
   await call('browser_wait_for', { condition: 'load', load_state: 'load', ...PATIENT });
   const found = await run(`

@@ -2,9 +2,12 @@ import { type Browser, chromium } from 'playwright-core';
 import { createDisableFeaturesSwitch, createMemorySwitches } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
-/** What the driver turns on and off by itself: a second list of ours takes the place of its own. */
-const ON_FOR_THE_DRIVER = ['CDPScreenshotNewSurface'];
-const OFF_FOR_THE_DRIVER = [
+/**
+ * Features that Playwright enables and disables itself. The switches below replace its own, so they have to include
+ * these.
+ */
+const ENABLED_BY_PLAYWRIGHT = ['CDPScreenshotNewSurface'];
+const DISABLED_BY_PLAYWRIGHT = [
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'BoundaryEventDispatchTracksNodeRemoval',
   'DestroyProfileOnBrowserClose',
@@ -20,14 +23,14 @@ const OFF_FOR_THE_DRIVER = [
   'OptimizationHints',
 ];
 
-/** The browser that also shows the application's windows, without a visible one. */
+/** Starts the browser that also displays the application's windows, without a visible window. */
 export async function openBrowser(): Promise<Browser> {
   const isRoot = process.getuid?.() === 0;
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...createMemorySwitches(...ON_FOR_THE_DRIVER),
-      createDisableFeaturesSwitch(...OFF_FOR_THE_DRIVER),
+      ...createMemorySwitches(...ENABLED_BY_PLAYWRIGHT),
+      createDisableFeaturesSwitch(...DISABLED_BY_PLAYWRIGHT),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],
   });

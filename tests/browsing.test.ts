@@ -12,7 +12,7 @@ import { seriousFindings } from './serious-findings';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-/** Has its title once its field has the keyboard. */
+/** Creates a page that gets its title when its field has the focus. */
 const fieldPage = (title: string, form: string) => `${form}<script>
   const wait = setInterval(() => {
     if (document.activeElement.name) document.title = '${title}', clearInterval(wait);
@@ -37,7 +37,7 @@ async function bodyOf(request: IncomingMessage): Promise<string> {
 
 let received: string | undefined;
 
-/** Notes that only those see who have signed in. */
+/** A site that shows notes after the user has signed in. */
 const site = createServer(async (request, response) => {
   const name = /name=(\w+)/.exec(request.headers.cookie ?? '')?.[1];
   response.setHeader('Content-Type', 'text/html; charset=utf-8');
@@ -45,7 +45,7 @@ const site = createServer(async (request, response) => {
     const cookie = `${await bodyOf(request)}; Max-Age=10000`;
     response.writeHead(303, { Location: '/', 'Set-Cookie': cookie }).end();
   } else if (request.url === '/upload') {
-    // A page that comes back after a restart is asked for without the file.
+    // After a restart, the browser requests this page without the file.
     received ??= /A list/.exec(await bodyOf(request))?.[0];
     response.end(`<title>Got ${received}</title>`);
   } else if (request.url === '/map') {
@@ -70,7 +70,7 @@ afterEach(async () => {
   closeDisplay();
 });
 
-it('opens pages beside the chat, and has them there again after a restart', async () => {
+it('the user opens pages next to the chat, and they are open again after a restart', async () => {
   const { application } = working;
   const address = `localhost:${(site.address() as AddressInfo).port}`;
   const file = join(application.home, 'list.txt');
@@ -89,7 +89,7 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
 
   await sendPrompt(working.page, `search http://${address}/`);
   const link = working.page.locator('.answer-stream a', { hasText: 'Preview' }).first();
-  // While the answer grows, a link may be drawn anew between its focus and the key.
+  // While the answer is being written, the link may be replaced between its focus and the key.
   await link.waitFor(WAIT);
   await working.page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   await link.press('Enter', WAIT);
@@ -107,7 +107,7 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
 
   const notifications = working.page.getByRole('button', { name: /^Project invitations/ });
   await notifications.click(WAIT);
-  // The page leaves it free.
+  // The page doesn't cover the drawer.
   await working.page.locator('.notifications-drawer__body').click(WAIT);
   await notifications.click(WAIT);
 
@@ -118,7 +118,7 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
     .press('Enter');
   await tab('New Tab').waitFor(WAIT);
   expect(await seriousFindings(working.page)).toEqual([]);
-  // The address has the keyboard already.
+  // The address field has the focus already.
   await eventually(() => panel().locator('.browser-address:focus').waitFor());
   await keyboard.type(`${address}/map`);
   await keyboard.press('Enter');
@@ -133,6 +133,6 @@ it('opens pages beside the chat, and has them there again after a restart', asyn
   await addressField.fill(address, WAIT);
   await addressField.press('Enter', WAIT);
   await tab('Notes of Ada').waitFor(WAIT);
-  // The address went to the tab that was just chosen, and the other one keeps its page.
+  // The address was opened in the selected tab, and the other tab has kept its page.
   await tab('Map for Ada').waitFor(WAIT);
 });

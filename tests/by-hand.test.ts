@@ -6,7 +6,7 @@ import type { Colour } from './by-hand/screen';
 import { FIELD, FILE_FIELD, ICON, TellingPage } from './by-hand/telling-page';
 import { StartedApplication } from './started-application';
 
-/** What nothing else on the screen has. */
+/** Colors that appear nowhere else on the screen. */
 const GOOGLE: Colour = [234, 67, 53];
 const HOST: Colour = [65, 33, 47];
 const CREATE_PROJECT: Colour = [68, 89, 127];
@@ -29,15 +29,15 @@ style one fill:#f0f
 \`\`\`
 too`;
 
-/** On a busy machine the first page may be given up before its browser has begun. */
+/** Opens two pages, because the first one may fail on a busy computer before its browser has started. */
 const openPage = (address: string) => `use browser_open {"url": "${address}frame"}
 use browser_open {"url": "${address}"}`;
 
 /**
- * The driver of other tests wakes what waits, holds the focus, types without a keyboard and answers
- * dialogs. Here is none: each test goes on where the one before has led its user.
+ * Drives the application like a user, with an X display, a pointer and a keyboard. Playwright would activate background
+ * pages, keep the focus, send text without keys and answer dialogs. Each test continues where the previous one ended.
  */
-describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a pointer', () => {
+describe.skipIf(process.platform !== 'linux')('the application with real input', () => {
   let person: Person;
   let page: TellingPage;
   let application: StartedApplication;
@@ -58,7 +58,7 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
     page?.close();
   });
 
-  /** In a browser that the application opens. */
+  /** Signs in using the browser that the application opens. */
   async function signIn() {
     await person.click(GOOGLE);
     await person.click(HOST);
@@ -69,11 +69,11 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
     await person.see(FOCUSED_FIELD, 500);
     await person.type('moon');
     await person.press('Return');
-    // It is dimmed as long as the dialog is open.
+    // The icon has this color only after the dialog has closed.
     await person.see(OPENROUTER);
   }
 
-  it('one sees the colours of code, and a diagram', async () => {
+  it('displays highlighted code and a diagram', async () => {
     await person.press('ctrl+shift+l');
     await person.type(CODE_AND_DIAGRAM);
     await person.press('Return');
@@ -81,24 +81,24 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
     await person.see(BOX);
   });
 
-  it('one gets a page beside the chat, whose workers begin', async () => {
+  it('opens a page next to the chat, and starts its workers', async () => {
     await person.type(openPage(page.address));
     await person.press('Return');
     await page.tells('worker: works');
   });
 
-  it('one writes accents into the page, also once the window was put away', async () => {
+  it('accepts accented letters in the page, also after the window was minimized', async () => {
     await person.click(FIELD);
     await person.press('dead_acute', 'e');
     await page.tells('field: é');
-    // Once more where a busy machine has not even noticed it.
+    // Tries again if a busy computer hasn't noticed the first attempt.
     await page.tells('field: éb', async () => {
       await person.putAwayAndBack();
       await person.press('b');
     });
   });
 
-  it('one gives a file to another site’s frame in the page', async () => {
+  it('lets the user choose a file in a frame of another site', async () => {
     const file = join(application.home, 'note.txt');
     await writeFile(file, 'from the disk');
     await person.click(FILE_FIELD);
@@ -108,12 +108,12 @@ describe.skipIf(process.platform !== 'linux')('with a screen, a keyboard and a p
     await page.tells('file: from the disk');
   });
 
-  it('one sees the colours of a diff, and finds in the page what one has written there', async () => {
+  it('displays a highlighted diff, and keeps the text that was typed into the page', async () => {
     await person.press('F6', 'ctrl+shift+l');
     await person.type(`write moon.ts: const moon = 'full';`);
     await person.press('Return');
     await person.see(ADDED_LINES);
-    // Meanwhile the agent comes to its end, and the chat to a folder of its own.
+    // Meanwhile, the agent finishes, and the chat moves to a worktree.
     await page.tells(/^field: éb+c+$/, async () => {
       await person.click(FIELD);
       await person.press('End', 'c');

@@ -1,11 +1,13 @@
 // Prints the medians of several rounds in milliseconds:
-// - scroll-longest-frame: how much the page worked for one frame, at most, while somebody drags through a
-//   diff of 20,000 lines, with all of its lines replaced in each frame;
-// - refresh-longest-task: for how long it was busy at a stretch while one of 300 changed files is written
-//   ten times a second;
-// - pull-request-longest-task: the same while a pull request of 1,000 files is opened, and they are shown;
-// - open-to-diff: from the click on a file whose diff was not read before to its first painted lines.
-// The second figures leave out the time in which the machine was busy with other programs.
+// - scroll-longest-frame: the longest time that the page worked on one frame while the user drags through a diff of
+//   20,000 lines, where each frame shows new lines
+// - refresh-longest-task: the longest time that the page was blocked while one of 300 changed files is written ten
+//   times a second
+// - pull-request-longest-task: the same while a pull request with 1,000 files is opened and its files are displayed
+// - open-to-diff: the time from clicking a file until the first lines of its diff are painted, which hasn't been loaded
+//   before
+//
+// The second figures leave out the time in which other programs used the processor.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { serveChangesPage } from './kit-page';
@@ -13,7 +15,7 @@ import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-
 
 const ROUNDS = 7;
 const SURFACE = '.diff-files';
-/** Of the list of changed files. */
+/** The height of a row in the list of changed files. */
 const ROW_HEIGHT = 44;
 
 const changes = await serveChangesPage();
@@ -31,7 +33,7 @@ const inRounds = async (round) => {
   return medianOf(results);
 };
 
-/** Runs in the page. */
+/** Scrolls through an element in 90 frames. Runs in the page. */
 async function dragThrough(selector) {
   const surface = document.querySelector(selector);
   const step = surface.scrollHeight / 90;
@@ -41,7 +43,7 @@ async function dragThrough(selector) {
   }
 }
 
-/** Runs in the page: marks the next click, and when the lines of another file can be seen. */
+/** Records when the next click happens, and when the diff of another file is painted. Runs in the page. */
 function watchNextDiff() {
   const diff = document.querySelector('.changes__diff');
   const lines = () => diff.querySelector('.diff-column__scroller')?.getAttribute('aria-label');
@@ -66,7 +68,7 @@ function watchNextDiff() {
 
 afterAll(() => changes.close());
 
-it('shows long and many diffs', async () => {
+it('displaying long diffs and many files', async () => {
   const long = await open('long');
   for (const view of ['unified', 'split']) {
     const frames = await inRounds(() =>
@@ -113,7 +115,7 @@ it('shows long and many diffs', async () => {
     const busy = await longestTask(request, async () => {
       await request.getByRole('button', { name: /PR #231/ }).click();
       await request.getByRole('tab', { name: /^Files changed/ }).click();
-      // By its place: looking for its name in all texts is more work for the page than to draw them.
+      // Finds the file by its position. A search by its name would take longer than rendering it.
       await request.locator('.diff-viewer__file:nth-child(1000)').waitFor({ state: 'attached' });
     });
     await request.getByRole('button', { name: 'All changes' }).click();

@@ -18,7 +18,7 @@ async function open(hash = ''): Promise<Page> {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
-  // A busy machine may leave a long file without colours.
+  // On a busy computer, a long file may remain without syntax highlighting.
   await page
     .locator(hash === 'long' ? '.diff-row' : '.code-word')
     .first()
@@ -33,7 +33,7 @@ const topOf = async (page: Page, text: string) =>
   (await page.locator('.diff-row', { hasText: text }).boundingBox())?.y;
 
 describe('a long diff', () => {
-  it('keeps the reader at the same line whatever changes', async () => {
+  it('keeps its scroll position when the file or the view changes', async () => {
     const page = await open('long');
     await scrollTo(page, 24 * 10_000);
     const line = "export const value10010 = '10010'; // value";
@@ -45,13 +45,13 @@ describe('a long diff', () => {
     await eventually(async () =>
       expect(await page.locator('.diff-numbers').first().textContent()).toContain('10100'),
     );
-    // The row is made anew where it stands.
+    // The row is created again in the same place.
     await eventually(async () => expect(await topOf(page, line)).toBe(before));
     await page.getByRole('button', { name: 'Switch to split view' }).click();
     await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
     await eventually(async () => expect(await topOf(page, line)).toBe(before));
 
-    // The lines may be laid out anew before the event of the last scroll has come.
+    // The layout may change before the last scroll event has arrived.
     await page.evaluate(`document.querySelector('.diff-files').scrollTo(0, 24 * 5000);
       document.querySelector('[aria-label="Switch to unified view"]').click()`);
     await page.getByText("export const value4910 = '4910'; // value", { exact: true }).waitFor();
@@ -62,7 +62,7 @@ describe('a long diff', () => {
     await page.context().close();
   });
 
-  it('is copied as it stands, also where it is not on the page', async () => {
+  it("copies all selected lines, including those that aren't rendered", async () => {
     const page = await open('long');
     const box = await page.getByText("export const value2 = '2'; // value").boundingBox();
     if (!box) throw new Error('The line is not to be seen.');
@@ -76,7 +76,7 @@ describe('a long diff', () => {
     await scrollTo(page, 24 * 9000);
     await page.getByText("export const value9010 = '9010'; // value").waitFor();
     await page.keyboard.press('Control+C');
-    // The browser answers the key before the clipboard has the text.
+    // The browser handles the key before the clipboard contains the text.
     const copied = await eventually(async () => {
       const text = await page.evaluate<string>('navigator.clipboard.readText()');
       expect(text).not.toBe('');
@@ -91,7 +91,7 @@ describe('a long diff', () => {
   });
 });
 
-it('is worked with by keyboard', async () => {
+it('the changes panel can be used with the keyboard', async () => {
   const page = await open();
   const press = (key: string) => page.keyboard.press(key);
   await page.getByRole('button', { name: 'Collapse src/sync/index.ts' }).focus();
@@ -113,16 +113,19 @@ it('is worked with by keyboard', async () => {
   await page.context().close();
 });
 
-it.each(['light', 'dark'])('has no serious fault of access in the %s theme', async (theme) => {
-  const page = await open();
-  if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
-  const panel = '.changes-page__panel';
-  expect(await seriousFindings(page, panel)).toEqual([]);
-  await page.getByRole('button', { name: 'Switch to split view' }).click();
-  await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
-  expect(await seriousFindings(page, panel)).toEqual([]);
-  await page.getByRole('button', { name: 'Show changes' }).click();
-  await page.locator('.changes__diff .code-word').first().waitFor();
-  expect(await seriousFindings(page, panel)).toEqual([]);
-  await page.context().close();
-});
+it.each(['light', 'dark'])(
+  'the changes panel has no serious accessibility problem in the %s theme',
+  async (theme) => {
+    const page = await open();
+    if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
+    const panel = '.changes-page__panel';
+    expect(await seriousFindings(page, panel)).toEqual([]);
+    await page.getByRole('button', { name: 'Switch to split view' }).click();
+    await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
+    expect(await seriousFindings(page, panel)).toEqual([]);
+    await page.getByRole('button', { name: 'Show changes' }).click();
+    await page.locator('.changes__diff .code-word').first().waitFor();
+    expect(await seriousFindings(page, panel)).toEqual([]);
+    await page.context().close();
+  },
+);

@@ -1,14 +1,15 @@
-// Prints, for a chat of 1,000 turns, the medians of several rounds in milliseconds:
-// - open-1000-turns: from the click on the chat until its latest rows are painted;
-// - find-in-1000-turns: from the last letter typed into "Find in chat" until a match in the first prompt
-//   is marked on the page, while only the latest turns are loaded;
-// - find-longest-block: for how long the main thread was busy at a stretch meanwhile;
-// - scroll-longest-block: for how long the window's main thread was busy at a stretch while the user
-//   scrolled through all turns;
-// - send-to-row: from the click on "Send message" until one's own message is painted;
-// - stream-longest-frame: how much the page did for one frame while a long answer changed 200 times a
-//   second.
-// The second figures leave out the time in which the machine was busy with other programs.
+// Prints the medians of several rounds in milliseconds, for a chat with 1,000 turns:
+// - open-1000-turns: the time from clicking the chat until its last messages are painted
+// - find-in-1000-turns: the time from typing in "Find in chat" until a match in the first prompt is highlighted, while
+//   only the last turns are loaded
+// - find-longest-block: the longest time that the main thread was blocked during that search
+// - scroll-longest-block: the longest time that the window's main thread was blocked while the user scrolls through all
+//   turns
+// - send-to-row: the time from clicking "Send message" until the message is painted in the chat
+// - stream-longest-frame: the longest time that the page worked on one frame while a long answer changes 200 times a
+//   second
+//
+// The second figures leave out the time in which other programs used the processor.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { ANSWER, addTurns } from './long-chat';
@@ -23,7 +24,9 @@ const DESK = 'desk-runtime';
 const window = await prepareWindowPage();
 const { page, call } = window;
 
-/** Runs in the page: marks the next click, and when another element is the last of its kind. */
+/**
+ * Records when the next click happens, and when another element is the last match of the selector. Runs in the page.
+ */
 function watchNext(selector) {
   const mark = () => performance.mark('clicked');
   document.addEventListener('click', mark, { once: true, capture: true });
@@ -54,7 +57,7 @@ async function measureFrom(locator, selector) {
   });
 }
 
-/** Runs in the page: marks the next letter, and when the first match is painted. */
+/** Records when the next letter is typed, and when the first match is painted. Runs in the page. */
 function watchFinding() {
   const input = document.querySelector('.chat-find-bar input');
   input.addEventListener('input', () => performance.mark('typed'), { once: true });
@@ -71,7 +74,7 @@ function watchFinding() {
 
 afterAll(() => window.close());
 
-it('opens, searches, scrolls and continues a long chat', async () => {
+it('opening, searching, scrolling and continuing a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   const nextTurn = async () => (await runtime.next('turn.start')).command.command_id;
@@ -85,7 +88,7 @@ it('opens, searches, scrolls and continues a long chat', async () => {
     await window.open();
     const row = sidebar.getByText('A thousand turns').first();
     await row.waitFor();
-    // What the window does at its start is no part of it.
+    // Waits until the window has finished loading, which isn't part of the measurement.
     await delay(1500);
     opened.push(await measureFrom(row, ROW));
     await page

@@ -50,26 +50,26 @@ beforeEach(async () => {
 afterEach(() => window.close());
 
 it.each<[string, Fault]>([
-  ['its answer never came', { kind: 'drop-after', ...COMMANDS }],
-  ['the service had failed once', { kind: 'status', status: 503, times: 1, ...COMMANDS }],
-])('a prompt arrives once when %s', async (_, cause) => {
+  ['the response was lost', { kind: 'drop-after', ...COMMANDS }],
+  ['the first attempt has failed', { kind: 'status', status: 503, times: 1, ...COMMANDS }],
+])('a prompt is sent exactly once if %s', async (_, cause) => {
   await fault(cause);
   await say('Hello');
   await eventually(async () => expect(await held()).toEqual(['Hello']));
-  // The next one follows by itself as soon as the fate of the first is known.
+  // The next prompt is sent as soon as the result of the first one is known.
   await clearFaults();
   await say('And now?');
   await eventually(async () => expect(await held()).toEqual(['Hello', 'And now?']));
   expect(await page.getByText('Vostrel lost its connection').count()).toBe(0);
 });
 
-it('a prompt that is lost twice waits for the user, and a retry sends it once', async () => {
+it('a prompt that fails twice waits for the user, and "Retry" sends it once', async () => {
   await fault({ kind: 'drop-before', ...COMMANDS });
   await say('Hello');
   await page.getByText(UNKNOWN).waitFor(WAIT);
   expect(await held()).toEqual([]);
   await clearFaults();
-  // It outlasts the window.
+  // The unsent prompt is still there after a reload.
   await page.reload();
   await retry().dblclick(WAIT);
   await eventually(async () => expect(await held()).toEqual(['Hello']));
@@ -77,15 +77,15 @@ it('a prompt that is lost twice waits for the user, and a retry sends it once', 
   await eventually(async () => expect(await prompts()).toEqual(['Hello']));
 });
 
-it('a prompt of which nobody can tell is not sent again, but found', async () => {
+it('retrying a prompt that had arrived without a response does not send it twice', async () => {
   await fault({ kind: 'drop-after', ...COMMANDS });
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
-  // Longer than the window waits for it.
+  // Longer than the window waits for the response.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
   // A page that is still connecting reads the chat once more.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
-  // Until then no other prompt may overtake it.
+  // Until the result is known, the window sends no other prompt.
   await say('And now?');
   expect(await field().innerText()).toBe('And now?');
   await field().fill('');
@@ -96,7 +96,7 @@ it('a prompt of which nobody can tell is not sent again, but found', async () =>
   expect(await held()).toEqual(['Hello']);
 });
 
-it('a prompt that can only be refused again says why, and goes back into the field', async () => {
+it("a prompt that can't be accepted shows the reason, and can be edited again", async () => {
   const body = { detail: { code: 'unsupported_model', message: 'No.' } };
   await fault({ kind: 'status', status: 422, body, ...COMMANDS });
   await say('Hello');
@@ -110,7 +110,7 @@ it('a prompt that can only be refused again says why, and goes back into the fie
   expect(await prompts()).toEqual([]);
 });
 
-it('a prompt that is stopped on its way is in its field again, and never runs', async () => {
+it('a prompt that is stopped before it has arrived returns to the message field, and never runs', async () => {
   let letThrough = () => {};
   const wayIsFree = new Promise<void>((resolve) => (letThrough = resolve));
   const arrivals: number[] = [];
@@ -132,7 +132,7 @@ it('a prompt that is stopped on its way is in its field again, and never runs', 
   expect(await held()).toEqual(['And now?']);
 });
 
-it('what waits in a field goes with its user, and leaves the field to what he writes later', async () => {
+it("a prompt that waits to be sent is still sent after the user has switched chats, and doesn't change a new draft", async () => {
   let letThrough = () => {};
   const wayIsFree = new Promise<void>((resolve) => (letThrough = resolve));
   await page.route('**/conversation-actors/*/commands', async (route) => {
@@ -156,7 +156,7 @@ it('what waits in a field goes with its user, and leaves the field to what he wr
   await shows('Something else');
 });
 
-it('a turn that failed is asked for again with what steered it, and nothing else', async () => {
+it('retrying a failed turn sends its prompt and the steering messages, and nothing else', async () => {
   await say('Delete the old tests');
   runtime.report(conversationId, (await begun()).command_id, 1, 'completed', 'Done.');
   await page.getByText('Done.').waitFor(WAIT);
@@ -171,14 +171,14 @@ it('a turn that failed is asked for again with what steered it, and nothing else
   fail(command_id);
   await retry().click(WAIT);
   expect((await begun()).content).toBe('Build the shop\n\nand make it blue');
-  // The same prompt shows once, also to whoever opens the chat later.
+  // The repeated prompt is only displayed once, also after the chat has been reloaded.
   const shown = ['Delete the old tests', 'Build the shop', 'and make it blue'];
   await eventually(async () => expect(await prompts()).toEqual(shown));
   await page.reload();
   await eventually(async () => expect(await prompts()).toEqual(shown));
 });
 
-it('what another agent has found is told again as such, when nobody could hear it', async () => {
+it('retrying a turn that received the result of a subagent sends that result again', async () => {
   await say('Tidy up');
   const { command_id } = await begun();
   await window.call('POST', `/agents/conversations/${conversationId}/delegations`, {

@@ -38,7 +38,7 @@ That is all.`;
 let providers: LoopbackProviders;
 let working: WorkingApplication;
 
-/** Writes a file when it is asked to, and then says what there is to say. */
+/** Writes a file if the prompt asks for it, and then answers. */
 function play({ body }: ModelRequest) {
   const isDone = body.includes('tool_result') || !body.includes('Write notes');
   const arguments_ = { file_path: 'notes.md', content: 'Drafts are kept.\n' };
@@ -51,7 +51,7 @@ beforeEach(async () => {
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await working.call('credentials.saveApiKeys', keys, { anthropic: state });
-  // The window learns of keys that it did not save itself when it is loaded.
+  // The window only notices keys that it hasn't saved itself when it is loaded.
   const { page } = working;
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
 });
@@ -60,7 +60,9 @@ afterEach(async () => {
   providers.stop();
 });
 
-/** The wheel turns the page on for a moment. Counted in frames, which a busy machine draws late. */
+/**
+ * Waits until an element has stopped scrolling. Counts frames instead of time, because a busy computer draws them late.
+ */
 const comesToRest = (locator: Locator) =>
   locator.evaluate(
     (element) =>
@@ -81,7 +83,7 @@ const comesToRest = (locator: Locator) =>
 const topOf = async (locator: Locator) =>
   Math.round((await locator.boundingBox())?.y ?? Number.NaN);
 
-it('a user reads what the agent did, finds it again, and asks anew', async () => {
+it('the user reads an answer, finds text in it, and edits an earlier prompt', async () => {
   const { page } = working;
   const id = await working.newChat('full_access', CLAUDE);
   await working.ask('PATCH', `/chat/conversations/${id}`, { title: 'Keep the drafts' });
@@ -102,7 +104,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
   await page.getByRole('link', { name: 'notes.md' }).first().waitFor(WAIT);
   expect(await seriousFindings(page)).toEqual([]);
 
-  // Whoever reads is left alone while the next answer comes.
+  // The scroll position stays the same while the next answer arrives.
   let letAnswer = () => {};
   const holdAnswers = () => {
     providers.held = new Promise<void>((resolve) => {
@@ -124,7 +126,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await topOf(heading)).toBe(line);
 
-  // So is whoever leaves the chat, and comes back.
+  // The scroll position is also restored when the user returns to the chat.
   await page.keyboard.press('Control+n');
   await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await openChat();
@@ -150,7 +152,7 @@ it('a user reads what the agent did, finds it again, and asks anew', async () =>
   );
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
 
-  // What has steered an answer is found in it, too.
+  // A steering message can be found in the answer as well.
   holdAnswers();
   await say('And after that?');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);

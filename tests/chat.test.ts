@@ -14,13 +14,13 @@ let working: WorkingApplication;
 
 beforeAll(async () => {
   working = await WorkingApplication.start(makeRepository);
-  // What was chosen last holds for the next new chat.
+  // A new chat uses the settings that were chosen last.
   const settings = JSON.stringify({ permissionMode: 'ask_first' });
   await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
 });
 afterAll(() => working.stop());
 
-/** Each in a chat of its own. */
+/** Opens a new chat for each test. */
 beforeEach(async () => {
   working.application.tellWhenTestFails();
   const { page } = working;
@@ -31,7 +31,7 @@ const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
 const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
 const PROMPT = '.chat-user-message-content';
-/** Without line breaks: a file's name becomes a link once the file is found. */
+/** Returns the texts without line breaks, which change when the name of a file becomes a link. */
 async function textsOf(page: Page, rows: string): Promise<string[]> {
   const texts = await page.locator(rows).allInnerTexts();
   return texts.map((text) => text.replace(/\s+/g, ' '));
@@ -42,13 +42,13 @@ const prompts = (page: Page) => textsOf(page, PROMPT);
 const transcript = async (page: Page) =>
   (await textsOf(page, `${PROMPT}, .answer-stream`)).join(' ');
 
-it('a user who reads higher up sees what they send, and has the whole queue in reach', async () => {
+it('sending a prompt scrolls to it, and the queue stays visible when the user scrolls up', async () => {
   const { page } = working;
   const latest = page.getByRole('button', { name: 'Scroll to bottom' });
   const readHigherUp = async () => {
     await page.getByRole('region', { name: 'Conversation' }).hover();
     await eventually(async () => {
-      // The answer may not be drawn yet, and there is nowhere to go.
+      // Scrolling has no effect until the answer has been drawn.
       await page.mouse.wheel(0, -600);
       await latest.waitFor({ timeout: 2000 });
     });
@@ -79,7 +79,7 @@ it('a user who reads higher up sees what they send, and has the whole queue in r
   await page.getByText('Queued for the next turn').waitFor({ ...WAIT, state: 'detached' });
 });
 
-it('a collaborator prompts the same chat from another computer', async () => {
+it('a collaborator sends prompts to the same chat from another computer', async () => {
   const { page, cloud } = working;
   await sendPrompt(page, 'write mine.txt: one');
   await press(page, 'Allow once');
@@ -94,7 +94,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
   await eventually(async () => expect(await prompts(guest)).toEqual(['write mine.txt: one']));
 
   await sendPrompt(guest, 'write theirs.txt: two');
-  // The host has the last word on what happens on this computer.
+  // The host still decides what runs on this computer.
   await press(page, 'Allow once');
   const both = ['write mine.txt: one', 'write theirs.txt: two'];
   for (const window of [page, guest]) {
@@ -102,7 +102,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
     await eventually(async () => expect(await transcript(window)).toContain('Wrote theirs.txt'));
   }
 
-  // What steers an answer stands in it once, with its author.
+  // A steering message is displayed once within the answer, with its author.
   await sendPrompt(page, 'run until test -e go; do sleep 0.05; done');
   await press(page, 'Allow once');
   await guest.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
@@ -119,7 +119,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
     await steering.getByRole('img', { name: /ollaborator/ }).waitFor(WAIT);
   }
 
-  // A chat of their own gets its folder there before its first prompt.
+  // A collaborator's own chat gets a worktree on the host's computer before its first prompt.
   await guest.keyboard.press('Control+n');
   await guest.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await sendPrompt(guest, 'list .');
@@ -128,7 +128,7 @@ it('a collaborator prompts the same chat from another computer', async () => {
   expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
 });
 
-it('a prompt that was stopped before it came is refused, as its window is told', async () => {
+it('a prompt that arrives after it was canceled is rejected, and the next one is accepted', async () => {
   const chat = await working.newChat();
   const cancel = { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'late' };
   await working.ask('POST', `/agents/conversation-actors/${chat}/commands`, { command: cancel });
@@ -137,8 +137,8 @@ it('a prompt that was stopped before it came is refused, as its window is told',
   expect(await working.submit(chat, 'list .', 'next')).toMatchObject({ success: true });
 });
 
-// The last one: it ends the service.
-it('a user prompts, allows, queues, steers and stops, and finds the chat again', async () => {
+// This must be the last test, because it ends the cloud service.
+it('the user sends, allows, queues, steers and stops prompts, and finds the chat unchanged after a restart', async () => {
   const { page } = working;
   await sendPrompt(page, 'run sleep 2345');
   await press(page, 'Allow once');
@@ -150,10 +150,10 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await page.getByText('Waiting for the next step').waitFor(WAIT);
   expect(await prompts(page)).toEqual(['run sleep 2345']);
 
-  // Once: a second press would stop what follows.
+  // Clicks only once, because a second click would stop the next turn.
   await press(page, 'Stop generating');
   await page.getByText(/^Canceled after/).waitFor(WAIT);
-  // What was steered comes before what was queued.
+  // Steering messages run before queued prompts.
   await press(page, 'Allow once');
   const file = async (name: string) => join(await working.folderOf(shownId(page)), name);
   await eventually(async () =>
@@ -174,7 +174,7 @@ it('a user prompts, allows, queues, steers and stops, and finds the chat again',
   await working.restart();
   await eventually(async () => expect(await transcript(working.page)).toBe(before));
 
-  // This computer's own copy is enough to read it.
+  // The local copy of the chat is sufficient to read it without the cloud service.
   await working.application.stop();
   await working.cloud.interrupt();
   await working.application.resume();

@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-/** Where the chat works once it has written the file. */
+/** Lets the chat write a file, and returns the folder in which it works. */
 async function writes(chat: string, name: string): Promise<string> {
   await working.submit(chat, `write ${name}: ${chat}`);
   return vi.waitFor(async () => {
@@ -37,7 +37,7 @@ async function commits(chat: string, folder: string): Promise<string> {
   return runGit(['branch', '--show-current'], folder);
 }
 
-/** All of the repository that is the user's own; chats have branches there. */
+/** Returns everything in the repository that belongs to the user, without the branches of chats. */
 async function ownState() {
   const list = async (...args: string[]) =>
     (await git(...args))
@@ -53,7 +53,7 @@ async function ownState() {
   };
 }
 
-it("agents that want to stash leave the user's stashes alone, and his hooks run for them", async () => {
+it("agents can't use the user's stashes, but the user's git hooks run for their commits", async () => {
   await writeFile(join(project, 'readme.md'), 'For later');
   await git('stash', 'push', '-qm', 'mine');
   await writeFile(join(project, 'readme.md'), 'Half done');
@@ -78,7 +78,7 @@ it("agents that want to stash leave the user's stashes alone, and his hooks run 
   expect(await ownState()).toEqual(before);
 });
 
-it('three chats at once leave the user alone, and each has a branch with its own work', async () => {
+it("three simultaneous chats leave the user's checkout unchanged, and each has a branch with its own work", async () => {
   await writeFile(join(project, 'readme.md'), 'Half done');
   const before = await state();
   const chats = [await working.newChat(), await working.newChat(), await working.newChat()];
@@ -96,7 +96,7 @@ it('three chats at once leave the user alone, and each has a branch with its own
   expect(await readFile(join(project, 'readme.md'), 'utf8')).toBe('Half done');
 });
 
-it('a chat goes on after its files and its branch were cleaned up', async () => {
+it('a chat continues after its worktree and its branch were deleted', async () => {
   const chat = await working.newChat();
   const folder = await writes(chat, 'first.txt');
   const branch = await commits(chat, folder);

@@ -27,7 +27,7 @@ beforeEach(async () => {
     ...github.settings,
     NODE_EXTRA_CA_CERTS: previews.certificate,
   });
-  // The sandbox's git finds GitHub as the application's does.
+  // The git of the sandbox finds GitHub by the same settings as the application's git.
   vi.stubEnv('HOME', working.application.home);
   sandbox = await CloudSandbox.start(working.cloud.address);
 });
@@ -39,7 +39,7 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-/** A project that its user has on GitHub already. */
+/** Opens a project that is already on GitHub. */
 async function openProjectOfGitHub() {
   const name = 'Store';
   const { path } = await working.call<{ path: string }>('session.createProjectFolder', name);
@@ -64,13 +64,13 @@ interface Traveller {
   id: string;
   projectPath: string;
   request: object;
-  /** Of the chat's browser here, which knows how the project's app is started. */
+  /** Identifies the chat's browser on this computer, which stores how to start the preview. */
   workspaceId: string;
 }
 
 const START = ['npm', 'run', 'dev'];
 
-/** The chat's work, a private file among it, is in the cloud. */
+/** Creates a chat with work and a private file, and moves it to the cloud. */
 async function leave(project = working.checkout): Promise<Traveller> {
   const id = await working.newChat('full_access', undefined, project);
   await work(id, 'write notes.txt: Good day', 'notes.txt', 'Good day\n');
@@ -119,7 +119,7 @@ async function comeBack({ id, projectPath, request, workspaceId }: Traveller): P
   expect(names).not.toContain('.env');
 }
 
-/** Whoever opens the chat meanwhile sees where it is, and what runs there. */
+/** Checks that the chat displays where it runs, and can open its preview there. */
 async function visit(): Promise<void> {
   const { page } = working;
   sandbox.previewUrl = previews.url;
@@ -129,7 +129,7 @@ async function visit(): Promise<void> {
   await page.getByRole('tab', { name: previews.url }).waitFor(WAIT);
 }
 
-it('chats go to the cloud and come back with all their work', async () => {
+it('chats move to the cloud and back without losing any work', async () => {
   if (hasGh) await comeBack(await leave(await openProjectOfGitHub()));
   // The first backup makes the project's folder a checkout of Vostrel Git.
   const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);

@@ -52,7 +52,7 @@ async function signIn(address: string) {
   return (await answer.json()) as { access_token: string; refresh_token: string };
 }
 
-/** As another user of this computer would, who wants to hear what is meant for the service. */
+/** Listens on the port of the cloud service, as another user of this computer could do to receive its requests. */
 async function listenAt(address: string) {
   const thief = createServer().listen(Number(new URL(address).port), '127.0.0.1');
   await once(thief, 'listening');
@@ -60,7 +60,7 @@ async function listenAt(address: string) {
 }
 
 describe('the cloud service', () => {
-  it('serves one folder once, always at the same address', async () => {
+  it('runs only once for each data folder, and always at the same address', async () => {
     const first = await start('--mode', 'test');
     const others = await Promise.all([start('--mode', 'test'), start()]);
     expect(others.map(({ address, already_running }) => [address, already_running])).toEqual([
@@ -76,7 +76,7 @@ describe('the cloud service', () => {
     expect((await stat(join(folder, 'signing-key'))).mode & 0o777).toBe(0o600);
   });
 
-  it('makes way for a start for development, and for nobody but its own user', async () => {
+  it("is replaced when it is started in development mode, but can't be shut down by other users", async () => {
     const { child, address } = await start();
     const askedToEnd = (headers: Record<string, string> = {}) =>
       fetch(`${address}/make-way`, { method: 'POST', headers });
@@ -89,11 +89,11 @@ describe('the cloud service', () => {
     expect(next).toMatchObject({ address, already_running: false });
     expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
-    // Back in production, the service that can do more serves on.
+    // Starting it in production mode again doesn't replace it, because the running one has more features.
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
-  it('makes way for one that knows the GitHub App, once no application uses it', async () => {
+  it('is replaced by one that is configured for the GitHub App, once no application uses it', async () => {
     const { child, address } = await start();
     const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
     const [answer] = await once(lease, 'response');
@@ -110,7 +110,7 @@ describe('the cloud service', () => {
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
-  it('has everything that it acknowledged after a kill', async () => {
+  it('keeps everything that it has acknowledged when it is killed', async () => {
     const { child, address } = await start('--mode', 'test');
     const session = await signIn(address);
     const headers = { Authorization: `Bearer ${session.access_token}` };
@@ -118,7 +118,7 @@ describe('the cloud service', () => {
       fetch(address + path, { method: 'POST', headers, body: JSON.stringify(body) });
     const chat = (await (await post('/chat/conversations', {})).json()) as { id: string };
 
-    // Chats and prompts arrive as fast as they can while the process is killed.
+    // The process is killed while chats and prompts are being created as fast as possible.
     const chats = [chat.id];
     const commands = `/agents/conversation-actors/${chat.id}/commands`;
     const prompt = (id: string) =>
@@ -155,7 +155,7 @@ describe('the cloud service', () => {
       return projection.commands.map(({ command }) => command.command_id).sort();
     };
     expect(await stored()).toEqual(expect.arrayContaining(acknowledged));
-    // Whoever got no answer sends again.
+    // Clients that received no response send their prompts again.
     await Promise.all(sent.map(prompt));
     expect(await stored()).toEqual([...sent].sort());
 
@@ -163,25 +163,25 @@ describe('the cloud service', () => {
     expect(renewed.status).toBe(200);
   });
 
-  it('leaves its port to nobody while it comes back from a crash', async () => {
+  it('keeps its port reserved while it restarts after a crash', async () => {
     const { child, address } = await start('--linger');
     const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
     const [answer] = await once(lease, 'response');
     answer.on('error', () => {}).resume();
-    // As somebody does who knows the service by its command line.
+    // Kills all processes that have the data folder in their command line, as a user might do.
     for (const pid of await processesWith(folder)) killIfAlive(pid);
     await end(child, 'SIGKILL');
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
-    // Whoever asks meanwhile is answered once it is there.
+    // A request that arrives in the meantime is answered after the restart.
     expect((await fetch(`${address}/health`)).status).toBe(200);
-    // No application uses this one: if it crashed again and again, nobody would gain by another start.
+    // This service isn't used by any application, so it isn't restarted a second time.
     const [service = 0, ...others] = await processesWith(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
     await vi.waitFor(() => listenAt(address), WAIT);
   });
 
-  it('leaves its port to nobody while it cannot start, for as long as an application asks', async () => {
+  it('keeps its port reserved while it fails to start, as long as an application needs it', async () => {
     const { child, address } = await start('--linger');
     const askForLease = () =>
       get(`${address}/lease`, { agent: false }, (answer) =>
@@ -194,7 +194,7 @@ describe('the cloud service', () => {
     const asking = setInterval(askForLease, 500);
     onTestFinished(() => clearInterval(asking));
     await end(child, 'SIGKILL');
-    // Two starts fail in this time.
+    // The service fails to start twice during this time.
     for (const until = Date.now() + 6000; Date.now() < until; await wait(10)) {
       await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     }
@@ -204,7 +204,7 @@ describe('the cloud service', () => {
     expect(await processesWith(folder)).toEqual([]);
   });
 
-  it('refuses other names, foreign websockets and faults outside tests', async () => {
+  it('rejects unknown host names and websockets of other sites, and simulates faults only in tests', async () => {
     const { address } = await start();
     const { port } = new URL(address);
     const statusFor = (host: string) =>

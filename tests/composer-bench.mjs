@@ -1,9 +1,10 @@
-// Part of `npm run bench:chat`. Prints, under a chat of 1,000 turns whose last one is running, the
-// medians of several rounds in milliseconds:
-// - typing-longest-frame: for how long the window's main thread was busy at a stretch while words were
-//   added to a prompt of 20,000 characters;
-// - draft-switch: from the click on another chat until its draft is painted in the editor.
-// The second figures leave out the time in which the machine was busy with other programs.
+// Part of `npm run bench:chat`. Prints the medians of several rounds in milliseconds, in a chat with 1,000 turns whose
+// last one is running:
+// - typing-longest-frame: the longest time that the window's main thread was blocked while words are added to a prompt
+//   of 20,000 characters
+// - draft-switch: the time from clicking another chat until its draft is painted in the editor
+//
+// The second figures leave out the time in which other programs used the processor.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { addTurns } from './long-chat';
@@ -21,7 +22,7 @@ const OTHER_DRAFT = 'A question for the other chat';
 const window = await prepareWindowPage();
 const { page, call } = window;
 
-/** Runs in the page: marks the next click, and when the draft that it leads to can be seen. */
+/** Records when the next click happens, and when the draft that begins with this text is painted. Runs in the page. */
 function watchDraft(begin) {
   document.addEventListener('click', () => performance.mark('clicked'), {
     once: true,
@@ -44,7 +45,7 @@ function watchDraft(begin) {
 
 afterAll(() => window.close());
 
-it('types and changes drafts under a long chat', async () => {
+it('typing and switching drafts in a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   await addTurns(call, runtime, chat, { count: TURNS - 1, answer: ANSWER });
@@ -76,7 +77,7 @@ it('types and changes drafts under a long chat', async () => {
   const switched = [];
   for (let round = 0; round < ROUNDS; round++) {
     const [title, begin] = round % 2 ? ['Other chat', OTHER_DRAFT] : ['Long chat', SENTENCE];
-    // The page reads the chat's messages meanwhile.
+    // Waits until the page has loaded the messages of the chat.
     await delay(500);
     await page.evaluate(watchDraft, begin);
     const openChat = async () => {

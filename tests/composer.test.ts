@@ -20,7 +20,7 @@ async function openState(name: string): Promise<Page> {
   return page;
 }
 
-it('sends what was written, as markdown, and brings it back on request', async () => {
+it('a prompt is sent as Markdown, and the arrow keys restore earlier prompts', async () => {
   const page = await openState('Empty');
   const field = fieldOf(page);
   await field.click();
@@ -46,7 +46,7 @@ it('sends what was written, as markdown, and brings it back on request', async (
   await page.context().close();
 });
 
-it('begins the items of a list beside their marks, on the right where their letters do', async () => {
+it('the text of a right-to-left list item begins next to its marker', async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
   await page.keyboard.type('- مرحبا');
@@ -61,7 +61,7 @@ it('begins the items of a list beside their marks, on the right where their lett
   await page.context().close();
 });
 
-it('sends nothing of an empty prompt', async () => {
+it("an empty prompt isn't sent", async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
   await page.keyboard.press('Enter');
@@ -70,7 +70,7 @@ it('sends nothing of an empty prompt', async () => {
   await page.context().close();
 });
 
-it('queues, steers and stops while a turn runs', async () => {
+it('prompts can be queued, steer the running turn, or be taken back', async () => {
   const page = await openState('Running');
   const field = fieldOf(page);
   await field.click();
@@ -91,7 +91,7 @@ it('queues, steers and stops while a turn runs', async () => {
   await page.context().close();
 });
 
-it('gives a refused prompt back', async () => {
+it('a rejected prompt returns to the message field', async () => {
   const page = await openState('Refused');
   await fieldOf(page).click();
   await page.keyboard.type('**not** this');
@@ -101,7 +101,7 @@ it('gives a refused prompt back', async () => {
   await page.context().close();
 });
 
-it('leaves Enter to an input method that is at a word', async () => {
+it("Enter doesn't send the prompt while an input method is composing a word", async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
   const session = await page.context().newCDPSession(page);
@@ -123,7 +123,7 @@ it('leaves Enter to an input method that is at a word', async () => {
   await page.context().close();
 });
 
-/** The state as a window's first chat has it, until `load` is called. */
+/** Opens a state of the page before its editor has been loaded. `load` lets the editor load. */
 async function openBeforeEditor(state: string) {
   const page = await site.open({}, 'Empty');
   await page.goto('about:blank');
@@ -142,7 +142,7 @@ async function openBeforeEditor(state: string) {
   return { page, load };
 }
 
-it('keeps what is typed before the editor is there', async () => {
+it('text that is typed before the editor has loaded is kept', async () => {
   const { page, load } = await openBeforeEditor('Empty');
   await fieldOf(page).click();
   await page.keyboard.type('Early words');
@@ -154,7 +154,7 @@ it('keeps what is typed before the editor is there', async () => {
   await page.context().close();
 });
 
-it('goes on behind a draft, also before the editor is there', async () => {
+it('text is added to the end of a draft, also before the editor has loaded', async () => {
   const { page, load } = await openBeforeEditor('Blocked');
   await fieldOf(page).focus();
   await page.keyboard.type(', but');
@@ -177,7 +177,7 @@ async function paste(page: Page, text: string): Promise<void> {
 
 const sentOf = (page: Page) => async () => (await handed(page)).map((text) => text.slice(5));
 
-/** Line by line. */
+/** Types lines, with Shift+Enter between them. */
 async function type(page: Page, ...lines: string[]): Promise<void> {
   for (const [place, line] of lines.entries()) {
     if (place > 0) await page.keyboard.press('Shift+Enter');
@@ -185,7 +185,7 @@ async function type(page: Page, ...lines: string[]): Promise<void> {
   }
 }
 
-it('takes marks of the format once, and those that it does not write as text', async () => {
+it('Markdown syntax is sent unchanged, whether or not the editor supports it', async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
   const texts = [
@@ -217,7 +217,7 @@ it('takes marks of the format once, and those that it does not write as text', a
   await page.context().close();
 });
 
-it('gives several lines away as they are sent', async () => {
+it('several lines are copied in the form in which they are sent', async () => {
   const page = await openState('Empty');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await fieldOf(page).click();
@@ -241,7 +241,7 @@ it('gives several lines away as they are sent', async () => {
   await page.context().close();
 });
 
-it('takes text that is dropped as it takes text that is pasted', async () => {
+it('dropped text is handled like pasted text', async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
   await type(page, 'Look:', '');
@@ -259,7 +259,7 @@ it('takes text that is dropped as it takes text that is pasted', async () => {
   await page.context().close();
 });
 
-it('brings items of a list to another place in it', async () => {
+it('list items can be moved within their list by cutting and pasting them', async () => {
   const page = await openState('Empty');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   const press = async (...keys: string[]) => {
@@ -269,7 +269,7 @@ it('brings items of a list to another place in it', async () => {
   await type(page, '- one', 'two', 'three', '');
   await paste(page, '- four\n  - five\n- six\n');
   await page.keyboard.type('!');
-  // The second item goes to the end, and comes also before the first one.
+  // Cuts the second item, and pastes it at the end and before the first item.
   await press('Control+Home', 'ArrowDown', 'Home', 'Shift+ArrowDown', 'Control+x');
   await press('Control+End', 'Control+v', 'Control+Home', 'Control+v', 'Enter');
   const moved = '- two\n- one\n- three\n- four\n  - five\n- six!\n- two';
@@ -277,7 +277,7 @@ it('brings items of a list to another place in it', async () => {
   await page.context().close();
 });
 
-it('writes behind code once the caret was moved there, and before it', async () => {
+it("text that is typed before or after formatted text isn't formatted", async () => {
   const page = await openState('Empty');
   await fieldOf(page).click();
   await type(page, 'Use `a`');
@@ -294,7 +294,7 @@ it('writes behind code once the caret was moved there, and before it', async () 
   await page.context().close();
 });
 
-it('writes beside a link that an arrow key has passed', async () => {
+it('text can be typed directly before and after a link', async () => {
   const page = await openState('Empty');
   await paste(page, 'See [the plan](https://example.com/plan)');
   for (const key of ['ArrowLeft', ' ', 'ArrowRight', '!', 'Enter']) await page.keyboard.press(key);
@@ -303,7 +303,7 @@ it('writes beside a link that an arrow key has passed', async () => {
   await page.context().close();
 });
 
-it('writes each paragraph from the side on which its letters begin', async () => {
+it('each paragraph is aligned to the side on which its script begins', async () => {
   const page = await openState('Empty');
   const field = fieldOf(page);
   await field.click();
@@ -322,7 +322,7 @@ it('writes each paragraph from the side on which its letters begin', async () =>
   await page.context().close();
 });
 
-it('makes a file of a long text, and chips of links', async () => {
+it('a long pasted text becomes a file, and a pasted link becomes a chip', async () => {
   const page = await openState('Empty');
   const heightOf = async () => (await fieldOf(page).boundingBox())?.height;
   const lineHeight = await heightOf();
@@ -341,10 +341,13 @@ it('makes a file of a long text, and chips of links', async () => {
   await page.context().close();
 });
 
-it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
-  const page = await site.open({ reducedMotion: 'reduce' });
-  if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
-  await page.locator('.prompt-link-chip').first().waitFor();
-  expect(await seriousFindings(page, 'section:has(.u-chat-input)')).toEqual([]);
-  await page.context().close();
-});
+it.each(['light', 'dark'])(
+  'the composer has no serious accessibility problem in the %s theme',
+  async (theme) => {
+    const page = await site.open({ reducedMotion: 'reduce' });
+    if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
+    await page.locator('.prompt-link-chip').first().waitFor();
+    expect(await seriousFindings(page, 'section:has(.u-chat-input)')).toEqual([]);
+    await page.context().close();
+  },
+);

@@ -1,6 +1,7 @@
 /**
- * `npm run bench:credentials`: what it costs the window that the main process looks at its requests to
- * the cloud service. The same service is asked by another of its names, where nobody looks.
+ * `npm run bench:credentials`: measures how much longer the window's requests to the cloud service take because the
+ * main process rewrites their headers, which describe the user's accounts with AI providers. For comparison, the same
+ * requests are sent to another host name of the service, for which it doesn't do that.
  */
 import { createHash } from 'node:crypto';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -16,7 +17,7 @@ const UPLOAD_BYTES = 10 * 1024 * 1024;
 const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
-it('looks at the requests of the window', async () => {
+it('sending requests from the window', async () => {
   const cloud = await TestCloud.start();
   onTestFinished(() => cloud.stop());
   const unwatched = cloud.address.replace('127.0.0.1', 'localhost');
@@ -31,7 +32,7 @@ it('looks at the requests of the window', async () => {
   }, WAIT);
   const headers = { Authorization: `Bearer ${accessToken}` };
 
-  /** Milliseconds that a request takes in the page. */
+  /** Returns how many milliseconds a request takes in the page. */
   const time = (url: string, init: string): Promise<number> =>
     page.evaluate(`(async () => {
       const init = ${init};
@@ -51,7 +52,7 @@ it('looks at the requests of the window', async () => {
     return median(watched) / median(plain);
   };
   print('request-ratio', await compare('/auth/me'));
-  // Until then the first look at this computer is over.
+  // Waits until the application has searched this computer for credentials, which only happens once.
   await callBridge(page, 'credentials.detectMachine');
   print('provider-request-ratio', await compare('/config/credentials/providers'));
 

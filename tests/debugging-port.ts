@@ -1,11 +1,14 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Where a window's browser says through which port it can be driven. */
+/** Returns the path of the file in which the window's browser stores its debugging port. */
 export const debuggingPortFile = (userDataFolder: string): string =>
   join(userDataFolder, 'window', 'DevToolsActivePort');
 
-/** Fails while there is none: the browser opens it beside the window's page, not before it. */
+/**
+ * Throws an error if the file doesn't contain a port yet, because the browser opens it while the window's page is
+ * already loading.
+ */
 export async function readDebuggingPort(userDataFolder: string): Promise<string> {
   const [, port] = /^(\d+)\n/.exec(await readFile(debuggingPortFile(userDataFolder), 'utf8')) ?? [];
   if (!port) throw new Error('The window has no debugging port yet.');

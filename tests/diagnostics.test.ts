@@ -13,7 +13,7 @@ import { signIn } from './signed-in-window';
 
 const KEY = `sk-proj-${'a1B2'.repeat(10)}`;
 
-it('shares cleaned logs with who agreed at the sign-in, until one click ends it', async () => {
+it('logs are shared without private data if the user has agreed when signing in, until the user disables it', async () => {
   const shared = await mkdtemp(join(tmpdir(), 'shared-logs-'));
   const cloud = await TestCloud.start({ [SETTING.diagnosticsFolder]: shared });
   const application = await TestApplication.start(cloud.address);
@@ -24,7 +24,7 @@ it('shares cleaned logs with who agreed at the sign-in, until one click ends it'
     await removeFolder(shared);
   });
   const arrived = async () => {
-    // Another one may just be written, and gets its name when it is whole.
+    // A file that is still being written has another extension.
     const files = (await readdir(shared)).filter((name) => name.endsWith('.otlp'));
     const texts = files.map((name) => readFile(join(shared, name), 'latin1'));
     return (await Promise.all(texts)).join('');
@@ -36,7 +36,7 @@ it('shares cleaned logs with who agreed at the sign-in, until one click ends it'
     await page.getByRole('button', { name: 'Privacy & Diagnostics' }).click(WAIT);
   };
   const press = (page: Page, name: string) => page.getByRole('button', { name }).click(WAIT);
-  /** More than one batch, which otherwise waits for a minute. */
+  /** Logs enough for more than one batch, because a smaller amount is only sent after a minute. */
   const log = (page: Page, word: string) =>
     page.evaluate((line) => {
       for (let index = 0; index < 80; index++) console.warn(`${line} ${'.'.repeat(5000)}`);
@@ -55,7 +55,7 @@ it('shares cleaned logs with who agreed at the sign-in, until one click ends it'
   }
   expect(await readFile(join(diagnostics, 'raw', 'renderer.log'), 'utf8')).toContain('The errand');
 
-  // Lost with its application, the collector ends; the choice is still there.
+  // The collector ends if its application is killed, but the user's choice is kept.
   expect(await collectors()).not.toEqual([]);
   await application.kill();
   await eventually(async () => expect(await collectors()).toEqual([]));

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 
 /**
- * Figures are taken from a window that shows, as people see it. Without a display one is made up,
- * where the program for it is installed, with these options. Answers how to close it.
+ * Starts a virtual display with these options if there is none and `Xvfb` is installed, because benchmarks measure a
+ * visible window. Returns a function that closes it.
  */
 export async function openDisplay(...options) {
   if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return () => {};

@@ -3,6 +3,6 @@ import { PATIENCE_MS } from './patience';
 
 export const WAIT = { timeout: PATIENCE_MS, interval: 20 };
 
-/** Waits until a check holds; its own default is a second. */
+/** Waits until a check succeeds, with a longer timeout than Vitest's default of one second. */
 export const eventually = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>
   vi.waitFor(check, WAIT);

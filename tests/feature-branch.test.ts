@@ -24,7 +24,7 @@ let working: WorkingApplication;
 let page: Page;
 const git = (...args: string[]) => runGit(args, working.project);
 
-/** The user is at work on a branch that only this computer has, with files that are nobody else's. */
+/** Prepares a project in which the user works on a local branch, with uncommitted and untracked files. */
 async function begin(folder: string): Promise<void> {
   const run = (...args: string[]) => runGit(args, folder);
   const home = join(folder, '..');
@@ -37,7 +37,7 @@ async function begin(folder: string): Promise<void> {
   await run('update-ref', 'refs/remotes/origin/main', 'main');
   await run('switch', '-qc', 'spike');
   await commitFile(folder, 'cart.html', 'Cart\n');
-  // As tools for hooks do it.
+  // Sets up a hook folder in the same way as common tools for git hooks.
   await mkdir(join(folder, '.hooks'));
   await writeFile(join(folder, '.hooks/.gitignore'), '*');
   await writeFile(join(folder, '.hooks/commit-msg'), HOOK, { mode: 0o755 });
@@ -79,7 +79,7 @@ async function openChanges(): Promise<void> {
   await press(/^Changes /);
 }
 
-it.runIf(hasGh)('three chats send nothing that the user has not sent', async () => {
+it.runIf(hasGh)('three chats only send changes that the user has agreed to send', async () => {
   const before = await git('status', '--porcelain');
 
   await beginChat('read todo.txt');
@@ -107,7 +107,7 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
     'Add the first\n\nfirst.txt',
   );
 
-  // The user goes elsewhere and comes back while a chat is at work.
+  // The user switches to another branch and back while a chat is running.
   await git('switch', '-q', 'main');
   await beginChat('write second.txt: two');
   await git('switch', '-q', 'spike');
@@ -133,22 +133,25 @@ it.runIf(hasGh)('three chats send nothing that the user has not sent', async () 
   expect(sent).not.toMatch(/private|half done|first\.txt/);
 });
 
-it.runIf(hasGh)('a chat goes on by a press without what its user has taken back', async () => {
-  const key = join(working.project, 'key.txt');
-  await writeFile(key, 'secret-key\n');
-  await git('add', 'key.txt');
-  await git('commit', '-qm', 'Key', 'key.txt');
-  await beginChat('write fourth.txt: four');
-  await writeFile(key, 'From the environment\n');
-  await git('commit', '-q', '--amend', '--no-edit', 'key.txt');
-  await openChanges();
-  await press('Create pull request');
-  await seen(/still has what you have taken back on your spike: “Key”/);
-  await press('Go on without it');
-  await seen(/has work of yours, with a commit that GitHub lacks: “Key”/);
-  await press('Send them, too');
-  await seen(/^Created PR/);
-  const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
-  expect(sent).toContain('+four');
-  expect(sent).not.toContain('secret-key');
-});
+it.runIf(hasGh)(
+  'a chat can continue without a commit that the user has amended in the meantime',
+  async () => {
+    const key = join(working.project, 'key.txt');
+    await writeFile(key, 'secret-key\n');
+    await git('add', 'key.txt');
+    await git('commit', '-qm', 'Key', 'key.txt');
+    await beginChat('write fourth.txt: four');
+    await writeFile(key, 'From the environment\n');
+    await git('commit', '-q', '--amend', '--no-edit', 'key.txt');
+    await openChanges();
+    await press('Create pull request');
+    await seen(/still has what you have taken back on your spike: “Key”/);
+    await press('Go on without it');
+    await seen(/has work of yours, with a commit that GitHub lacks: “Key”/);
+    await press('Send them, too');
+    await seen(/^Created PR/);
+    const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
+    expect(sent).toContain('+four');
+    expect(sent).not.toContain('secret-key');
+  },
+);

@@ -24,7 +24,7 @@ afterAll(async () => {
   closeDisplay();
 });
 
-it('leads a new user into a project on disk, and has a folder of theirs prepared once', async () => {
+it('a new user creates a project, and opens an existing folder, which is prepared only once', async () => {
   onTestFailed(() => console.log(application.output));
   const { home } = application;
   const chooser = await FolderChooser.install(home);

@@ -9,7 +9,7 @@ import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { signIn } from './signed-in-window';
 
-it('a new user reads that an AI is missing, and connects one, which all chats ask from then on', async () => {
+it('a new user is asked for an API key, and all chats use it after it has been entered', async () => {
   const providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const cloud = await TestCloud.start();
   const application = await TestApplication.start(cloud.address, await providers.start());
@@ -34,7 +34,7 @@ it('a new user reads that an AI is missing, and connects one, which all chats as
   await eventually(async () => expect(await card.count()).toBe(1));
   expect(await seriousFindings(page)).toEqual([]);
 
-  // Whoever has looked which models there are chooses for himself from then on.
+  // After opening the list of models, the user has to select one.
   await press('Rehearsal (no AI)');
   const models = page.getByRole('dialog', { name: 'Model and reasoning effort' });
   await models.getByRole('button', { name: /^Change model/ }).click(WAIT);
@@ -43,7 +43,7 @@ it('a new user reads that an AI is missing, and connects one, which all chats as
   await sendPrompt(page, 'Build a shop');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
-  // On a small screen the card leaves the chats in sight.
+  // On a small screen, the card doesn't cover the chats.
   await page.setViewportSize({ width: 960, height: 530 });
   await eventually(async () => {
     const chat = await page.getByRole('button', { name: /^Build a shop/ }).boundingBox();

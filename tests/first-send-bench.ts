@@ -1,6 +1,6 @@
 /**
- * Part of `npm run bench:chat`. Prints first-send-ratio: how long it takes from Enter in a new chat until
- * the prompt is at the agent runtime, with a realtime channel that stays silent against one that answers.
+ * Part of `npm run bench:chat`. Measures the time from pressing Enter in a new chat until the agent runtime receives
+ * the prompt. Prints first-send-ratio, which compares a realtime channel that doesn't respond with one that works.
  */
 import { it, onTestFinished, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
@@ -11,7 +11,7 @@ import { WorkingApplication } from './working-application';
 
 const ROUNDS = 9;
 
-it('sends the first prompt of a new chat', async () => {
+it('sending the first prompt of a new chat', async () => {
   const { environment, arrivals } = await watchPrompts();
   const working = await WorkingApplication.start(makeRepository, environment);
   onTestFinished(() => working.stop());
@@ -39,7 +39,7 @@ it('sends the first prompt of a new chat', async () => {
   }
 
   async function measure(): Promise<number> {
-    // What is done once is no part of it.
+    // The first prompt isn't measured, because it includes work that is only done once.
     await sendFirstPrompt();
     const times: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) times.push(await sendFirstPrompt());

@@ -11,7 +11,7 @@ rm "$HOME/choice"
 [ -n "$choice" ] && printf '%s\\n' "$choice"
 `;
 
-/** Plays the system's folder dialog and the user in front of it. The application needs a display. */
+/** Simulates the system's dialog for folders and the user who answers it. The application needs a display. */
 export class FolderChooser {
   private constructor(private readonly home: string) {}
 
@@ -20,7 +20,7 @@ export class FolderChooser {
     return new FolderChooser(home);
   }
 
-  /** The title of the dialog that has opened. */
+  /** Waits until a dialog has opened, and returns its title. */
   async opened(): Promise<string> {
     const file = join(this.home, 'title');
     const title = await eventually(() => readFile(file, 'utf8'));
@@ -28,7 +28,7 @@ export class FolderChooser {
     return title;
   }
 
-  /** Nothing for a dialog that is closed. */
+  /** Selects a folder in the dialog. Without one, cancels the dialog. */
   async choose(folder = ''): Promise<void> {
     await writeFile(join(this.home, 'choice.new'), folder);
     await rename(join(this.home, 'choice.new'), join(this.home, 'choice'));

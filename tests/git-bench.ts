@@ -33,11 +33,14 @@ import { measureGitHubFetch } from './github-fetch-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
-/** One figure alone may be named. A project comes along where the benchmark starts itself for a figure. */
+/**
+ * The second argument selects a single measurement. The third one is only set when the benchmark starts itself for a
+ * measurement, and is the path of the test project.
+ */
 const [, script = '', wanted = '', root = ''] = process.argv;
 const ROUNDS = 9;
 
-/** The same folders, read one after another. */
+/** Reads the same folders one after another, for comparison. */
 async function plainWalk(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (!entry.isDirectory() || entry.name === 'node_modules' || entry.name === '.git') continue;
@@ -100,7 +103,7 @@ async function measureChangeList(): Promise<void> {
   print('change-list-ratio', median(reads) / median(bare));
 }
 
-/** Conversations as the cloud service keeps them, with what git work needs around them. */
+/** Creates a simple store for chats, and the other services that git operations need. */
 function createServices(): HostOperationServices {
   const stored = new Map<string, ConversationRecord>();
   const read = (id: string) =>
@@ -149,7 +152,10 @@ async function measureMove(): Promise<void> {
   print('worktree-ratio', median(moves) / median(plain));
 }
 
-/** The first changes of four of the user's own chats at once, as the cloud service passes them on. */
+/**
+ * Measures how long four new chats need to create their worktrees at the same time, when the cloud service requests
+ * them.
+ */
 async function measureFirstChanges(): Promise<void> {
   const queue = new HostOperationQueue();
   const router = new HostOperationRouter(createServices());
@@ -172,7 +178,7 @@ async function measureFirstChanges(): Promise<void> {
     try {
       return await timed(() => Promise.all(Array.from({ length: 4 }, work)));
     } finally {
-      // The disk would still write them while the next are measured.
+      // Removes the worktrees now. Otherwise the disk would still be writing them during the next measurement.
       for (const made of [folders, worktreeContainer(root)]) {
         await rm(made, { recursive: true, force: true });
       }
@@ -198,7 +204,7 @@ async function measurePrompt(): Promise<void> {
   print('prompt-wait', Math.max(...waits), 'ms');
 }
 
-/** The programs that the build has made; the benchmark itself is one of them. */
+/** The folder with the built programs of the application. The benchmark is built next to it. */
 const SCRIPTS = join(import.meta.dirname, '../release');
 
 const MEASURES: Record<string, () => Promise<void>> = {
@@ -213,7 +219,7 @@ const MEASURES: Record<string, () => Promise<void>> = {
   backup: async () => print('backup-ratio', await measureBackup(SCRIPTS)),
 };
 
-/** Each in a process of its own: the larger one is, the longer it takes to start a git. */
+/** Runs each measurement in a separate process, because starting git takes longer from a large process. */
 async function measureAll(): Promise<void> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'git-bench-')));
   try {
@@ -229,7 +235,7 @@ async function measureAll(): Promise<void> {
   }
 }
 
-// As the application does.
+// The application does this as well.
 enableProgramLauncher(join(SCRIPTS, 'main/program-launcher.js'));
 if (wanted && !MEASURES[wanted]) throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
 await (root ? MEASURES[wanted]?.() : measureAll());

@@ -40,7 +40,7 @@ const moveToWorktree = (conversationId: string) =>
     baseBranch: 'main',
   });
 
-it('a chat works in a worktree of its own, is committed and pushed, and comes back', async () => {
+it('a chat is moved to a worktree, commits and pushes its work, and moves back to the project folder', async () => {
   const chat = await working.newChat();
   await writeFile(join(project, 'readme.md'), 'Changed');
   const { context } = await moveToWorktree(chat);
@@ -66,7 +66,7 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
       expectedBranch: branch,
       ...more,
     });
-  // Nobody has the project's commits yet.
+  // No remote has the project's commits yet.
   expect(await push()).toMatchObject({ success: false, code: 'OWN_COMMITS' });
   const [names, sendsOwnCommits] = [['readme.md'], true];
   expect(await push({ sendsOwnCommits })).toMatchObject({ success: false, ownFiles: names });
@@ -82,7 +82,7 @@ it('a chat works in a worktree of its own, is committed and pushed, and comes ba
   });
 });
 
-it('a chat brings its branch to where its pull requests are created', async () => {
+it('a chat pushes its branch to the remote on which its pull requests are created', async () => {
   const { application, page } = working;
   const remote = join(application.home, 'remote.git');
   await runGit(['init', '-q', '--bare', remote], project);
@@ -104,7 +104,7 @@ it('a chat brings its branch to where its pull requests are created', async () =
   expect(await runGit(['--git-dir=.', 'show', `${branch}:notes.txt`], remote)).toBe('Good day');
 });
 
-it('leaves the project as it was when the application dies while a worktree is made', async () => {
+it('the project folder stays unchanged if the application is killed while it creates a worktree', async () => {
   const chat = await working.newChat();
   const hook = join(project, '.git/hooks/post-checkout');
   await writeFile(hook, '#!/bin/sh\ntouch "$HOME/checked-out"\nsleep 3\n', { mode: 0o755 });
@@ -124,14 +124,14 @@ it('leaves the project as it was when the application dies while a worktree is m
   expect(await git('status', '--porcelain', '--branch')).toBe(before);
 });
 
-it('a change waits for the way to this computer, when it was lost', async () => {
+it("a chat's first change waits until a lost connection for host actions is back", async () => {
   const chat = await working.newChat();
   const status = () => working.call('getStatus');
   const isReachable = { hostActionsState: 'connected', hostActionsAvailable: true };
   await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
   const toldBefore = working.application.output.length;
   await working.cloud.killMessageServer();
-  // It may be back before anybody has asked for its state.
+  // The connection may be back before its state can be queried, so this waits for the log entry.
   await vi.waitFor(() => {
     const told = working.application.output.slice(toldBefore);
     expect(told).toMatch(/\[host-actions:nats\] (connection lost|responder unavailable)/);
@@ -141,7 +141,7 @@ it('a change waits for the way to this computer, when it was lost', async () => 
   await holds(await working.folderOf(chat), 'notes.txt', 'Good day');
 });
 
-it('chats of one project change it side by side, and go on there after a restart', async () => {
+it('chats of the same project work in separate worktrees, and continue there after a restart', async () => {
   await git('branch', '-m', 'master');
   await writeFile(join(project, 'readme.md'), 'Changed');
   await writeFile(join(project, 'mine.txt'), 'mine');
@@ -162,7 +162,7 @@ it('chats of one project change it side by side, and go on there after a restart
   await working.restart();
   for (const chat of chats) {
     const folder = await working.folderOf(chat);
-    // The turn of the chat before may not have ended yet: a prompt needs an id of its own.
+    // The previous turn may not have ended yet, so this prompt needs its own ID.
     await working.submit(chat, 'edit notes.txt: conv => again conv', `again in ${chat}`);
     await holds(folder, 'notes.txt', `again ${chat}`);
     expect(await working.folderOf(chat)).toBe(folder);

@@ -15,7 +15,7 @@ import { bareGit, median, timed } from './large-project';
 
 const ROUNDS = 15;
 
-/** Lets the App in, as the user does on GitHub's page. */
+/** Connects the GitHub App, like a user who confirms it on GitHub's page. */
 async function connect(github: GitHub, ann: TestCaller, user: User): Promise<void> {
   const route = '/github/connection/device';
   const started = await ann.json<{ flow_id: string; user_code: string }>('POST', `${route}/start`);
@@ -42,7 +42,10 @@ function commandsOf(address: string, ann: TestCaller, { login, id }: User) {
   return { commandCredential, ...createGitHubCommands({ commandCredential }) };
 }
 
-/** How much longer a fetch with the App's credential takes, than git's own with the same header. */
+/**
+ * Returns how many times longer a fetch with the credentials of the GitHub App takes than plain git with the same
+ * header.
+ */
 export async function measureGitHubFetch(): Promise<number> {
   const github = await GitHub.start();
   const service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });

@@ -33,51 +33,54 @@ afterAll(async () => {
   closeDisplay();
 });
 
-it.runIf(hasGh)("brings an agent's work in a new project to GitHub", async () => {
-  onTestFailed(() => console.log(application.output));
-  const page = await signIn(application, cloud);
-  await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
-  await page.getByRole('dialog').getByRole('textbox').fill('My App');
-  await page.getByRole('radio', { name: 'Your GitHub' }).click(WAIT);
-  await page.getByText('Saved when you press Sync GitHub.').waitFor();
-  await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
-  await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
-  await eventually(async () => expect([...github.repositories.keys()]).toEqual(['ada/my_app']));
-  await page.getByRole('dialog').waitFor({ state: 'hidden', ...WAIT });
+it.runIf(hasGh)(
+  "an agent's work in a new project is synced to GitHub and merged there",
+  async () => {
+    onTestFailed(() => console.log(application.output));
+    const page = await signIn(application, cloud);
+    await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
+    await page.getByRole('dialog').getByRole('textbox').fill('My App');
+    await page.getByRole('radio', { name: 'Your GitHub' }).click(WAIT);
+    await page.getByText('Saved when you press Sync GitHub.').waitFor();
+    await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
+    await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
+    await eventually(async () => expect([...github.repositories.keys()]).toEqual(['ada/my_app']));
+    await page.getByRole('dialog').waitFor({ state: 'hidden', ...WAIT });
 
-  await sendPrompt(page, 'write notes.txt: Good day');
-  await page.getByText(/^Worked for/).waitFor(WAIT);
-  await page.getByRole('button', { name: 'Sync GitHub', disabled: false }).click(WAIT);
-  await page.getByText(/^Synced to GitHub/).waitFor(WAIT);
-  await eventually(async () => {
-    const branches = await github.read('ada/my_app', 'for-each-ref', '--format=%(refname)');
-    const texts = branches.split('\n').map((branch) => `${branch}:notes.txt`);
-    expect(await github.read('ada/my_app', 'show', texts.at(-1) ?? '')).toBe('Good day');
-  });
+    await sendPrompt(page, 'write notes.txt: Good day');
+    await page.getByText(/^Worked for/).waitFor(WAIT);
+    await page.getByRole('button', { name: 'Sync GitHub', disabled: false }).click(WAIT);
+    await page.getByText(/^Synced to GitHub/).waitFor(WAIT);
+    await eventually(async () => {
+      const branches = await github.read('ada/my_app', 'for-each-ref', '--format=%(refname)');
+      const texts = branches.split('\n').map((branch) => `${branch}:notes.txt`);
+      expect(await github.read('ada/my_app', 'show', texts.at(-1) ?? '')).toBe('Good day');
+    });
 
-  const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
-  await sendPrompt(page, 'write more.txt: Good night');
-  await page
-    .getByText(/^Worked for/)
-    .nth(1)
-    .waitFor(WAIT);
-  await press('Open side panel');
-  await press(/^Changes /);
-  // What the user has committed himself stays out of the pull request.
-  const folder = join(application.home, 'vostrel-projects/my_app');
-  await runGit(['commit', '-q', '--allow-empty', '-m', 'Mine'], folder, {
-    env: { ...process.env, HOME: application.home },
-  });
-  await page.getByText('Your main has a commit that GitHub lacks').waitFor(WAIT);
-  await press('Push main first');
-  await page.getByText('Pushed main.').waitFor(WAIT);
-  await press('Create pull request');
-  await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
-  await press('Squash and merge');
-  await press('Confirm squash and merge');
-  await page.getByText('Merged PR #1.').waitFor(WAIT);
-  expect(await github.read('ada/my_app', 'show', 'main:more.txt')).toBe('Good night');
-  expect(await readFile(join(application.home, 'vostrel-projects/my_app/more.txt'), 'utf8')).toBe(
-    'Good night\n',
-  );
-});
+    const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click(WAIT);
+    await sendPrompt(page, 'write more.txt: Good night');
+    await page
+      .getByText(/^Worked for/)
+      .nth(1)
+      .waitFor(WAIT);
+    await press('Open side panel');
+    await press(/^Changes /);
+    // A commit of the user isn't part of the pull request.
+    const folder = join(application.home, 'vostrel-projects/my_app');
+    await runGit(['commit', '-q', '--allow-empty', '-m', 'Mine'], folder, {
+      env: { ...process.env, HOME: application.home },
+    });
+    await page.getByText('Your main has a commit that GitHub lacks').waitFor(WAIT);
+    await press('Push main first');
+    await page.getByText('Pushed main.').waitFor(WAIT);
+    await press('Create pull request');
+    await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
+    await press('Squash and merge');
+    await press('Confirm squash and merge');
+    await page.getByText('Merged PR #1.').waitFor(WAIT);
+    expect(await github.read('ada/my_app', 'show', 'main:more.txt')).toBe('Good night');
+    expect(await readFile(join(application.home, 'vostrel-projects/my_app/more.txt'), 'utf8')).toBe(
+      'Good night\n',
+    );
+  },
+);

@@ -31,7 +31,7 @@ afterAll(async () => {
 const connection = (member: string, ...args: unknown[]) =>
   callBridge(page, `githubIntegration.${member}`, ...args);
 
-/** A new project of the account that is kept on GitHub. */
+/** Creates a project that is stored on GitHub. */
 async function makeProject(name: string) {
   const ask = await createCloudClient(cloud);
   const projectPath = join(application.home, name);
@@ -59,7 +59,7 @@ async function makeProject(name: string) {
 }
 
 it.runIf(hasGh)(
-  'works with the GitHub App once the user has let it in, until he disconnects it',
+  'the application uses the GitHub App after the user has connected it, until it is disconnected',
   async () => {
     onTestFailed(() => console.log(application.output));
     await eventually(async () => {
@@ -79,7 +79,7 @@ it.runIf(hasGh)(
       createdCommit: true,
     });
     expect(await github.read('ada/shop', 'show', 'main:notes.txt')).toBe('Good day');
-    // What `gh` would have asked.
+    // `gh` would have sent this request.
     expect(github.requests).not.toContain('POST /graphql');
 
     const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);

@@ -1,4 +1,4 @@
-// How quickly the window shows guest pages; `npm run bench:shell` runs this too.
+// Measures how quickly the window displays guest pages. `npm run bench:shell` also runs this.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';

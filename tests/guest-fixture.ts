@@ -22,21 +22,22 @@ const TYPES: Partial<Record<string, string>> = {
 
 export interface Site {
   origin: string;
-  /** What was asked for, with the method and the header that tests look at. */
+  /** The requests, each with its method, its path and the header that tests check. */
   requests: string[];
   close(): void;
 }
 
 /**
- * A site on localhost with the given pages; "/cookie" sets one that lasts, "/locked" asks for a
- * password, and "/call" leads to another program. Without a first page it answers that there is nothing new to show.
+ * Serves the given pages on localhost. There are also special addresses: "/cookie" sets a persistent cookie, "/locked"
+ * requires a password, "/call" redirects to another program, and "/late" never responds. Without a page for "/", the
+ * server responds with status 204 there.
  */
 export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const requests: string[] = [];
   const server = createServer((request, response) => {
     const { url = '', method, headers } = request;
     requests.push([method, url, headers['x-added']].filter(Boolean).join(' '));
-    // A part for which its page waits in vain.
+    // The page waits for this resource forever.
     if (url === '/late') return;
     const page = pages[url];
     const missing = { '/': 204, '/locked': 401, '/call': 302 }[url] ?? 404;

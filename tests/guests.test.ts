@@ -52,14 +52,14 @@ const FRAMED = `<style>body > * { position: absolute; left: 0; height: 20px; mar
   <option>one</option><option>two</option><option>three</option>
 </select>`;
 
-/** One empty sheet. */
+/** A document with one empty page. */
 const PDF = `%PDF-1.4
 1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
 2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] >> endobj
 trailer << /Root 1 0 R >>`;
 
-/** Answers once every kind of worker has begun. */
+/** Returns "worker,shared" after every kind of worker has started. */
 const WORK = `(async () => {
   const hears = (port) => new Promise((resolve) => { port.onmessage = ({ data }) => resolve(data); });
   const module = (text) => URL.createObjectURL(new Blob([text], { type: 'text/javascript' }));
@@ -80,7 +80,7 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    // As for most users, the program's folder lies among those of others.
+    // The program's folder has folders of other programs beside it, as for most users.
     env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
@@ -94,13 +94,13 @@ async function addGuest(program: ShellProgram, partition: string): Promise<void>
   await program.next('attached');
 }
 
-/** What the page of a guest answers. */
+/** Evaluates a script in the page of a guest. */
 const ask = <Result = unknown>(program: ShellProgram, script: string, guest = 0) =>
   program.obey<Result>({
     script: `return guests[${guest}].evaluate(${JSON.stringify(script)})`,
   });
 
-/** The window as its user has it: the driver's mouse and keys are real input. */
+/** Returns the page of the window. Its mouse and keyboard create real input events. */
 async function driveWindow(program: ShellProgram): Promise<Page> {
   const driver = await program.drive();
   drivers.push(driver);
@@ -110,8 +110,8 @@ async function driveWindow(program: ShellProgram): Promise<Page> {
 }
 
 /**
- * Waits for what the window draws over a guest, in a part of its page that scripts can't look into:
- * only then it takes the keys.
+ * Waits until the window displays a list or a dialog over a guest, because it handles keys only then. Scripts can't
+ * access these elements, but the accessibility tree contains them.
  */
 async function takesKeys(page: Page, role: 'listbox' | 'alertdialog'): Promise<void> {
   await eventually(async () => expect(await rolesIn(page)).toContain(role));
@@ -157,7 +157,7 @@ describe('a guest page in the window', () => {
     page = await driveWindow(program);
   });
 
-  it('takes the mouse, the wheel and what is typed', async () => {
+  it('receives clicks, scrolling and typed text', async () => {
     await page.mouse.click(20, 20);
     await eventually(async () => expect(await ask(program, 'button.textContent')).toBe('true'));
 
@@ -171,7 +171,7 @@ describe('a guest page in the window', () => {
     await ask(program, 'scrollTo(0, 0)');
   });
 
-  it('takes what an input method composes', async () => {
+  it('receives text that an input method composes', async () => {
     const method = await page.context().newCDPSession(page);
     await ask(
       program,
@@ -191,7 +191,7 @@ describe('a guest page in the window', () => {
     await ask(program, `field.value = 'Grüße, 世界'`);
   });
 
-  it('shares the clipboard of the window', async () => {
+  it('uses the same clipboard as the window', async () => {
     await page.mouse.click(30, 60);
     await page.keyboard.press('Control+a');
     await page.keyboard.press('Control+x');
@@ -203,7 +203,7 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect(await ask(program, 'field.value')).toBe('from outside'));
   });
 
-  it('copies into it from its own buttons, once the user has pressed one', async () => {
+  it('can write to the clipboard after a click by the user, but never read it', async () => {
     await ask(
       program,
       `field.onclick = () => navigator.clipboard.writeText('by a button').catch(alert)`,
@@ -221,7 +221,7 @@ describe('a guest page in the window', () => {
     await ask(program, `field.onclick = null; field.value = 'from outside'`);
   });
 
-  it('is drawn whole when it goes into full screen and comes back', async () => {
+  it('is drawn completely in full-screen mode and after it', async () => {
     await ask(program, `document.documentElement.style.background = 'red'`);
     const corner = async () =>
       (await page.screenshot({ clip: { x: 1100, y: 700, width: 20, height: 20 } })).toString('hex');
@@ -244,7 +244,7 @@ describe('a guest page in the window', () => {
     await ask(program, `field.onclick = null; document.documentElement.style.background = ''`);
   });
 
-  it('gives the screen and the pointer back on Escape, which it doesn’t hear', async () => {
+  it('leaves full-screen mode and pointer lock on Escape, without receiving the key', async () => {
     await ask(
       program,
       `heard = []; onkeydown = ({ key }) => heard.push(key);
@@ -265,7 +265,7 @@ describe('a guest page in the window', () => {
     await ask(program, 'field.onclick = onkeydown = null');
   });
 
-  it('has the lists of its select boxes drawn by the window', async () => {
+  it('lets the window display the lists of its select boxes', async () => {
     await page.mouse.click(40, 200);
     await takesKeys(page, 'listbox');
     await page.keyboard.press('ArrowDown');
@@ -275,7 +275,7 @@ describe('a guest page in the window', () => {
     );
   });
 
-  it('has the suggestions for its fields drawn by the window, where its user writes on', async () => {
+  it('lets the window display suggestions for its fields while the user continues to type', async () => {
     await page.mouse.click(30, 560);
     await takesKeys(page, 'listbox');
     await page.keyboard.type('ap');
@@ -292,9 +292,9 @@ describe('a guest page in the window', () => {
     }
   });
 
-  it('has its dates picked in the window', async () => {
+  it('lets the user pick a date in the window', async () => {
     const picked = () => ask(program, '[day.value, document.title]');
-    // Nothing tells when the browser's own picker is open: keys that come too early pick nothing.
+    // There is no event when the browser's date picker opens, and keys that come too early have no effect.
     await eventually(async () => {
       await ask(program, `day.value = '2030-05-06'`);
       await page.mouse.click(30, 320);
@@ -306,7 +306,7 @@ describe('a guest page in the window', () => {
     });
   });
 
-  it('gets the files that the user chooses in the system’s dialog, or drops on it', async () => {
+  it("receives files that the user chooses in the system's dialog or drops on it", async () => {
     const programs = await mkdtemp(join(tmpdir(), 'dialogs-'));
     const chosen = [join(programs, 'one.txt'), join(programs, 'two.txt')];
     await Promise.all(chosen.map((path) => writeFile(path, 'text')));
@@ -334,16 +334,16 @@ describe('a guest page in the window', () => {
     await removeFolder(programs);
   });
 
-  it('waits for the answer to its question', async () => {
+  it('waits until the user has answered its dialog', async () => {
     await page.mouse.click(20, 240);
     await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Enter');
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
   });
 
-  it('is left and closed only where its user agrees, if it asks', async () => {
+  it('stays open if it asks before it is left or closed, and the user declines', async () => {
     await program.obey({ script: `guests[0].onLeave(() => 'ask-user')` });
-    // A page asks only whoever has used it, and takes no press before it is drawn.
+    // A page can only ask after the user has interacted with it, and receives no clicks before it is drawn.
     await eventually(async () => {
       await page.mouse.click(30, 60);
       expect(await ask(program, 'navigator.userActivation.hasBeenActive')).toBe(true);
@@ -359,7 +359,7 @@ describe('a guest page in the window', () => {
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
-    // The window takes a page away for a moment while the next one is on its way.
+    // The window makes the page inert for a moment while the next one is loading.
     const setInert = (isInert: boolean) =>
       `await contents.evaluate('document.querySelector("guest-page").inert = ${isInert}');`;
     await program.obey({
@@ -380,7 +380,7 @@ describe('a guest page in the window', () => {
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it('asks nobody who types elsewhere, and takes its question along when it goes', async () => {
+  it("doesn't take the focus when it opens a dialog, which disappears when the page is left", async () => {
     const inWindow = (script: string) =>
       program.obey({ script: `return contents.evaluate(${JSON.stringify(script)})` });
     await inWindow(
@@ -403,7 +403,7 @@ describe('a guest page in the window', () => {
     await inWindow(`document.getElementById('else').remove()`);
   });
 
-  it('waits with what a page asks as it comes until its user sees the page', async () => {
+  it('opens its dialogs only after it has become visible', async () => {
     const see = (visibility: string) =>
       program.obey({
         script: `await contents.evaluate(
@@ -420,7 +420,7 @@ describe('a guest page in the window', () => {
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it('does not wait for an answer to what a window asks that nobody sees', async () => {
+  it("doesn't block on a dialog of a window that is never displayed", async () => {
     await program.obey({
       script: `await guests[0].evaluate(
         "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
@@ -430,7 +430,7 @@ describe('a guest page in the window', () => {
     expect(await program.next('new-window')).toMatchObject({ url });
   });
 
-  it('is silenced by its user when it keeps asking, and downloads nothing', async () => {
+  it("can be prevented from opening more dialogs, and can't download files", async () => {
     await program.obey({
       script: `guests[0].on('download-refused', (url) => { globalThis.refused = url; })`,
     });
@@ -457,7 +457,7 @@ describe('a guest page in the window', () => {
     );
   });
 
-  it('sees and hears nobody and prints nothing, and its wishes are told', async () => {
+  it("can't record or print, and reports each attempt", async () => {
     await program.obey({
       script: `
         globalThis.wishes = [];
@@ -478,7 +478,7 @@ describe('a guest page in the window', () => {
     await page.keyboard.press('Control+p');
     await hasWished('recording', 'printing', 'printing');
 
-    // The viewer's own button, which is there a while after the file.
+    // The PDF viewer's own print button appears some time after the document.
     await program.obey({
       script: `globalThis.wishes = []; await guests[0].load('${site.origin}/plan.pdf')`,
     });
@@ -490,7 +490,7 @@ describe('a guest page in the window', () => {
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it('opens no window, and its wishes are told', async () => {
+  it("can't open windows, and reports each attempt", async () => {
     const { origin } = site;
     await page.keyboard.down('Control');
     await page.mouse.click(20, 98);
@@ -512,14 +512,14 @@ describe('a guest page in the window', () => {
         hasPostBody,
       });
     }
-    // One that never goes anywhere says nothing of the next link.
+    // A window that stays empty doesn't affect how the next link is reported.
     await page.mouse.click(20, 400);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
-    // Until its window begins, the page takes no press.
+    // The page receives no clicks until its window has been created.
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('opened'));
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
-    // One that hears later where it shall go.
+    // A window that gets its address later.
     await program.obey({
       script: `await guests[0].evaluate(
         "const later = open(''); setTimeout(() => { later.location = '/popup'; }, 2000); null",
@@ -530,7 +530,7 @@ describe('a guest page in the window', () => {
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
   });
 
-  it('opens no other program, and goes on', async () => {
+  it("can't open other programs, and continues to work", async () => {
     await program.obey({
       script: `guests[0].on('program-refused', () => { globalThis.calls = (globalThis.calls ?? 0) + 1; })`,
     });
@@ -543,12 +543,12 @@ describe('a guest page in the window', () => {
     }
   });
 
-  it('has as many pixels as the screen', async () => {
+  it('has the same resolution as the screen', async () => {
     const screen = await page.context().newCDPSession(page);
     let width = 1250;
     await eventually(async () => {
-      // Chromium tells a page of an emulated screen only when the window's size changes too, and at
-      // times before the new resolution holds.
+      // Chromium only reports an emulated screen to the page if the window's size changes as well, and sometimes does
+      // so before the new resolution applies.
       width += 1;
       await screen.send('Emulation.setDeviceMetricsOverride', {
         width,
@@ -568,9 +568,9 @@ describe('a guest page in the window', () => {
   });
 
   it.each([
-    ['of its own site', 'localhost'],
+    ['of the same site', 'localhost'],
     ['of another site', '127.0.0.1'],
-  ])('gives a frame %s what it has itself', async (_, host) => {
+  ])('gives a frame %s the same abilities as itself', async (_, host) => {
     const address = `${site.origin.replace('localhost', host)}/framed`;
     await program.obey({
       script: `
@@ -583,9 +583,9 @@ describe('a guest page in the window', () => {
           document.querySelector('iframe').onload = () => loaded();
         })\`);`,
     });
-    // Eight pixels are the page's own margin.
+    // The page itself has a margin of eight pixels.
     const press = (y: number) => page.mouse.click(140, 128 + y);
-    // At first the browser may still take a press in the frame for one beside it.
+    // At first, the browser may not yet assign clicks on the frame to the frame.
     await eventually(async () => {
       await press(10);
       expect(await page.evaluate('navigator.clipboard.readText()')).toBe(host);
@@ -598,22 +598,22 @@ describe('a guest page in the window', () => {
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
     await press(130);
     await takesKeys(page, 'listbox');
-    // The list stands at its box.
+    // The list is displayed directly below its select box.
     await page.mouse.click(150, 128 + 140 + 34);
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
-    // The whole page, not the frame alone.
+    // Reloads the whole page, and not only the frame.
     await page.keyboard.press('F5');
     await eventually(async () => expect(await ask(program, 'frames.length')).toBe(0));
     await program.obey({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it('loads anew by the keys for it', async () => {
-    // Each at a page of its own, for the same key may load its page twice.
+  it('reloads when the user presses the keys for it', async () => {
+    // Each key is tested on its own page, because it may be pressed more than once.
     for (const [key, path] of [
       ['F5', '/next'],
       ['Control+r', '/'],
     ] as const) {
-      // A key pressed before may still load its page anew, and so end this load.
+      // The previous key may still reload the page, which would cancel this load.
       await eventually(() =>
         program.obey({ script: `await guests[0].load('${site.origin}${path}')` }),
       );
@@ -628,8 +628,8 @@ describe('a guest page in the window', () => {
   });
 });
 
-describe('the partitions of guests', () => {
-  it('share nothing, and keep their cookies over a restart', async () => {
+describe('the partitions of guest pages', () => {
+  it('are isolated from each other, and keep their cookies after a restart', async () => {
     const first = await start();
     await addGuest(first, 'persist:one');
     await addGuest(first, 'persist:two');
@@ -641,7 +641,8 @@ describe('the partitions of guests', () => {
     expect(await ask(first, 'document.cookie', 0)).toBe('visits=1');
     expect(await ask(first, 'document.cookie', 1)).toBe('');
     expect(await ask(first, 'document.cookie', 2)).toBe('');
-    // Two at once find one storage, also where nothing is kept.
+    // Two guests with the same partition share its storage, even if they are created at the same time and it isn't
+    // persistent.
     await first.obey({
       script: `await contents.evaluate("addGuest('both'), void addGuest('both')")`,
     });
@@ -652,7 +653,7 @@ describe('the partitions of guests', () => {
     expect(await ask(first, 'document.cookie', 4)).toBe('visits=1');
     await first.end();
 
-    // As an unclean end leaves them on a computer that has got another name since.
+    // Simulates the lock files that remain after a crash if the computer has been renamed since.
     const profiles = ['window', join('guests', 'persist%3Aone')];
     for (const profile of profiles) {
       await symlink('former-name-12', join(first.userDataFolder, profile, 'SingletonLock'));
@@ -665,7 +666,7 @@ describe('the partitions of guests', () => {
     await second.obey({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie')).toBe('visits=1');
 
-    // A browser that has just ended still writes.
+    // A browser that has just ended may still write files.
     await second.obey({ script: `await sessions.erase('persist:one')` });
     await new Promise((resolve) => setTimeout(resolve, 1000));
     const folders = await readdir(join(second.userDataFolder, 'guests'));
@@ -679,7 +680,7 @@ describe('the partitions of guests', () => {
   });
 });
 
-describe('the main process and its guests', () => {
+describe('the main process', () => {
   let program: ShellProgram;
   const run = <Result = unknown>(script: string) => program.obey<Result>({ script });
 
@@ -689,7 +690,7 @@ describe('the main process and its guests', () => {
     await run(`await guests[0].load('${site.origin}/')`);
   });
 
-  it('refuse a guest before it exists', async () => {
+  it("can't access a guest before it is attached", async () => {
     await run(`await contents.evaluate("void (globalThis.refused = addGuest('refused'))")`);
     await program.next('refused');
     await expect(run(`return contents.evaluate('refused.contentsId')`)).rejects.toThrow(
@@ -698,7 +699,7 @@ describe('the main process and its guests', () => {
     expect(await run('return guests.length')).toBe(1);
   });
 
-  it('speak with the guest script, which the page cannot reach', async () => {
+  it("exchanges messages with the guest script, which the page can't access", async () => {
     const isolated = (script: string) => run(`return guests[0].evaluateIsolated(998, ${script})`);
     expect(await isolated(`"[authorize('good'), authorize('bad')]"`)).toEqual([true, false]);
     expect(await isolated(`"ask('hello')"`)).toBe('HELLO');
@@ -715,15 +716,15 @@ describe('the main process and its guests', () => {
     );
   });
 
-  it('follow loads, their failures and the way back', async () => {
+  it('is informed of loads and load errors of a guest, and can go back in its history', async () => {
     const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
     expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
-    // A port that was free a moment ago may be another program's by now; nobody is given this one.
+    // A port that was free a moment ago may be in use now. Port 2 is never assigned automatically.
     const gone = 'http://localhost:2/';
     await expect(run(`await guests[0].load('${gone}')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',
     );
-    // Of two loads of one address, the second counts.
+    // If the same address is loaded twice, the second load counts.
     await run(`
       guests[0].load('${site.origin}/next').catch(() => {});
       await guests[0].load('${site.origin}/next')`);
@@ -731,7 +732,8 @@ describe('the main process and its guests', () => {
     await ask(program, `void (location.href = '${gone}')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
-    // As by its user's press: what a page begins by itself is lost while the browser tries the last one again.
+    // Simulates a click of the user. A navigation that the page starts by itself is lost while the browser retries the
+    // failed one.
     await run(`await guests[0].evaluate("void (location.href = '${site.origin}/locked')", {
       userGesture: true,
     })`);
@@ -741,7 +743,7 @@ describe('the main process and its guests', () => {
     await run(`await guests[0].load('${site.origin}/next')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
-    // Sent to where it is, it is loaded anew, also with a place in the page.
+    // Loading the current address reloads the page, even if the address has a fragment.
     await ask(program, `void (document.title = 'Old')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run('return guests[0].evaluate("document.title")')).toBe('Next');
@@ -754,7 +756,7 @@ describe('the main process and its guests', () => {
     await eventually(async () => expect(await run('return guests[0].title()')).toBe('Next'));
   });
 
-  it('say why a page with a place in it can not be loaded anew', async () => {
+  it("gets an error if a page whose address has a fragment can't be reloaded", async () => {
     const leaves = await serveSite({ '/': 'Here' });
     await run(`await guests[0].load('${leaves.origin}/#a')`);
     leaves.close();
@@ -767,7 +769,7 @@ describe('the main process and its guests', () => {
     expect(await ask(program, 'document.title')).toBe('Next');
   });
 
-  it('hold back where a page goes after a reload that brought nothing new', async () => {
+  it('can still prevent a navigation after a reload that returned no new content', async () => {
     const pages: Record<string, string> = { '/': 'Old' };
     const stays = await serveSite(pages);
     await run(`await guests[0].load('${stays.origin}/')`);
@@ -788,7 +790,7 @@ describe('the main process and its guests', () => {
     stays.close();
   });
 
-  it('give input that the page takes for its user’s, in the place where it is drawn', async () => {
+  it("sends input that a page accepts as the user's, also if the page is scaled", async () => {
     await run(`await guests[0].load('${site.origin}/')`);
     await run(
       `await guests[0].emulate({ width: 2400, height: 1600, mobile: false, drawingScale: 0.5 })`,
@@ -825,7 +827,7 @@ describe('the main process and its guests', () => {
     expect(await ask(program, 'button.textContent')).toBe('true');
   });
 
-  it('let the workers of a page begin, and those of its frames', async () => {
+  it('lets the workers of a page and of its frames start', async () => {
     const other = site.origin.replace('localhost', '127.0.0.1');
     await run(`await guests[0].load('${site.origin}/next')`);
     expect(await ask(program, WORK)).toBe('worker,shared');
@@ -836,7 +838,7 @@ describe('the main process and its guests', () => {
     expect(await ask(program, inFrame)).toBe('worker,shared');
   });
 
-  it('share the theme', async () => {
+  it('passes the theme on to guests', async () => {
     for (const source of ['dark', 'light']) {
       await run(`theme.source = '${source}'`);
       await eventually(async () =>
@@ -847,7 +849,7 @@ describe('the main process and its guests', () => {
     }
   });
 
-  it('watch the network through a debugging session', async () => {
+  it("monitors a guest's network requests in a debugging session", async () => {
     const other = site.origin.replace('localhost', '127.0.0.1');
     const embed = `new Promise((resolve) => {
       const frame = document.createElement('iframe');
@@ -877,7 +879,7 @@ describe('the main process and its guests', () => {
     expect(methods.slice(-2)).toEqual(['127.0.0.1', 'false']);
   });
 
-  it('keep to the rules of the session', async () => {
+  it('applies the request headers and permissions of the session', async () => {
     await run(`guests[0].session.rewriteRequestHeaders(['${site.origin}/blank*'],
       async ({ headers }) => ({ ...headers, 'X-Added': 'yes' }))`);
     await run(`guests[0].session.rewriteRequestHeaders(['${site.origin.replace('http', 'ws')}/live*'],
@@ -898,7 +900,7 @@ describe('the main process and its guests', () => {
     ).toBe('denied');
   });
 
-  it('go elsewhere while a server keeps its answer to itself', async () => {
+  it("can load another page while a server doesn't respond", async () => {
     const asked: (string | undefined)[] = [];
     const server = createServer(({ url }, response) => {
       asked.push(url);
@@ -918,7 +920,7 @@ describe('the main process and its guests', () => {
     server.closeAllConnections();
   });
 
-  it('make room for the next page though they loop for ever', async () => {
+  it('can load another page while the current one is in an endless loop', async () => {
     const isShown = (title: string) =>
       eventually(async () => expect(await run(`return guests[0].title()`)).toBe(title));
     for (const loop of ['for (;;) {}', 'for (;;) alert(1)']) {
@@ -929,7 +931,7 @@ describe('the main process and its guests', () => {
     expect(await run(`return guests[0].evaluate('1 + 1')`)).toBe(2);
   });
 
-  it('survive the end of a guest’s process', async () => {
+  it('can reload a guest after its process has crashed', async () => {
     await run(`guests[0].load('chrome://crash').catch(() => {})`);
     await eventually(async () =>
       expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({
@@ -943,7 +945,7 @@ describe('the main process and its guests', () => {
     expect(await program.next('destroyed')).toBe(0);
   });
 
-  it('survive the end of a guest’s browser', async () => {
+  it('can create a new guest after the browser of the previous one was killed', async () => {
     await addGuest(program, 'persist:killed');
     const processes = await Promise.all(
       (await program.browsers()).map(async (id) => ({
@@ -965,7 +967,7 @@ describe('the main process and its guests', () => {
     expect(await run('return guests.at(-1).evaluate("1 + 1")')).toBe(2);
   });
 
-  it('lay a sealed page over the window, answered by the main process', async () => {
+  it('displays a view over the window that can only load the addresses it allows', async () => {
     const refused = await run(`
       const session = sessions.fromPartition('preview');
       session.handleScheme('test-preview', ({ url }) => ({

@@ -7,7 +7,7 @@ import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
 
-/** An application in which an agent tells what it has read of its user. */
+/** Starts an application whose simulated model records the prompts that it receives. */
 export async function startHearing() {
   const providers = new LoopbackProviders(() => ({ text: 'Thanks.' }));
   const working = await WorkingApplication.start(undefined, await providers.start());
@@ -26,7 +26,7 @@ export async function startHearing() {
       await field().click(WAIT);
       return id;
     },
-    /** Without what the application adds. */
+    /** Returns the texts of the user that the model has received last, without the text that the application adds. */
     heard(): string[] {
       const { messages } = JSON.parse(providers.requests.at(-1)?.body ?? '{"messages":[]}');
       return messages
@@ -37,7 +37,7 @@ export async function startHearing() {
         );
     },
     async send(): Promise<void> {
-      // A key before it would find an empty field.
+      // The prompt must be in the field before Enter is pressed.
       await eventually(async () => expect(await field().textContent()).not.toBe(''));
       await working.page.keyboard.press('Enter');
       await eventually(async () => expect(await field().textContent()).toBe(''));
@@ -49,7 +49,7 @@ export async function startHearing() {
   };
 }
 
-/** Line by line. */
+/** Types a text, with Shift+Enter between its lines. */
 export async function typeLines({ keyboard }: Page, text: string): Promise<void> {
   for (const [place, line] of text.split('\n').entries()) {
     if (place > 0) await keyboard.press('Shift+Enter');

@@ -4,7 +4,7 @@ import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
-/** The page asks again for a host that went or came back. */
+/** The interval at which the page checks whether the host is available again. */
 const POLL_MS = 15_000;
 
 let window: WindowPage;
@@ -35,7 +35,7 @@ afterEach(async () => {
   await window.close();
 });
 
-it('a collaborator reads whom to ask while the host is away, and can send again after', async () => {
+it('a collaborator is told to ask the host while the host is offline, and can send prompts afterwards', async () => {
   const { page } = window;
   const { clock } = page;
   await eventually(async () => expect(await obstacles()).toEqual([]));
@@ -56,7 +56,7 @@ it('a collaborator reads whom to ask while the host is away, and can send again 
   expect(await prompts()).toEqual(['Hello']);
 
   runtime = await window.linkRuntime(DESK);
-  // The first question after it is enough: the next one finds no answer.
+  // Only the first request after the reconnection is answered, because it has to be sufficient.
   const question = `**/chat/conversations/${conversationId}`;
   await page.route(question, () => {});
   await page.route(question, (route) => route.continue(), { times: 1 });

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 
-/** Ended processes whose parent is gone can stay listed where nobody collects them. */
+/** Returns whether a process is running. Ended processes can remain in the system as zombies, which don't count. */
 export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
@@ -12,7 +12,7 @@ export function isAlive(pid: number): boolean {
   }
 }
 
-/** Many end by themselves, with the one that had started them. */
+/** Sends a signal to a process. It may have ended by itself in the meantime, together with the one that started it. */
 export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal);
@@ -23,7 +23,7 @@ export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {
 
 export const killIfAlive = (pid: number): void => signalIfAlive(pid, 'SIGKILL');
 
-/** The processes whose command line, or whose environment, holds the text. */
+/** Returns the processes whose command line or environment contains a text. */
 export async function processesWith(
   text: string,
   file: 'cmdline' | 'environ' = 'cmdline',

@@ -28,7 +28,7 @@ async function openChat(id: string | null): Promise<void> {
   await working.page.locator('.prompt-markdown-editor').waitFor(WAIT);
 }
 
-/** The files of the application in which the words stand. */
+/** Returns the paths of the application's files that contain a text. */
 async function holdersOf(words: string): Promise<string[]> {
   const files = await working.application.files();
   return [...files].flatMap(([path, text]) => (text.includes(words) ? [path] : []));
@@ -40,13 +40,13 @@ async function savedTexts(): Promise<string> {
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join();
 }
 
-/** One letter after the other. */
+/** Types a text with a pause after each letter. */
 async function type(text: string, delay = 0): Promise<void> {
   await field().click(WAIT);
   await working.page.keyboard.type(text, { delay });
 }
 
-it('loses no more than the last moment when the machine is lost while somebody writes', async () => {
+it('a power failure only loses the last moment of a draft, and quitting loses nothing', async () => {
   await openChat(await working.newChat());
   await field().click(WAIT);
   let text = '';
@@ -54,7 +54,7 @@ it('loses no more than the last moment when the machine is lost while somebody w
     text += `${word} `;
     await working.page.keyboard.type(`${word} `, { delay: 40 });
   };
-  // The disk decides how long a moment is, and nobody has to pause for it.
+  // How long a moment is depends on the disk. Drafts are saved while the user is typing.
   for (const mark of ['early', 'late']) {
     await write(mark);
     await eventually(async () => {
@@ -67,7 +67,7 @@ it('loses no more than the last moment when the machine is lost while somebody w
   await eventually(async () => expect(await field().innerText()).toContain('late'));
   expect(text.startsWith((await field().innerText()).trim())).toBe(true);
 
-  // A quit takes nothing at all, of a new chat neither, and nor does a window that loads again.
+  // Quitting and reloading the window lose nothing, and neither does a new chat.
   await openChat(null);
   await type('The first prompt');
   const opened = working.page.waitForEvent('load');
@@ -81,7 +81,7 @@ it('loses no more than the last moment when the machine is lost while somebody w
   await shows('The first prompt is the longest');
 });
 
-it('says when drafts are not saved, and has nothing of a deleted chat in any file', async () => {
+it("the user is told when drafts can't be saved, and the draft of a deleted chat is removed from all files", async () => {
   const folder = join(working.application.userDataFolder, 'kept-texts');
   await removeFolder(folder);
   await writeFile(folder, 'As good as a full disk');
@@ -103,7 +103,7 @@ it('says when drafts are not saved, and has nothing of a deleted chat in any fil
   await eventually(async () => expect(await holders()).toEqual([]));
 });
 
-it('has a prompt again that was lost before its chat was made, and sends it once', async () => {
+it('a first prompt that a power failure interrupted is restored, and sent only once', async () => {
   const { application, cloud } = working;
   await openChat(null);
   await working.page.locator('input[type=file]').setInputFiles({
@@ -115,7 +115,7 @@ it('has a prompt again that was lost before its chat was made, and sends it once
   await cloud.fault({ ...late, path: '/chat/conversations' });
   await sendPrompt(working.page, 'Here are my notes');
   await shows('');
-  // On a busy machine the disk may take longer than the moment that may be lost.
+  // On a busy computer, saving may take longer than usual.
   const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
   await eventually(async () => expect(await holdersOf('Here are my notes')).toEqual(isKept));
   await eventually(async () => expect(await holdersOf('A note')).toHaveLength(1));
@@ -136,12 +136,12 @@ it('has a prompt again that was lost before its chat was made, and sends it once
   expect(await working.ask('GET', `/chat/conversations/${chat?.id}/attachments`)).toMatchObject([
     { filename: 'notes.txt', mime_type: 'text/plain', size: 6, status: 'ready' },
   ]);
-  // The agent remembers it, and nobody else.
+  // Afterwards, only the agent runtime still has the file.
   const isOfAgent = [expect.stringContaining('agent-runtime')];
   await eventually(async () => expect(await holdersOf('A note')).toEqual(isOfAgent));
 });
 
-it('keeps what is written behind a first prompt for its chat, wherever the user has gone', async () => {
+it('a draft that follows a first prompt belongs to its new chat, even if the user has gone to another one', async () => {
   const { application, cloud } = working;
   const creation = { method: 'POST', path: '/chat/conversations' } as const;
   const late = { kind: 'late', milliseconds: 3000, times: 1, ...creation } as const;
@@ -178,7 +178,7 @@ it('keeps what is written behind a first prompt for its chat, wherever the user 
   await working.page.keyboard.press('Control+n');
   await shows('Another chat');
 
-  // It has none after all: then the next new chat has it.
+  // If the chat can't be created, the next new chat gets the draft.
   await cloud.fault(late);
   await cloud.fault({ kind: 'status', status: 500, times: 1, ...creation });
   await leaveBehind('Second prompt', 'second.txt', 'Behind the second');
@@ -202,7 +202,7 @@ it('keeps what is written behind a first prompt for its chat, wherever the user 
   await file('third.txt').first().waitFor(WAIT);
 });
 
-it('leads back from another page to the new chat at work, also once its conversation is made', async () => {
+it('the browser history leads back to a new chat, before and after it has been created', async () => {
   const { page, cloud } = working;
   const late = { kind: 'late', method: 'POST', path: '/chat/conversations', times: 1 } as const;
   const prompt = (text: string) => page.locator('.chat-user-message-content', { hasText: text });
@@ -240,7 +240,7 @@ it('leads back from another page to the new chat at work, also once its conversa
   }
 });
 
-it('takes every letter and every prompt, however early, and leaves the user where they are', async () => {
+it('no text and no prompt is lost while a chat is being created, and the user stays in the selected chat', async () => {
   const { page, application, cloud } = working;
   const late = { kind: 'late', method: 'POST', path: '/chat/conversations' } as const;
   const other = await working.newChat();
@@ -255,7 +255,7 @@ it('takes every letter and every prompt, however early, and leaves the user wher
   await page.waitForURL(/\/chat\//, WAIT);
   await shows(letters);
 
-  // Whoever goes to another chat right after the key stays there.
+  // A user who switches to another chat immediately after sending a prompt stays there.
   await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
   await openChat(null);
   await shows('');
@@ -277,12 +277,12 @@ it('takes every letter and every prompt, however early, and leaves the user wher
   );
   expect(page.url()).toContain(other);
 
-  // A key that comes before anything is ready.
+  // A prompt that is entered before the application is ready.
   await application.stop();
   await application.resume();
   working.page = await application.page();
   await eventually(async () => {
-    // The window's first editor gives way to a better one, and with it what is put in just then.
+    // The window's first editor is replaced by the full one, and text that is inserted at that moment may be lost.
     await field().fill('Fourth prompt', WAIT);
     const written = await field().evaluate((element) => {
       const { value, textContent } = element as unknown as { value?: string; textContent: string };

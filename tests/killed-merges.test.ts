@@ -18,7 +18,10 @@ afterEach(() => working.stop());
 const press = (name: string | RegExp) => working.page.getByRole('button', { name }).click(WAIT);
 const git = (...args: string[]) => runGit(args, working.project);
 
-/** The machine is lost when the merged files lie in the project's folder, and its branch has yet to move. */
+/**
+ * Simulates a power failure after the merged files were written to the project folder, but before its branch was
+ * updated.
+ */
 async function loseWhileFolderFollows(merge: () => Promise<void>, file: string): Promise<void> {
   const { project, application } = working;
   const before = await git('rev-parse', 'main');
@@ -43,7 +46,7 @@ async function expectFollowed(file: string): Promise<void> {
   expect(await git('ls-tree', '--name-only', 'main', file)).toBe(file);
 }
 
-it("a project's folder follows each merge, whenever the machine is lost", async () => {
+it('the project folder contains each merge, even if a power failure interrupts its update', async () => {
   await sendPrompt(working.page, 'write index.html: Hello');
   await working.page.getByText('1 file changed').waitFor(WAIT);
   await loseWhileFolderFollows(async () => {
@@ -66,7 +69,7 @@ it("a project's folder follows each merge, whenever the machine is lost", async 
   expect(await readFile(join(working.project, 'shop.txt'), 'utf8')).toBe('open\n');
 });
 
-it('a merge whose answer is lost with the service shows as soon as it is back', async () => {
+it('a merge whose response was lost is displayed as soon as the cloud service is available again', async () => {
   const { page, cloud } = working;
   await sendPrompt(page, 'write shop.txt: open');
   await page.getByText(/^Worked for/).waitFor(WAIT);

@@ -16,7 +16,7 @@ const program = join(
   'dist/release/local/cloud.js',
 );
 
-/** Keeps what visitors write beside its code, and takes its time for each step of a publish. */
+/** An app that stores the names of its visitors next to its code, and takes some time for each step of a deployment. */
 const guestBook = {
   '.gitignore': 'guests',
   'package.json': JSON.stringify({ scripts: { build: 'sleep 0.3', start: 'node server.js' } }),
@@ -32,7 +32,7 @@ const guestBook = {
     setTimeout(() => server.listen(process.env.PORT, process.env.HOST), 300);`,
 };
 
-it('an app is live, and all that it has saved is there, whenever the service is killed', async () => {
+it('a published app and its stored files survive when the cloud service is killed at any step of a deployment', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'killed-'));
   let service: ChildProcess;
   async function start(): Promise<string> {
@@ -83,7 +83,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
     ['building', 0],
     ['deploying', 0],
     ['verifying', 0],
-    // While the former version goes.
+    // The previous version is being stopped.
     ['live', 0],
     ['live', 100],
   ];
@@ -95,7 +95,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
     await project.until(run, status);
     await wait(laterMs);
     await kill();
-    // Its git writes for a moment longer, and takes folders away meanwhile.
+    // A git process of the killed service may still remove folders for a moment.
     await eventually(() => expect(savedGuests().sort()).toEqual(guests.toSorted()));
     await start();
     expect(await visit(app), guest).toMatchObject({ status: 200, text: 'Welcome' });

@@ -18,21 +18,24 @@ const surfaces = [
   'Add API key…',
 ];
 
-it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
-  const page = await kit.open({ reducedMotion: 'reduce' });
-  await page.getByLabel('Theme').selectOption(theme);
-  await page.locator('.panel-skeleton__line').first().waitFor();
-  expect(await seriousFindings(page)).toEqual([]);
-  for (const surface of surfaces) {
-    await page.getByRole('button', { name: surface, exact: true }).click();
-    // The page behind is out of reach meanwhile, which the checker can't tell.
-    expect(await seriousFindings(page, ':is([role=menu], [role=dialog])')).toEqual([]);
-    await page.keyboard.press('Escape');
-  }
-  await page.context().close();
-});
+it.each(['light', 'dark'])(
+  'the UI components have no serious accessibility problem in the %s theme',
+  async (theme) => {
+    const page = await kit.open({ reducedMotion: 'reduce' });
+    await page.getByLabel('Theme').selectOption(theme);
+    await page.locator('.panel-skeleton__line').first().waitFor();
+    expect(await seriousFindings(page)).toEqual([]);
+    for (const surface of surfaces) {
+      await page.getByRole('button', { name: surface, exact: true }).click();
+      // Only the open surface is checked, because the checker can't tell that the page behind it is out of reach.
+      expect(await seriousFindings(page, ':is([role=menu], [role=dialog])')).toEqual([]);
+      await page.keyboard.press('Escape');
+    }
+    await page.context().close();
+  },
+);
 
-it('shows the focus on every stop of the keyboard', async () => {
+it('every control that the Tab key reaches has a visible focus outline', async () => {
   const page = await kit.open({ reducedMotion: 'reduce' });
   const unseen = new Set<string>();
   let stops = 0;
@@ -55,7 +58,7 @@ it('shows the focus on every stop of the keyboard', async () => {
   await page.context().close();
 });
 
-it('keeps marks without words visible in high contrast', async () => {
+it('marks without text stay visible in high-contrast mode', async () => {
   const page = await kit.open({ reducedMotion: 'reduce' });
   const visibleMarks = () =>
     page.evaluate<string[]>(`(() => {

@@ -1,12 +1,12 @@
-// Prints the longest task of the window's main thread, in milliseconds, while a tab is dragged and a
-// dialog opens: the median of several rounds, each with its own longest.
+// Prints the longest task of the window's main thread in milliseconds while a tab is dragged and a dialog opens: the
+// median of several rounds.
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { serveKitPage } from './kit-page';
 
 const rounds = 7;
 
-/** Where to press; asked for before measuring, since the answer is work for the same thread. */
+/** Returns where to click an element. This is determined before measuring, because it takes time in the same thread. */
 async function placeOf(locator) {
   const box = await locator.boundingBox();
   return { x: box.x + 20, y: box.y + box.height / 2 };
@@ -24,7 +24,7 @@ async function dragTabAndOpenDialog({ mouse }, tab, button) {
 
 async function longestTask(page, act) {
   const browser = page.context().browser();
-  // No more than the tasks themselves: a finer trace is work for the thread that it watches.
+  // Only records the tasks themselves, because a more detailed trace would slow the measured thread down.
   await browser.startTracing(page, { categories: ['toplevel', '__metadata'] });
   await act();
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
@@ -32,18 +32,18 @@ async function longestTask(page, act) {
     ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
   );
   const tasks = traceEvents.filter(({ pid, tid }) => pid === main.pid && tid === main.tid);
-  // The thread's own time: while another program had the processor, the page did nothing.
+  // Uses the thread's own processor time, which leaves out the time in which other programs used the processor.
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
 }
 
 const kit = await serveKitPage();
 afterAll(() => kit.close());
 
-it('drags a tab and opens a dialog', async () => {
+it('dragging a tab and opening a dialog', async () => {
   const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
   await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
-  // Both are pressed by their place, so both must be in view.
+  // Both elements are clicked by their position, so both must be visible.
   await page.getByRole('button', { name: 'Add API key…' }).scrollIntoViewIfNeeded();
   await setTimeout(500);
   const longest = [];

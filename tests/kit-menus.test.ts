@@ -24,7 +24,7 @@ const box = async (locator: Locator) => {
 const toCentre = (locator: Locator) =>
   locator.evaluate((element) => element.scrollIntoView({ block: 'center' }));
 
-it('places a picker by its anchor and lets the anchor close it', async () => {
+it('a picker opens next to its anchor, and a click on the anchor closes it', async () => {
   const anchor = button('bottom-start');
   const panel = page.getByRole('menu', { name: 'Chat actions' });
   await toCentre(anchor);
@@ -44,19 +44,19 @@ it('places a picker by its anchor and lets the anchor close it', async () => {
   expect(above.x + above.width).toBeCloseTo(end.x + end.width, 0);
   expect(above.y + above.height).toBeCloseTo(end.y - 6, 0);
 
-  // A press elsewhere closes it.
+  // A click elsewhere closes it.
   await page.mouse.click(end.x + 400, end.y);
   await expect.poll(() => panel.count()).toBe(0);
 });
 
-it('leads through a picker by keyboard and back to its anchor', async () => {
+it('a picker can be used with the keyboard, and returns the focus to its anchor', async () => {
   await button('bottom-start').focus();
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('bottom-start');
   await page.keyboard.press('ArrowDown');
   await expect.poll(focused).toBe('Rename');
 
-  // The disabled item is a stop that tells why.
+  // The disabled item can be focused, and explains why it is disabled.
   await page.keyboard.press('ArrowDown');
   const hint = page.getByRole('tooltip', { name: 'Only the host can share this chat.' });
   await hint.waitFor();
@@ -71,7 +71,7 @@ it('leads through a picker by keyboard and back to its anchor', async () => {
   await expect.poll(focused).toBe('bottom-start');
 });
 
-it('leads through a menu that has disabled items, also after a press on one', async () => {
+it('the arrow keys work in a menu with disabled items, also after a click on one of them', async () => {
   const hint = page.getByRole('tooltip', { name: 'This branch is already checked out.' });
   await button('Branch actions').focus();
   await page.keyboard.press('Enter');
@@ -85,7 +85,7 @@ it('leads through a menu that has disabled items, also after a press on one', as
   await expect.poll(focused).toBe('Copy name');
 });
 
-it('closes a menu by a press that reaches nothing below it', async () => {
+it('a click outside a menu only closes the menu', async () => {
   const menu = page.getByRole('menuitem', { name: 'Copy name' });
   const below = button('bottom-start');
   const panel = page.getByRole('menu', { name: 'Chat actions' });
@@ -104,7 +104,7 @@ it('closes a menu by a press that reaches nothing below it', async () => {
   await expect.poll(() => panel.count()).toBe(0);
   expect(await menu.count()).toBe(0);
 
-  // Whoever goes on writing does so at once.
+  // A click on a text field also moves the focus there, so that the user can continue typing.
   const text = page.locator('input[value="Harbour Notes"]');
   await button('Branch actions').click();
   await menu.waitFor();
@@ -113,7 +113,7 @@ it('closes a menu by a press that reaches nothing below it', async () => {
   expect(await text.evaluate((element) => element.matches(':focus'))).toBe(true);
 });
 
-it('leaves the arrow keys to a slider and to text, and letters to the search field', async () => {
+it("a picker doesn't handle arrow keys in sliders and text, and passes letters to its search field", async () => {
   await button('Effort').click();
   const effort = page.getByRole('slider', { name: 'Effort' });
   await effort.focus();
@@ -134,7 +134,7 @@ it('leaves the arrow keys to a slider and to text, and letters to the search fie
     .toBe('site');
 });
 
-it('closes a picker whose anchor has scrolled away', async () => {
+it('a picker closes when its anchor is scrolled out of view', async () => {
   const anchor = button('bottom-start');
   await toCentre(anchor);
   await anchor.click();
@@ -148,7 +148,7 @@ it('closes a picker whose anchor has scrolled away', async () => {
   await panel.waitFor({ state: 'detached' });
 });
 
-it('keeps the caret in a search field while an item is pressed', async () => {
+it('a search field keeps the focus while an item is clicked', async () => {
   await button('Checkout').click();
   const field = page.getByRole('textbox', { name: 'Search projects' });
   await page.keyboard.type('site');
@@ -162,7 +162,7 @@ it('keeps the caret in a search field while an item is pressed', async () => {
   await button('Marketing site').and(page.locator('[aria-haspopup]')).waitFor();
 });
 
-it('explains a disabled control beside the pointer until the page scrolls', async () => {
+it('a disabled control shows an explanation next to the pointer until the page is scrolled', async () => {
   const control = button('Switch branch');
   await toCentre(control);
   const place = await box(control);
@@ -182,7 +182,7 @@ it('explains a disabled control beside the pointer until the page scrolls', asyn
   await page.getByRole('tooltip', { name: 'This branch is already checked out.' }).waitFor();
 });
 
-it('keeps the size of a stretched button, and its stop, while it is disabled for a reason', async () => {
+it('a stretched button keeps its width and can be focused while it is disabled with a reason', async () => {
   const buttons = button('Publish');
   await toCentre(buttons.last());
   expect((await box(buttons.last())).width).toBe((await box(buttons.first())).width);
@@ -191,7 +191,7 @@ it('keeps the size of a stretched button, and its stop, while it is disabled for
   await page.getByRole('tooltip', { name: 'Commit or discard your changes first.' }).waitFor();
 });
 
-it('shows tooltips on their side, the full text only where it is cut off', async () => {
+it('tooltips appear on the given side, and full texts only if the text is cut off', async () => {
   const trigger = button('New chat').nth(3);
   await toCentre(trigger);
   await trigger.hover();
@@ -200,7 +200,7 @@ it('shows tooltips on their side, the full text only where it is cut off', async
   const place = await box(trigger);
   expect((await box(tooltip)).x).toBeCloseTo(place.x + place.width + 8, 0);
 
-  // What lies beneath a tooltip can be pressed.
+  // Elements below a tooltip can be clicked.
   const { x, y, width, height } = await box(tooltip);
   const point = [x + width / 2, y + height / 2].join();
   expect(
@@ -214,7 +214,7 @@ it('shows tooltips on their side, the full text only where it is cut off', async
   await tooltip.waitFor();
 });
 
-it('moves the highlight of a glide menu with pointer and focus, and past what is disabled', async () => {
+it('the highlight of a glide menu follows the pointer and the focus, and skips disabled items', async () => {
   const highlight = page.locator('.u-glide-menu__highlight');
   const isBehind = async (name: string) => {
     const [mark, row] = [await highlight.boundingBox(), await button(name).boundingBox()];
@@ -232,7 +232,7 @@ it('moves the highlight of a glide menu with pointer and focus, and past what is
   await expect.poll(() => isBehind("Don't allow")).toBe(true);
 });
 
-it('gives the focus back to what opened a popover', async () => {
+it('closing a popover returns the focus to the control that opened it', async () => {
   await button('Annotation, plain').click();
   await expect.poll(focused).toBe('Remove annotation');
   await page.keyboard.press('Escape');

@@ -21,7 +21,7 @@ const focused = () =>
   );
 const modalCount = () => page.evaluate<string | null>('document.body.dataset.modalCount ?? null');
 
-it('moves the focus into a modal, keeps it there and gives it back', async () => {
+it('a modal receives the focus, keeps it, and returns it when it closes', async () => {
   await button('Rename project…').focus();
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('Project name');
@@ -33,18 +33,18 @@ it('moves the focus into a modal, keeps it there and gives it back', async () =>
 
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Rename project…');
-  // Gone once its exit has played.
+  // The modal is removed after its closing animation.
   await expect.poll(() => page.getByRole('dialog', { includeHidden: true }).count()).toBe(0);
   await expect.poll(modalCount).toBe(null);
 });
 
-it('has a dialog take the keys that are pressed right after the one that opens it', async () => {
+it('a dialog receives keys that are pressed immediately after it was opened', async () => {
   await button('Add API key…').focus();
   await Promise.all(['Enter', 'a', 'b', 'c'].map((key) => page.keyboard.press(key)));
   await expect.poll(() => page.getByLabel('API key', { exact: true }).inputValue()).toBe('abc');
 });
 
-it('leaves Escape to an open menu, and a press that began inside to the panel', async () => {
+it("Escape only closes the menu in a modal, and a drag that began in the modal doesn't close it", async () => {
   await button('Rename project…').click();
   await button('Options').click();
   const item = page.getByRole('menuitem', { name: 'Also rename the folder' });
@@ -65,7 +65,7 @@ it('leaves Escape to an open menu, and a press that began inside to the panel', 
   await dialog.waitFor({ state: 'detached' });
 });
 
-it('asks with the safe answer first', async () => {
+it('a confirmation dialog focuses the safe answer first', async () => {
   await button('Delete chat…').click();
   const dialog = page.getByRole('dialog', { name: 'Remove chat?' });
   await dialog.waitFor();
@@ -78,14 +78,14 @@ it('asks with the safe answer first', async () => {
   await expect.poll(focused).toBe('Delete chat…');
 });
 
-it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind', async () => {
+it('keys and clicks on the backdrop only affect the topmost dialog or modal', async () => {
   const dialogs = page.getByRole('dialog');
   await button('Providers…').click();
   await button('Remove key…').click();
   await expect.poll(focused).toBe('Cancel');
   await page.keyboard.press('Tab');
   await expect.poll(focused).toBe('Remove');
-  // The question has no way out through its backdrop, and neither has the dialog beneath.
+  // Neither the confirmation nor the dialog below it closes when its backdrop is clicked.
   await page.mouse.click(10, 10);
   await expect.poll(focused).toBe('Remove');
   await expect.poll(() => dialogs.count()).toBe(2);
@@ -96,7 +96,7 @@ it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind',
   await expect.poll(() => dialogs.count()).toBe(0);
   await expect.poll(focused).toBe('Providers…');
 
-  // The other way round: a dialog above a modal, opened from its menu.
+  // The opposite case is a dialog above a modal, opened from a menu of the modal.
   await button('Rename project…').click();
   await button('Options').click();
   await page.getByRole('menuitem', { name: 'Choose a folder…' }).click();
@@ -109,13 +109,13 @@ it('gives keys, Escape and the backdrop to the topmost alone, of whatever kind',
   await expect.poll(focused).toBe('Rename project…');
 });
 
-it('returns the focus past a menu that asked, and to what took the place of a removed row', async () => {
+it("the focus returns to a menu's button after a question, or to the next row if the row was removed", async () => {
   const actions = (chat: string) => `Actions of ${chat}`;
   const ask = async (chat: string) => {
     await button(actions(chat)).click();
     await page.getByRole('menuitem', { name: 'Remove…' }).click();
     await expect.poll(focused).toBe('Cancel');
-    // The menu is gone by now, and has taken nothing along.
+    // The menu has closed by now, which must not affect the dialog.
     await page.getByRole('menu', { includeHidden: true }).waitFor({ state: 'detached' });
     await expect.poll(focused).toBe('Cancel');
   };
@@ -129,6 +129,6 @@ it('returns the focus past a menu that asked, and to what took the place of a re
   await ask('Sort attachments by size');
   await button('Remove').click();
   await expect.poll(focused).toBe(actions('Import folders of Markdown'));
-  // Its control has a tooltip, which nobody asked for.
+  // The focused button has a tooltip, which must not appear here.
   expect(await page.getByRole('tooltip').count()).toBe(0);
 });

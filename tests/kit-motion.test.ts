@@ -16,13 +16,13 @@ afterAll(() => kit.close());
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-it('plays an icon while the pointer is on its control, never where motion is unwanted', async () => {
+it('an icon is animated while the pointer is on its control, unless the user prefers reduced motion', async () => {
   const copy = button('Copy');
   const moving = () =>
     copy.locator('svg').evaluate((icon) => icon.getAnimations({ subtree: true }).length > 0);
-  // On the edge of the button, not on the icon.
+  // Hovers over the edge of the button, not over the icon.
   const edge = { position: { x: 3, y: 16 } };
-  // Slow enough to be seen on a busy machine too.
+  // Slows the animation down, so that it can be observed on a busy computer.
   const clock = await page.context().newCDPSession(page);
   await clock.send('Animation.enable');
   await clock.send('Animation.setPlaybackRate', { playbackRate: 0.02 });
@@ -39,7 +39,7 @@ it('plays an icon while the pointer is on its control, never where motion is unw
   expect(await moving()).toBe(false);
 });
 
-it('stops everything that moves by itself where motion is unwanted', async () => {
+it('endless animations stop if the user prefers reduced motion', async () => {
   const chapter = page.locator('#loading');
   const moving = () => chapter.evaluate((e) => e.getAnimations({ subtree: true }).length);
   await chapter.getByRole('heading', { name: 'PanelSkeleton' }).scrollIntoViewIfNeeded();
@@ -48,9 +48,9 @@ it('stops everything that moves by itself where motion is unwanted', async () =>
   await expect.poll(moving).toBe(0);
 });
 
-it('lets menus and dialogs leave before they are gone', async () => {
+it('menus and dialogs play a closing animation before they are removed', async () => {
   const leaving = page.locator('[data-state="closed"]:is([role=menu], [role=dialog])');
-  // Written down by the page: on a busy machine they may be gone before the test looks.
+  // The page records it, because on a busy computer the animation may end before the test checks.
   await page.evaluate(`
     globalThis.seenLeaving = 0;
     new MutationObserver((changes) => {
@@ -68,11 +68,11 @@ it('lets menus and dialogs leave before they are gone', async () => {
   }
 });
 
-it('removes a closed modal at once where less motion is asked for', async () => {
+it('a closed modal is removed immediately if the user prefers reduced motion', async () => {
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await button('Delete chat…').click();
   await page.getByRole('dialog').waitFor();
-  // Looked at in the very task that handles the key.
+  // Checks this in the same task that handles the key.
   const left = await page.evaluate<number>(`
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
     new Promise((resolve) => {

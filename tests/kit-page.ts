@@ -7,25 +7,25 @@ export type KitPage = {
   address: string;
   browser: Browser;
   /**
-   * A fresh page with all of its chapters drawn, so that nothing moves while it scrolls. Of a page
-   * that has parts, one alone is there much sooner.
+   * Opens the page in a new browser context with all of its chapters rendered, so that nothing moves while it is
+   * scrolled. With `part`, a page only renders that part, which is much faster.
    */
   open: (options?: BrowserContextOptions, part?: string) => Promise<Page>;
   close: () => Promise<void>;
 };
 
-/** The page that shows the kit. */
+/** Serves the page that shows the UI components. */
 export const serveKitPage = () => servePage('kit', 'Interface kit');
-/** The page that shows what a transcript is made of. */
+/** Serves the page that shows the parts of a transcript. */
 export const serveTranscriptPage = () => servePage('transcript', 'Transcript');
-/** The page that shows the composer in its states. */
+/** Serves the page that shows the states of the composer. */
 export const serveComposerPage = () => servePage('composer', 'Composer');
-/** The page that shows the changes of a checkout. */
+/** Serves the page that shows the changes of a checkout. */
 export const serveChangesPage = () => servePage('changes', 'Changes');
-/** The page on which a long transcript is scrolled. */
+/** Serves the page for scrolling a long transcript. */
 export const serveScrollingPage = () => servePage('transcript/scrolling', 'Scrolling');
 
-/** Opens a page in a real browser. */
+/** Builds a sample page and opens a browser for it. */
 async function servePage(folder: string, title: string): Promise<KitPage> {
   const answer = await fetch(inject('samplePages') + folder);
   const address = await answer.text();

@@ -21,7 +21,7 @@ const order = () => strip().getByRole('tab').allTextContents();
 const firstThree = async () => (await order()).slice(0, 3);
 const selected = () => strip().getByRole('tab', { selected: true }).textContent();
 
-/** Presses a tab and moves the pointer by so much, in steps as a hand does. */
+/** Presses the mouse button on a tab and moves the pointer by a distance in several steps. */
 async function drag(name: string, distance: number) {
   const box = await tab(name).boundingBox();
   if (!box) throw new Error(`There is no tab "${name}"`);
@@ -32,7 +32,7 @@ async function drag(name: string, distance: number) {
   await page.mouse.move(x + distance, y, { steps: 8 });
 }
 
-it('selects a tab that hardly moved and reorders one that was dragged', async () => {
+it('a short movement selects a tab, and a longer one moves it', async () => {
   await drag('Marketing site', 4);
   await page.mouse.up();
   await expect.poll(selected).toBe('Marketing site');
@@ -46,8 +46,8 @@ it('selects a tab that hardly moved and reorders one that was dragged', async ()
   await expect.poll(selected).toBe('Checkout');
 });
 
-it('drops a tab where it is let go, also before the next frame', async () => {
-  // One task: no frame comes in between.
+it("a tab is dropped at the pointer's last position, even if no frame has been drawn since", async () => {
+  // Everything happens in one task, so that no frame is drawn in between.
   await page.evaluate(`{
     const tab = document.querySelector('[data-side-panel-tab-instance-id="Checkout"]');
     const { left, top } = tab.getBoundingClientRect();
@@ -63,7 +63,7 @@ it('drops a tab where it is let go, also before the next frame', async () => {
   await expect.poll(firstThree).toEqual(['Design system', 'Checkout', 'Marketing site']);
 });
 
-it('puts every tab back when the drag is called off', async () => {
+it('Escape cancels dragging, and all tabs return to their places', async () => {
   const before = await order();
   await drag('Checkout', 260);
   await page.keyboard.press('Escape');
@@ -73,7 +73,7 @@ it('puts every tab back when the drag is called off', async () => {
   expect(await tab('Checkout').getAttribute('style')).toBeFalsy();
 });
 
-it('scrolls on while a tab is held at the edge', async () => {
+it('the tabs scroll while one of them is held at the edge', async () => {
   const viewport = strip().locator('..');
   const box = await viewport.boundingBox();
   if (!box) throw new Error('The strip is gone');
@@ -82,12 +82,12 @@ it('scrolls on while a tab is held at the edge', async () => {
   await expect.poll(() => viewport.evaluate((row) => row.scrollLeft)).toBeGreaterThanOrEqual(end);
   await page.mouse.up();
   await expect.poll(async () => (await order()).at(-1)).toBe('Checkout');
-  // The row ends with its last tab, however far the dragged one was held.
+  // The row still ends with its last tab, although the tab was dragged beyond it.
   const row = await strip().boundingBox();
   expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
 });
 
-it('brings the chosen tab to the middle and offers buttons only where there is more', async () => {
+it('the selected tab is scrolled to the middle, and the scroll buttons are only enabled if there are more tabs', async () => {
   const left = page.getByRole('button', { name: 'Scroll tabs left' });
   const right = page.getByRole('button', { name: 'Scroll tabs right' });
   const areDisabled = async () => [await left.isDisabled(), await right.isDisabled()];
@@ -98,7 +98,7 @@ it('brings the chosen tab to the middle and offers buttons only where there is m
   await tab('Search index').focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Delete');
-  // The one in its place has the focus.
+  // The next tab has the focus now.
   await page.keyboard.press('Delete');
   await expect.poll(async () => (await order()).slice(-2)).toEqual(['Billing', 'Search index']);
 
@@ -107,7 +107,7 @@ it('brings the chosen tab to the middle and offers buttons only where there is m
   await expect.poll(() => right.count()).toBe(0);
 });
 
-it('keeps the chosen tab in view when the row gets narrower, until one looks at others', async () => {
+it('the selected tab stays visible when the row becomes narrower, unless the user has scrolled away from it', async () => {
   const row = strip().locator('..');
   const narrow = (width: number) =>
     row.locator('..').evaluate((element, size) => {
@@ -129,7 +129,7 @@ it('keeps the chosen tab in view when the row gets narrower, until one looks at 
   expect(await isShown()).toBe(false);
 });
 
-it('keeps the line under the active tab, also while its label grows', async () => {
+it('the line below the active tab follows the tab and the width of its label', async () => {
   const trigger = (name: string) => page.getByRole('tab', { name });
   const line = page.locator('[data-slot="tab-indicator"]');
   const isUnder = async (name: string) => {
@@ -147,10 +147,10 @@ it('keeps the line under the active tab, also while its label grows', async () =
   await expect.poll(() => isUnder('Files 12 of 1,204')).toBe(true);
 });
 
-it('scrolls a narrow row to its active tab, and nothing around it', async () => {
+it('a narrow row scrolls to its active tab without scrolling the page', async () => {
   const row = page.getByRole('tablist', { name: 'Pull request' });
   const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
-  // The row was drawn with the page, far below what shows.
+  // The row was rendered with the page, far below the visible part.
   const fresh = await kit.open();
   expect(await fresh.locator('.page__chapters').evaluate((e) => e.scrollTop)).toBe(0);
   await fresh.context().close();

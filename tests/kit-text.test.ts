@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => kit.close());
 
-/** What a person has marked after drawing the pointer over the element. */
+/** Drags the pointer over an element, and returns the text that is selected afterwards. */
 async function drawOver(element: Locator): Promise<string> {
   await element.scrollIntoViewIfNeeded();
   const box = await element.boundingBox();
@@ -25,7 +25,7 @@ async function drawOver(element: Locator): Promise<string> {
   return page.evaluate('getSelection().toString()');
 }
 
-it('lets people mark messages, and neither names nor controls', async () => {
+it('messages can be selected with the pointer, but not headings and controls', async () => {
   expect(await drawOver(page.locator('.error-banner__title').first())).not.toBe('');
   expect(await drawOver(page.locator('.empty-state__title').first())).toBe('');
   expect(await drawOver(page.getByRole('button', { name: 'bottom-start', exact: true }))).toBe('');

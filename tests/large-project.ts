@@ -22,7 +22,7 @@ export async function timed(operation: () => Promise<unknown>): Promise<number> 
 export async function makeFiles(folder: string, count: number): Promise<void> {
   await mkdir(folder, { recursive: true });
   await Promise.all(
-    // Git keeps equal files as one, which every checkout would wait for.
+    // Each file has different content, because git stores equal files only once, which would slow each checkout down.
     Array.from({ length: count }, async (_, number) => {
       const path = join(folder, `${number}.ts`);
       await writeFile(path, path);
@@ -30,7 +30,7 @@ export async function makeFiles(folder: string, count: number): Promise<void> {
   );
 }
 
-/** A project of 20,000 files beside its packages. */
+/** Creates a project with 20,000 files, in addition to its packages. */
 export async function makeProject(root: string): Promise<void> {
   for (let number = 0; number < FOLDERS; number += 1) {
     await makeFiles(join(root, `area-${number % 40}`, `part-${number}`), FILES_OF_FOLDER);
@@ -42,9 +42,9 @@ export async function makeProject(root: string): Promise<void> {
   await runGit(['init', '-qb', 'main'], root);
 }
 
-/** Git as anybody would start it. */
+/** Runs git directly, without the application's own code. */
 export async function bareGit(folder: string, ...args: string[]): Promise<void> {
-  // In a session of its own, as the application's: some systems share out the processors among those.
+  // The application also starts git in a separate session. Some systems distribute processor time among sessions.
   const child = spawn('git', args, {
     cwd: folder,
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -54,12 +54,12 @@ export async function bareGit(folder: string, ...args: string[]): Promise<void> 
   await once(child, 'close');
 }
 
-/** 300 changes among the project's 20,000 files. */
+/** Commits all files of the project, and changes 300 of them. */
 export async function makeChanges(root: string): Promise<string[]> {
   const asSomebody = ['-c', 'user.name=A', '-c', 'user.email=a@b', '-c', 'gc.auto=0'];
   await runGit(['add', '.'], root, { timeoutMs: 60_000 });
   await runGit([...asSomebody, 'commit', '-qm', 'All'], root, { timeoutMs: 60_000 });
-  // As a clone has them; git would soon do the same by itself, in the midst of a measurement.
+  // Packs the repository like a clone. Otherwise git would soon do that by itself during a measurement.
   await runGit(['gc', '--quiet'], root, { timeoutMs: 60_000 });
   const changed = Array.from(
     { length: CHANGES },
@@ -69,7 +69,7 @@ export async function makeChanges(root: string): Promise<string[]> {
   return changed;
 }
 
-/** What a move to a worktree cannot do without: the checkout, and the changed files. */
+/** Does only what moving to a worktree requires: creates the worktree, and copies the changed files. */
 export async function plainMove(root: string, worktree: string, changed: readonly string[]) {
   await bareGit(root, 'worktree', 'add', '-b', basename(worktree), worktree);
   for (const path of changed) await copyFile(join(root, path), join(worktree, path));

@@ -12,7 +12,7 @@ const RUNTIME = join(import.meta.dirname, '../dist/release/local/agent-runtime.j
 
 let folder: string;
 let program: string;
-/** Where the runtime's socket lies. */
+/** The folder that contains the socket of the agent runtime. */
 let socketFolder: string;
 let working: WorkingApplication;
 
@@ -70,33 +70,36 @@ it.each<[string, begin: Step, end: Step]>([
     () => working.cloud.interrupt(),
     () => working.cloud.resume(),
   ],
-])('says "%s", and agents work as soon as that is over', async (notice, begin, end) => {
-  working.application.tellWhenTestFails();
-  const chat = await working.newChat();
-  await showChat(working.page, chat);
-  await working.application.stop();
-  await begin();
-  await working.application.resume();
-  working.page = await working.application.page();
-  const told = working.page.getByText(notice);
-  await told.waitFor(WAIT);
-  // One alone, which a link that is just tried may take away for a moment.
-  await working.page.getByRole('button', { name: 'Try again' }).waitFor(WAIT);
+])(
+  'the user reads "%s", and agents work as soon as the problem is solved',
+  async (notice, begin, end) => {
+    working.application.tellWhenTestFails();
+    const chat = await working.newChat();
+    await showChat(working.page, chat);
+    await working.application.stop();
+    await begin();
+    await working.application.resume();
+    working.page = await working.application.page();
+    const told = working.page.getByText(notice);
+    await told.waitFor(WAIT);
+    // There is only one button. It may disappear for a moment while the connection is being tried.
+    await working.page.getByRole('button', { name: 'Try again' }).waitFor(WAIT);
 
-  await end();
-  await eventually(async () =>
-    expect(await working.submit(chat, 'write notes.txt: Good day')).toMatchObject({
-      success: true,
-    }),
-  );
-  await eventually(async () => {
-    const notes = join(await working.folderOf(chat), 'notes.txt');
-    expect(await readFile(notes, 'utf8')).toBe('Good day\n');
-  });
-  await told.waitFor({ ...WAIT, state: 'detached' });
-});
+    await end();
+    await eventually(async () =>
+      expect(await working.submit(chat, 'write notes.txt: Good day')).toMatchObject({
+        success: true,
+      }),
+    );
+    await eventually(async () => {
+      const notes = join(await working.folderOf(chat), 'notes.txt');
+      expect(await readFile(notes, 'utf8')).toBe('Good day\n');
+    });
+    await told.waitFor({ ...WAIT, state: 'detached' });
+  },
+);
 
-it('lets agents into a project whose disk comes after the start', async () => {
+it('agents can work in a project whose drive was connected after the application started', async () => {
   const { application, project } = working;
   application.tellWhenTestFails();
   const chat = await working.newChat();

@@ -1,4 +1,4 @@
 import { enableProgramLauncher } from '../base/node/program-launcher';
 
-// The process of a test is a large one, too.
+// Starts programs through the launcher, because that is faster from a large process, such as the one of a test.
 enableProgramLauncher(String(process.env.PROGRAM_LAUNCHER));

@@ -1,4 +1,7 @@
-/** `npm run bench:link`: what the road to the agent runtime costs, and how soon a lost one is back. */
+/**
+ * `npm run bench:link`: measures the overhead of the application between the window and the agent runtime, and how long
+ * it takes to restore a lost connection.
+ */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -20,14 +23,17 @@ import { watchPrompts } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
-/** Of requests that take a few milliseconds: what follows a new chat slows the first of them. */
+/**
+ * More rounds for requests that only take a few milliseconds, because the first ones are slower after a chat was
+ * created.
+ */
 const SMALL_ROUNDS = 200;
 const STARTS = 7;
 
 const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
-it('submits prompts', async () => {
+it('submitting prompts', async () => {
   const { environment, arrivals } = await watchPrompts();
   const working = await WorkingApplication.start(undefined, environment);
   onTestFinished(() => working.stop());
@@ -83,7 +89,7 @@ it('submits prompts', async () => {
   print('submit-ratio', median(throughWindow) / median(straight));
 });
 
-it('prepares chats for their changes', async () => {
+it('preparing chats for their first changes', async () => {
   let changed: string[] = [];
   const working = await WorkingApplication.start(async (project) => {
     await makeProject(project);
@@ -124,7 +130,7 @@ it('prepares chats for their changes', async () => {
   print('next-change-ratio', median(next ?? []) / median(tenCommands ?? []));
 });
 
-it('starts again', async () => {
+it('starting and restarting the agent runtime', async () => {
   for (const level of ['info', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation(() => {});
   }

@@ -1,5 +1,5 @@
-// Prints how long a line of the main process takes that is recorded, too, measured against the line
-// alone. Both go to a file, as they do when the application was started by `npm start`.
+// Measures how many times longer the main process takes to print a line that is also recorded for diagnostics. Both
+// write to a file, as they do when the application was started with `npm start`.
 import { Console } from 'node:console';
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -39,7 +39,7 @@ const times = { bare: [] as number[], captured: [] as number[] };
 for (let round = 0; round < ROUNDS; round++) {
   times.bare.push(timeLines(bare));
   times.captured.push(timeLines(captured));
-  // The disk has its time between the lines: what it cannot follow would be dropped, and cost nothing.
+  // Waits for the disk between the rounds. Lines that it can't write in time would be dropped, which takes no time.
   await harness.store.flush();
 }
 await harness.dispose();

@@ -12,7 +12,7 @@ let long: string;
 let short: string;
 
 const run = <Result>(script: string) => window.page.evaluate<Result>(script);
-/** Where a section begins, once it is drawn. */
+/** Returns the position of a section's heading, or null if it isn't rendered yet. */
 const topOf = (section: number) =>
   run<number | null>(`
     [...document.querySelectorAll('.markdown-content h2')]
@@ -37,7 +37,7 @@ beforeAll(async () => {
 });
 afterAll(() => window.close());
 
-it('draws a very long answer bit by bit, without moving what is read', async () => {
+it('a very long answer is rendered in parts, without moving what the user is reading', async () => {
   const { page } = window;
   await window.open(`/chat/${short}`);
   await page.locator('.markdown-content').first().waitFor(WAIT);
@@ -50,7 +50,7 @@ it('draws a very long answer bit by bit, without moving what is read', async () 
   await isWhole();
   expect(Math.abs(Number(await topOf(SECTIONS - 2)) - near)).toBeLessThanOrEqual(1);
 
-  // Whoever comes back is where they were, deep in it.
+  // When the user returns to the chat, the scroll position in the middle of the answer is restored.
   await run(`document.querySelector('.chat-thread-scroll').scrollTop /= 2`);
   const section = Math.floor(SECTIONS / 2);
   const deep = Number(await topOf(section));

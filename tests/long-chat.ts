@@ -2,7 +2,7 @@ import type { linkRuntime } from '../local/cloud/test-clients';
 
 const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
 
-/** What an agent says in each turn of a long chat. */
+/** The answer of the agent in each turn of a long chat. */
 export const ANSWER = `${PARAGRAPH}
 
 | Where the draft is | Written |
@@ -17,7 +17,7 @@ ${PARAGRAPH}`;
 
 type Runtime = Awaited<ReturnType<typeof linkRuntime>>;
 
-/** Writes prompts into a chat, and has this runtime give each the same answer. */
+/** Sends prompts to a chat, and lets the simulated agent runtime give the same answer to each of them. */
 export async function addTurns(
   call: (method: string, path: string, body?: object) => Promise<unknown>,
   runtime: Runtime,

@@ -10,15 +10,15 @@ import {
 
 const root = join(import.meta.dirname, '..');
 const record = join(root, 'test-seconds.json');
-/** The order of the others hardly matters. */
+/** Files that take less time aren't recorded, because their order hardly matters. */
 const SHORT_S = 2;
 
 const readRecord = (): Record<string, number> => JSON.parse(readFileSync(record, 'utf8'));
 const nameOf = (moduleId: string) => relative(root, moduleId).replaceAll('\\', '/');
 
 /**
- * The run would otherwise end with a long file that started last, while all other processors idle. The
- * projects take turns, so that at any time tests that mostly wait run beside others that mostly compute.
+ * Starts the slowest test files first, so that a run doesn't end with a slow file while all other processors are idle.
+ * The projects take turns, so that tests that mostly wait run next to tests that mostly compute.
  */
 export class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -33,14 +33,14 @@ export class LongestFirst extends BaseSequencer {
       begun.set(file.project, before + secondsOf(file));
       return { file, before };
     });
-    /** Which part of its project's work lies before a file. Those that can share a process come last, in a row. */
+    /** Returns which share of its project's work comes before a file. Files that can share a process come last. */
     const placeOf = ({ file, before }: (typeof places)[number]) =>
       file.project.config.isolate ? before / (begun.get(file.project) ?? 1) : 1;
     return places.sort((one, other) => placeOf(one) - placeOf(other)).map(({ file }) => file);
   }
 }
 
-/** Writes down how long the files of a run took: `npx vitest run --reporter=./tests/longest-first.ts`. */
+/** Records how long the test files of a run took: `npx vitest run --reporter=./tests/longest-first.ts`. */
 export default class DurationsRecorder implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {
     const all = readRecord();
@@ -52,7 +52,7 @@ export default class DurationsRecorder implements Reporter {
   }
 }
 
-/** With its imports, which are most of what a test of the window takes. */
+/** Returns the duration of a test file including its imports, which take most of the time in tests of the window. */
 function secondsOf(module: TestModule): number {
   const { duration, collectDuration, setupDuration, environmentSetupDuration } =
     module.diagnostic();

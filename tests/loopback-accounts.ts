@@ -14,7 +14,7 @@ export interface ServiceRequest {
 
 export interface ServiceAnswer {
   status?: number;
-  /** A record goes out as JSON. */
+  /** Objects are sent as JSON. */
   body?: unknown;
   type?: string;
 }
@@ -33,21 +33,24 @@ const CLIENT_SECRET = 'secret-of-the-application';
 const isRenewal = (form: URLSearchParams) => form.get('grant_type') === 'refresh_token';
 const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
 
-/** Copies of the services that users have accounts with. Each secret they hand out can be looked for. */
+/**
+ * Simulates the services with which users connect accounts. It records all secrets that it issues, so that tests can
+ * search for them.
+ */
 export class LoopbackAccounts {
   readonly requests: ServiceRequest[] = [];
   readonly secrets: string[] = [];
-  /** What the user's accounts are like. */
+  /** The plan and the credits of the user's accounts. */
   plan = 'plus';
   credits = 10;
-  /** Whose Google account agrees next, and what is in the Drives. */
+  /** The Google account that is connected next, and the files in Google Drive. */
   googleAccount = 'g-1';
   readonly files = new Map<string, DriveFile>();
-  /** While true, Google never answers a revocation. */
+  /** Whether Google doesn't respond when access is revoked. */
   ignoresRevocations = false;
-  /** Access tokens of ChatGPT last so long. */
+  /** How many seconds ChatGPT's access tokens are valid. */
   tokenLifetime = 3600;
-  /** Of the codes that wait for their exchange. */
+  /** The challenges of the codes that haven't been exchanged for tokens yet. */
   readonly #challenges = new Map<string, string>();
   readonly #server: Server = createServer(async (request, response) => {
     let body = '';
@@ -76,7 +79,7 @@ export class LoopbackAccounts {
     response.end(isPlain ? answer : JSON.stringify(answer));
   });
 
-  /** Where OpenAI's models answer, which ChatGPT has, too. */
+  /** `modelsUrl` is the address of the simulated OpenAI models, which are also used for ChatGPT accounts. */
   constructor(private readonly modelsUrl = '') {}
 
   async start(): Promise<Record<string, string>> {
@@ -85,7 +88,7 @@ export class LoopbackAccounts {
     const address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
     return {
       [SETTING.codexOAuthClientId]: CLIENT_ID,
-      // Tests beside this one connect accounts, too.
+      // Other tests may connect accounts at the same time.
       [SETTING.codexOAuthPort]: '0',
       [SETTING.codexOAuthIssuer]: `${address}/issuer`,
       [SETTING.chatGptUrl]: `${address}/chatgpt`,
@@ -105,7 +108,7 @@ export class LoopbackAccounts {
 
   at = (path: string) => this.requests.filter((request) => request.path.endsWith(path));
 
-  /** What a person does in the browser: agree, and go where the service sends them. */
+  /** Confirms the connection like a user in the browser, and follows the redirect of the service. */
   async agreeAt(address: string, answer: Record<string, string> = {}): Promise<string> {
     const query = new URL(address).searchParams;
     const back = new URL(query.get('redirect_uri') ?? query.get('callback_url') ?? '');
@@ -123,7 +126,7 @@ export class LoopbackAccounts {
     return secret;
   }
 
-  /** Whoever exchanges a code has to know the secret that the sign-in began with. */
+  /** Checks the verifier for a code, which only the program that has started the connection knows. */
   #takeCode(code: string | null, verifier: string | null): boolean {
     const challenge = this.#challenges.get(code ?? '');
     this.#challenges.delete(code ?? '');
@@ -177,7 +180,7 @@ export class LoopbackAccounts {
     return { body: { access_token: this.#secret('access'), expires_in: 3600, ...refresh } };
   }
 
-  /** As much of a Drive as agents can ask for. */
+  /** Simulates the functions of Google Drive that agents use. */
   #drive({ method, path, query, body, headers }: ServiceRequest): ServiceAnswer {
     if (path.endsWith('/about')) {
       const emailAddress = `${this.googleAccount}@example.com`;

@@ -10,29 +10,32 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { PromptCache, tokensOf } from './provider-cache';
 import { PROVIDER_RULES, RefusedWords } from './provider-rules';
 
-/** What goes wrong with a step. */
+/** The fault with which a response of the model arrives. */
 export type StepFault =
   /** The connection breaks in the middle of the answer. */
   | 'cut'
-  /** The answer ends in the middle, as if it were whole. */
+  /** The answer ends in the middle, as if it were complete. */
   | 'short'
-  /** Nothing comes after the middle of the answer. */
+  /** Nothing follows after the middle of the answer. */
   | 'silence'
-  /** The model reaches its limit of tokens. */
+  /** The model reaches its token limit. */
   | 'length'
-  /** The provider's rules end the answer, as they do with later ones to the same words. */
+  /**
+   * The provider refuses to answer because of its rules, and also refuses all later requests that contain the same
+   * text.
+   */
   | 'refusal'
-  /** The answer ends for a reason that nobody has heard of. */
+  /** The answer has an unknown finish reason. */
   | 'unknown-end'
-  /** Somebody else answers, with status 200. */
+  /** A web page is returned with status 200, for example by a proxy. */
   | 'web-page'
-  /** The provider is overloaded in the middle of the answer. */
+  /** The provider becomes overloaded in the middle of the answer. */
   | 'overloaded'
-  /** Between the events stand some that nobody has heard of. */
+  /** The answer also contains events of unknown types. */
   | 'unknown-events'
   | { status: number; headers?: Record<string, string>; message?: string };
 
-/** What a model says in one of its steps, and the tools it calls. */
+/** One response of a model, with the tools it calls. */
 export interface ModelStep {
   thoughts?: string;
   text?: string;
@@ -46,32 +49,32 @@ export interface ModelRequest {
   body: string;
 }
 
-/** What a request costs: most of it is read from the cache when all is well. */
+/** The tokens of a request, and how many of them were read from the cache. */
 export interface Usage {
   tokens: number;
   cached: number;
 }
 
-interface SpokenStep {
-  /** Numbers the ids, which differ in every answer. */
+interface StreamedStep {
+  /** The number of the answer, which makes the IDs in it unique. */
   n: number;
   text: string[];
   calls: { name: string; json: string }[];
   thoughts: string;
-  /** What ended it before its time. */
+  /** The fault that ended the answer early. */
   cut: 'length' | 'refusal' | 'unknown-end' | null;
   usage: Usage;
 }
 
 type StreamedEvents = { event?: string; data: unknown }[];
 
-/** In several parts, as texts and arguments arrive. */
+/** Splits a text into pieces, because texts and arguments arrive in several parts. */
 function inPieces(text: string, count = 3): string[] {
   const length = Math.max(1, Math.ceil(text.length / count));
   return text.match(new RegExp(`[^]{1,${length}}`, 'g')) ?? [];
 }
 
-function anthropicStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): StreamedEvents {
+function anthropicStream({ n, text, thoughts, calls, cut, usage }: StreamedStep): StreamedEvents {
   const block = (index: number, content_block: unknown, deltas: unknown[]) => [
     { type: 'content_block_start', index, content_block },
     ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
@@ -132,7 +135,7 @@ function anthropicStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): 
   return events.map((data) => ({ event: String(data.type), data }));
 }
 
-function openaiStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): StreamedEvents {
+function openaiStream({ n, text, thoughts, calls, cut, usage }: StreamedStep): StreamedEvents {
   const message = { type: 'message', id: `msg_${n}`, role: 'assistant', content: [] };
   const reasoning = { type: 'reasoning', id: `rs_${n}`, encrypted_content: `sealed-${n}` };
   const part = { item_id: reasoning.id, output_index: 0, summary_index: 0 };
@@ -211,7 +214,7 @@ function openaiStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): Str
   return events.map((data) => ({ event: String(data.type), data }));
 }
 
-function openrouterStream({ n, text, thoughts, calls, cut, usage }: SpokenStep): StreamedEvents {
+function openrouterStream({ n, text, thoughts, calls, cut, usage }: StreamedStep): StreamedEvents {
   const chunk = (delta: unknown, finish_reason: string | null = null) => ({
     data: {
       id: `gen_${n}`,
@@ -317,25 +320,25 @@ const PROVIDERS = {
 
 type Provider = (typeof PROVIDERS)[keyof typeof PROVIDERS];
 
-/** Plays the model: what it says to a request, the first of which is number 1. */
+/** The responses of the model, as a list or as a function. The number of the first request is 1. */
 export type Script = ModelStep[] | ((request: ModelRequest, n: number) => ModelStep);
 
-/** One server that speaks as all three providers do, each under its own name. */
+/** A server that simulates all three providers, each under its own path. */
 export class LoopbackProviders {
-  /** What models were asked to answer. */
+  /** The requests for answers of a model. */
   readonly requests: ModelRequest[] = [];
-  /** Answers everything, for all providers. */
+  /** The response to all requests of all providers, if it is set. */
   refusal: { status: number; body: unknown } | null = null;
-  /** How many tokens the models hold; longer requests are refused. */
+  /** The size of the models' context window in tokens. Longer requests are refused. */
   window = Number.POSITIVE_INFINITY;
   answersAfterMs = 0;
-  /** No answer comes before. */
+  /** All answers wait for this promise. */
   held: Promise<unknown> = Promise.resolve();
-  /** A pause that nobody has to wait for. */
+  /** Added to the current time, to simulate a pause between requests. */
   laterMs = 0;
-  /** What each answered request cost. */
+  /** The token usage of each answered request. */
   readonly usage: Usage[] = [];
-  /** The sentences with which requests were refused because they broke a rule. */
+  /** The errors that were returned because a request has broken a rule of its provider. */
   readonly brokenRules: string[] = [];
   readonly #refusedWords = new RefusedWords();
   readonly #cache = new PromptCache();
@@ -352,7 +355,7 @@ export class LoopbackProviders {
       answerJson(response, this.refusal.status, this.refusal.body);
       return;
     }
-    // By these the agent runtime finds out whether a key is good.
+    // The agent runtime uses these requests to check whether a key is valid.
     if (/^\/(anthropic\/models|openai\/models|openrouter\/key)$/.test(url)) {
       const key = request.headers['x-api-key'] ?? request.headers.authorization ?? '';
       answerJson(response, String(key).includes('refused') ? 401 : 200, {});
@@ -452,7 +455,7 @@ export class LoopbackProviders {
     if (fault === 'overloaded') {
       response.end(eventText({ event: provider.overload.type, data: provider.overload }) + end);
     }
-    // What was written must be on its way before the connection breaks.
+    // The written part must be sent before the connection breaks.
     if (fault === 'cut') setTimeout(() => response.destroy(), 20);
   }
 

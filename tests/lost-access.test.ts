@@ -28,9 +28,9 @@ async function accept(): Promise<void> {
   await window.page.getByRole('heading', { name: /build on Shop/ }).waitFor();
 }
 
-it('whoever lost a project while his computer slept reads that it is gone', async () => {
+it('a collaborator who was removed from a project while offline is told so afterwards', async () => {
   const { page, call } = window;
-  /** Those of a computer that is awake. */
+  /** The connections that are open while the computer is awake. */
   const sockets = new Set<WebSocketRoute>();
   let isAsleep = false;
   await page.routeWebSocket(/connection\/websocket/, (socket) => {
@@ -48,14 +48,14 @@ it('whoever lost a project while his computer slept reads that it is gone', asyn
   isAsleep = true;
   for (const socket of sockets) await socket.close();
   await removeGuest(project_id);
-  // What the channel still remembers would be told as if it had just happened.
+  // The restarted service no longer has the missed event, which it would otherwise deliver.
   await window.restartService();
   isAsleep = false;
   await page.getByText('You no longer have access to Shop.').waitFor();
   expect(await page.getByRole('heading', { name: /build on Shop/ }).count()).toBe(0);
 });
 
-it('whoever had left a project himself, and came back, reads that he was removed', async () => {
+it('a collaborator who left a project and joined it again is told when they are removed from it', async () => {
   const { page, call } = window;
   const chat = await window.createProjectChat(DESK);
   const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);
@@ -67,7 +67,7 @@ it('whoever had left a project himself, and came back, reads that he was removed
   await page.getByRole('button', { name: 'Project options' }).click();
   await page.getByRole('menuitem', { name: 'Leave project' }).click();
   await page.getByRole('button', { name: 'Leave project' }).click();
-  // For a moment he can take it back.
+  // Leaving can be undone for a moment, so the new invitation may have to be repeated.
   await eventually(invite);
   await accept();
   expect(await notice.count()).toBe(0);
@@ -75,7 +75,7 @@ it('whoever had left a project himself, and came back, reads that he was removed
   await notice.waitFor();
 });
 
-it('whoever may come back finds what he was writing, and no word of the loss', async () => {
+it('a collaborator who is invited again finds their draft, and the notice about the removal disappears', async () => {
   const { page, call } = window;
   const chat = await window.createProjectChat(DESK);
   const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);
@@ -97,11 +97,11 @@ it('whoever may come back finds what he was writing, and no word of the loss', a
   await notice.waitFor({ state: 'detached' });
   await accept();
   await window.open(`/chat/${chat}`);
-  // The editor that comes before it would give way while its text is replaced.
+  // The simple editor that is displayed first would be replaced while the test changes its text.
   await page.locator('.prompt-markdown-editor').waitFor();
   await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
 
-  // A new chat of the project takes it over from one that its host deletes, to the last word.
+  // When the host deletes the chat, its draft moves to a new chat of the project.
   await field.fill('Half a thought, and more');
   await call('DELETE', `/chat/conversations/${chat}`);
   await page.getByRole('heading', { name: /build on Shop/ }).waitFor();

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-/** In milliseconds. */
+/** Both values are in milliseconds. */
 interface Busy {
   block: number;
   work: number;

@@ -1,5 +1,5 @@
-// What a page's main thread did while something happened, in milliseconds. `work` leaves out the time in
-// which the machine was busy with other programs.
+// Measures the main thread of a page in milliseconds. `block` is the elapsed time, and `work` leaves out the time in
+// which other programs used the processor.
 
 const CATEGORIES = [
   'disabled-by-default-devtools.timeline',
@@ -25,10 +25,10 @@ async function trace(page, act) {
   };
 }
 
-/** For how long it was busy at a stretch. */
+/** Returns the longest time that the main thread was blocked by a single task. */
 export async function longestTask(page, act) {
   const { tasks } = await trace(page, act);
-  // There may be more of them than a function takes arguments.
+  // There may be more tasks than a function can have arguments.
   const longest = { block: 0, work: 0 };
   for (const { dur = 0, tdur = 0 } of tasks) {
     longest.block = Math.max(longest.block, dur / 1000);
@@ -37,14 +37,17 @@ export async function longestTask(page, act) {
   return longest;
 }
 
-/** Runs in the page: else what is done while nothing changes on it would count as work for one frame. */
+/**
+ * Keeps requesting frames. Otherwise all work that is done while nothing changes would count for a single frame. Runs
+ * in the page.
+ */
 function drawSteadily() {
   requestAnimationFrame(function draw() {
     globalThis.nextFrame = requestAnimationFrame(draw);
   });
 }
 
-/** How much it worked between the beginnings of two frames, at most. */
+/** Returns the longest time that the page worked between the beginnings of two frames. */
 export async function longestFrame(page, act) {
   await page.evaluate(drawSteadily);
   const { tasks, frames } = await trace(page, act);
@@ -65,7 +68,7 @@ export async function longestFrame(page, act) {
   };
 }
 
-/** How long it took from one of the page's marks to another one, and how much of that it worked. */
+/** Returns the time between two performance marks of the page, and how long it worked during that time. */
 export async function timeBetween(page, from, to, act) {
   const { tasks, timeOf } = await trace(page, act);
   const [start, end] = [timeOf(from), timeOf(to)];
@@ -83,6 +86,6 @@ export const medianOf = (rounds) => ({
   work: median(rounds.map(({ work }) => work)),
 });
 
-/** Not by way of the console, whose lines Vitest keeps. */
+/** Prints a result directly, because Vitest would buffer the output of `console.log`. */
 export const print = (name, { block, work }) =>
   process.stdout.write(`${name}\t${block.toFixed(1)}\t${work.toFixed(1)}\tms\n`);

@@ -40,7 +40,7 @@ interface Registration {
   repository: object | null;
 }
 
-/** As the window does when a folder has become a project. */
+/** Creates a project for a folder in the same way as the window. */
 async function openProject(name: string, folder: string) {
   const registration = await working.call<Registration>(
     'getProjectCheckoutRegistration',
@@ -59,7 +59,7 @@ async function openProject(name: string, folder: string) {
   return project as unknown as { id: string; checkout_binding_id: string; project_origin: string };
 }
 
-it('a new project has its first commit, and an agent that works in it', async () => {
+it('a new project starts with a commit, and an agent can work in it', async () => {
   const created = await working.call<{ path: string }>('session.createProjectFolder', 'My App');
   const folder = join(working.application.home, 'vostrel-projects', 'my_app');
   expect(created).toEqual({ success: true, path: folder });
@@ -87,7 +87,7 @@ it('a new project has its first commit, and an agent that works in it', async ()
   });
 });
 
-it('folders that the user has become projects', async () => {
+it('existing folders can be opened as projects, or linked to projects from other computers', async () => {
   const { home } = working.application;
   const [plain, own] = [join(home, 'plain'), join(home, 'own')];
   await Promise.all([mkdir(plain), mkdir(own)]);
@@ -108,7 +108,7 @@ it('folders that the user has become projects', async () => {
   const project = await openProject('Own', own);
   expect(project).toMatchObject({ project_origin: 'imported' });
 
-  // A project of the account that has no folder here yet.
+  // A project of the account that has no folder on this computer yet.
   const { id } = await working.ask('POST', '/projects', { name: 'Elsewhere' });
   const link = async (folder: string) => {
     const answer = working.call('linkProjectCheckout', id);
@@ -129,7 +129,7 @@ it('folders that the user has become projects', async () => {
   expect(await working.call('statProjectFile', file)).toMatchObject({ success: true });
 });
 
-it("downloads another person's project", async () => {
+it("another person's project can be downloaded after accepting the invitation", async () => {
   const source = join(github.folder, 'source');
   await mkdir(source);
   await makeRepository(source);

@@ -31,7 +31,7 @@ afterAll(async () => {
   closeDisplay();
 });
 
-/** All of it can be done without a mouse. */
+/** Presses Enter instead of clicking, because everything can be done without a mouse. */
 const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
   page.getByRole(role, { name }).press('Enter', WAIT);
 
@@ -43,7 +43,7 @@ async function chatsOf(projectName: string): Promise<{ id: string; status: strin
   return conversations as unknown as { id: string; status: string }[];
 }
 
-it('a new user is in the first chat of a new project, and of a folder whose setup was cut short', async () => {
+it('a new user starts in the first chat of a project, also if the import of a folder was interrupted', async () => {
   onTestFailed(() => console.log(application.output));
   const chooser = await FolderChooser.install(application.home);
   const own = join(application.home, 'own');
@@ -63,7 +63,7 @@ it('a new user is in the first chat of a new project, and of a folder whose setu
   const folder = join(application.home, 'vostrel-projects', 'adas_shop');
   expect(await readdir(folder)).toContain('.git');
 
-  // The application ends before the imported folder has a chat.
+  // The application is killed before the imported folder has a chat.
   await cloud.fault({
     kind: 'late',
     milliseconds: 600_000,
@@ -90,7 +90,7 @@ it('a new user is in the first chat of a new project, and of a folder whose setu
   expect(await readdir(own)).toEqual(ownFiles);
 });
 
-it('finds a message by its words, and keeps what one has not seen or has taken back', async () => {
+it('messages can be found by their words, and unread answers and undone actions survive a restart', async () => {
   onTestFailed(() => console.log(application.output));
   let page = await application.page();
   const answers = page.getByText('I am the built-in rehearsal model');
@@ -99,7 +99,7 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
     await answers.nth(index + 1).waitFor(WAIT);
   }
 
-  // Its answer comes when nobody looks at the chat any more.
+  // The answer arrives when the chat is no longer open.
   const isLeft = join(application.home, 'is-left');
   await sendPrompt(page, `run until test -e ${isLeft}; do sleep 0.1; done`);
   await press(page, 'button', 'New chat inside this project');
@@ -141,7 +141,7 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
   const message = page.getByRole('main').getByText('Where do quokkas live?');
   await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
 
-  // Who quits has not taken it back, and a slow service doesn't either.
+  // Quitting the application doesn't undo the archiving, even if the cloud service is slow.
   await archive();
   await cloud.fault({
     kind: 'late',
@@ -149,7 +149,7 @@ it('finds a message by its words, and keeps what one has not seen or has taken b
     path: '/agents/conversation-actors/statuses',
   });
   await application.stop();
-  // The service may still be at it when the application has ended.
+  // The cloud service may still be archiving the chat when the application has ended.
   await eventually(async () =>
     expect(await chatsOf('own')).toMatchObject([{ status: 'archived' }]),
   );

@@ -76,14 +76,14 @@ async function openChat(path = `/chat/${chat}`, text = `Prompt ${TURNS - 1}`) {
   await shown(text).waitFor();
 }
 
-it('finds what was said at its beginning', async () => {
+it('a search in a long chat finds its first messages', async () => {
   await openChat();
   await find('zebras', '1 / 1');
   await inSight('Prompt 0 is about zebras');
   await find('giraffes', 'No matches');
 });
 
-it('finds the rest of the chat from an old part of it', async () => {
+it('a search in an old part of a chat also finds newer messages', async () => {
   const { page } = window;
   const { results } = await window.call<{ results: { match: { message_id: string } }[] }>(
     'POST',
@@ -100,7 +100,7 @@ it('finds the rest of the chat from an old part of it', async () => {
   await isOld.waitFor({ state: 'hidden' });
 });
 
-it('keeps what is being made of an early prompt, wherever its user goes', async () => {
+it('an unsent edit of an early prompt is kept when the user scrolls away or opens another chat', async () => {
   const { page } = window;
   await openChat();
   await find('Prompt 33', '1 / 1');
@@ -123,7 +123,7 @@ it('keeps what is being made of an early prompt, wherever its user goes', async 
   await shown('Prompt 33').waitFor();
 });
 
-it('goes where an early answer comes when it is asked for again', async () => {
+it('retrying an early prompt scrolls to the new answer', async () => {
   const { page } = window;
   await openChat();
   await find(`Prompt ${FAILED}`, '1 / 1');
@@ -135,10 +135,10 @@ it('goes where an early answer comes when it is asked for again', async () => {
   await inSight(`Prompt ${FAILED}`);
 });
 
-it('leaves its reader where he is when a long answer before the last is folded', async () => {
+it('the scroll position stays the same when a long answer below it becomes shorter', async () => {
   const { page } = window;
   await openChat();
-  // Thus all of it is there, and only what is in sight is drawn.
+  // The search loads the whole chat, of which only the visible part is rendered.
   await find('zebras', '1 / 1');
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Scroll to bottom' }).click();
@@ -150,7 +150,7 @@ it('leaves its reader where he is when a long answer before the last is folded',
   const [read, latest] = [page.locator(row(TURNS - 2)), page.locator(row(TURNS - 1))];
   await enlarge(TURNS - 1);
   const unfolded = await enlarge(TURNS - 2);
-  // Above what is drawn until then.
+  // While the row isn't rendered, it is above the rendered part.
   const top = async () => ((await read.count()) ? (await read.boundingBox())?.y : null) ?? -2000;
   await page.getByRole('region', { name: 'Conversation' }).hover();
   await eventually(async () => {

@@ -17,7 +17,7 @@ const open = async (page: Page, chat: string) => {
   await page.getByRole('textbox', { name: 'Message' }).waitFor(WAIT);
 };
 
-it('the host is asked by name for others, and not at all for himself', async () => {
+it('the host is asked to allow the commands of a collaborator, but not their own', async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const { cloud, page } = host;
@@ -34,7 +34,7 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
   await other.getByText('The host is asked').waitFor(WAIT);
-  // The others' lists say so, too.
+  // The status for the other members also says that the chat is waiting for an answer of the host.
   const asked = { conversation_ids: [chat] };
   const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);
   expect(statuses).toMatchObject({ [chat]: { running: true, awaits_answer: true } });
@@ -56,10 +56,10 @@ it('the host is asked by name for others, and not at all for himself', async () 
   expect(await seriousFindings(page, '.permission-request-card')).toEqual([]);
   await page.getByRole('button', { name: "Don't allow" }).click();
 
-  // What he does by hand is asked about as well.
+  // Changes that the collaborator makes without an agent also need a permission.
   const press = (name: string | RegExp) => other.getByRole('button', { name }).click(WAIT);
   await press('Open side panel');
-  // Without a folder of the project he sees what is published, too.
+  // Collaborators also see what has been published, although they have no folder of the project.
   await other.getByRole('button', { name: /^Publish / }).waitFor(WAIT);
   await press(/^Changes /);
   await press('Show working tree');
@@ -76,7 +76,7 @@ it('the host is asked by name for others, and not at all for himself', async () 
   await eventually(() => expect(existsSync(join(folder, 'own'))).toBe(true));
 });
 
-it("a member's prompt that the host edits says in his name only what he has read", async () => {
+it("a collaborator's prompt that the host edits contains only text that the host can see", async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const { page } = host;
@@ -101,7 +101,7 @@ it("a member's prompt that the host edits says in his name only what he has read
   expect(sent).toMatchObject({ content: 'Good day', metadata: { context_pills: [] } });
 });
 
-it('a member gets by his own requests only what the host allows', async () => {
+it('direct requests of a collaborator need the same permissions as those of their agent', async () => {
   const host = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
     await commitFile(folder, '.gitignore', '*.local\n');
@@ -117,7 +117,7 @@ it('a member gets by his own requests only what the host allows', async () => {
     return found;
   });
 
-  // Whatever has ways to publish, to read secrets, or to put words into a question.
+  // Covers requests that could publish the project, read secrets or put misleading text into a permission request.
   const expected_sha = await runGit(['rev-parse', 'HEAD'], folder);
   const publish = member('POST', '/deployments', { project_id: host.checkout.id, expected_sha });
   await expect(publish).rejects.toThrow('403');
@@ -145,7 +145,7 @@ it('a member gets by his own requests only what the host allows', async () => {
   await host.call('respondToPermission', requestId, chat, refusal);
   expect(await committing).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
 
-  // What an agent says after a member has steered it is no order of the host.
+  // After a collaborator has steered an agent, its result no longer counts as a prompt of the host.
   const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);
   const [{ child_conversation_id: child }] = delegations as unknown as [
     { child_conversation_id: string },
@@ -159,7 +159,7 @@ it('a member gets by his own requests only what the host allows', async () => {
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // The runtime hears of one thing after the other.
+  // The agent runtime handles these messages in order.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();
@@ -171,7 +171,7 @@ it('a member gets by his own requests only what the host allows', async () => {
     expect(result).not.toBe(first);
   });
 
-  // The log of the host's server may tell of others who use it.
+  // The log of the preview server may contain data of other people who use it.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: { command_id: 'log', kind: 'send', metadata: {}, content: 'use preview_status {}' },
   });
@@ -182,7 +182,7 @@ it('a member gets by his own requests only what the host allows', async () => {
     requestId: look.requestId,
   });
 
-  // A publish would put into the trunk what is hidden from him: his agent is asked each time.
+  // Publishing would merge files that are hidden from the collaborator, so the agent has to ask each time.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: {
       command_id: 'publish',
@@ -198,7 +198,7 @@ it('a member gets by his own requests only what the host allows', async () => {
   });
 });
 
-it('with access to the project an agent asks before each start of its preview', async () => {
+it('with access to the project, an agent still asks each time before it starts a preview', async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const chat = await host.newChat('project_access');

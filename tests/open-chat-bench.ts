@@ -1,7 +1,7 @@
 /**
- * Part of `npm run bench:chat`. Prints open-chat-longest-block: for how long the window's main thread was busy
- * at a stretch while a chat of 200 turns was opened, with 4,800 changed files listed beside it. The second
- * figure leaves out the time in which the machine was busy with other programs.
+ * Part of `npm run bench:chat`. Prints open-chat-longest-block: the longest time that the window's main thread was
+ * blocked while a chat with 200 turns was opened, next to a list of 4,800 changed files. The second figure leaves out
+ * the time in which other programs used the processor.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -38,7 +38,7 @@ async function changeManyFiles(project: string): Promise<void> {
   }
 }
 
-/** Answers in the place of the application's own agent runtime, which is away meanwhile. */
+/** Creates the chats with a simulated agent runtime, while the application isn't running. */
 async function makeChats(working: WorkingApplication, originRuntimeId: string) {
   const { ask, cloud } = working;
   const { access_token } = await ask('POST', '/auth/dev-login', { profile: 'host' });
@@ -53,7 +53,7 @@ async function makeChats(working: WorkingApplication, originRuntimeId: string) {
   return chats;
 }
 
-it('opens a long chat beside many changed files', async () => {
+it('opening a long chat next to many changed files', async () => {
   const working = await WorkingApplication.start(changeManyFiles);
   onTestFinished(() => working.stop());
   const identity = await working.call<{ origin_runtime_id: string }>('getDeviceIdentity');
@@ -66,7 +66,7 @@ it('opens a long chat beside many changed files', async () => {
     await showChat(page, chat);
     const scroller = '.chat-thread-scroll[data-viewport-ready="true"]';
     await page.locator(`${scroller} .chat-message-row--user`).first().waitFor(WAIT);
-    // What the window does afterwards belongs to it.
+    // The work that follows after the chat has been displayed is part of the measurement.
     await delay(2000);
   }
 

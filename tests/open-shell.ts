@@ -3,13 +3,16 @@ import { startChromium } from '../app/shell/chromium/start-chromium';
 
 interface ShellProgramFacts {
   name: string;
-  /** The pages that its window shows. */
+  /** The folder with the pages that the window displays. */
   interfaceFolder: string;
   userDataFolder: string;
   debuggingPort?: number | undefined;
 }
 
-/** The real shell, for a small program that is built into one script beside those for pages. */
+/**
+ * Starts the real shell for a small test program. The program must be bundled into the same folder as the scripts for
+ * its pages.
+ */
 export function openShell({
   name,
   interfaceFolder,

@@ -4,8 +4,11 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 
-/** What a person has set for git, GitHub, programs of ours, the desktop or the language. */
-const OF_THE_PERSON =
+/**
+ * Environment variables with the user's settings for git, GitHub, Vostrel, the desktop or the language, and with
+ * credentials.
+ */
+const USER_VARIABLES =
   /^(GIT_|GH_|GITHUB_|VOSTREL_(?!CHROMIUM$)|XDG_|DBUS_|SSH_|LC_|LANG(UAGE)?$|TZ$|EMAIL$|EDITOR$|VISUAL$|PAGER$|BROWSER$|(WAYLAND_)?DISPLAY$)|_(API_KEY|TOKEN|SECRET|PASSWORD)$/;
 
 const GIT_SETTINGS = `[user]
@@ -16,14 +19,14 @@ const GIT_SETTINGS = `[user]
 `;
 
 /**
- * Runs once, before any test starts: nothing of the machine's owner gets into the tests, nor anything of
- * theirs to the owner.
+ * Creates a home folder for all tests before they start, so that they neither use nor change the user's settings and
+ * data.
  */
 export default async function moveIn(): Promise<() => Promise<void>> {
   const home = await mkdtemp(join(tmpdir(), 'home-of-tests-'));
   await writeFile(join(home, '.gitconfig'), GIT_SETTINGS);
   for (const name of Object.keys(process.env)) {
-    if (OF_THE_PERSON.test(name)) delete process.env[name];
+    if (USER_VARIABLES.test(name)) delete process.env[name];
   }
   const launcher = join(home, '.program-launcher.mjs');
   await build({
@@ -33,7 +36,7 @@ export default async function moveIn(): Promise<() => Promise<void>> {
     platform: 'node',
     format: 'esm',
   });
-  // Not GIT_CONFIG_GLOBAL: it would hide the settings of tests that have a home of their own.
+  // Doesn't set `GIT_CONFIG_GLOBAL`, because that would hide the settings of tests that have their own home folder.
   const own = {
     HOME: home,
     USERPROFILE: home,

@@ -4,7 +4,7 @@ import { startBrowserProgram } from './browser-fixture';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 
-/** What was pressed, in the order in which the page heard of it. */
+/** Displays what was clicked, in the order in which the page has received it. */
 const TELL = `<p id="heard"></p><script>
   const tell = (text) => { heard.textContent += text + ' ' };
   addEventListener('change', ({ target }) => tell(target.name + '=' + (target.checked ?? target.value)));
@@ -13,7 +13,7 @@ const TELL = `<p id="heard"></p><script>
 const page = (title: string, content: string) =>
   `<!doctype html><title>${title}</title>${TELL}${content}`;
 
-/** Rows that come in from above, and a button that is covered a third of the time. */
+/** A list that slides in from above, and a button that is covered a third of the time. */
 const SLIDING = page(
   'Sliding',
   `<style>
@@ -42,7 +42,7 @@ const RESTLESS = page(
   <button onclick="tell('restless')" style="height: 30px; animation: bounce 1s infinite">Buy</button>`,
 );
 
-/** Three of the same below one that goes. */
+/** Three identical buttons below one that disappears. */
 const ROWS = page(
   'Rows',
   `<button onclick="remove()">Accept cookies</button>${['A', 'B', 'C']
@@ -50,7 +50,7 @@ const ROWS = page(
     .join('')}`,
 );
 
-/** Six people in a list that is drawn in one of these ways, also after each press. */
+/** A list of six people. After each click, it is rendered again in one of these ways. */
 const people = (
   way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'loaded' | 'routed',
 ) =>
@@ -104,7 +104,7 @@ const people = (
   </script>`,
   );
 
-/** Names stand beside their buttons, in two groups; then two forms. The first of all names goes. */
+/** Names next to their buttons in two groups, followed by two forms. The first name is removed later. */
 const LOOSE = page(
   'Loose',
   `${['One', 'Two']
@@ -129,7 +129,7 @@ const LOOSE = page(
   </script>`,
 );
 
-/** Editors that only their headings tell apart, and two boxes in each row of a list. */
+/** Two text boxes that only differ in their headings, and a list with two checkboxes in each row. */
 const ALIKE = page(
   'Alike',
   `<style>i { display: block }</style>${['Letter', 'Note']
@@ -155,7 +155,10 @@ const ALIKE = page(
   </script>`,
 );
 
-/** Its weeks and their names say the same as its days; the field lies under its label, and the menu is closed. */
+/**
+ * A calendar whose weeks and headers repeat the text of its days. Above it are a field below its label, and a closed
+ * menu.
+ */
 const CALENDAR = page(
   'Calendar',
   `<style>.clear { opacity: 0 } [role=row] { display: flex } [role=gridcell] { width: 30px }</style>
@@ -184,7 +187,7 @@ const CALENDAR = page(
     .join('')}</div></div>`,
 );
 
-/** Has more rows whenever its end is near. */
+/** A list that adds rows whenever its end is near. */
 const endless = (scrolls: 'the page' | 'the list') =>
   page(
     'Endless',
@@ -230,14 +233,14 @@ const RENAMED = page(
   </script>`,
 );
 
-/** Looks at a field only when it is left; the second button waits for something else. */
+/** The first button is enabled when the field is left, and the second one never. */
 const CHECKED = page(
   'Checked',
   `<input name="mail" onchange="event.stopPropagation(); send.disabled = !value.includes('@')">
   <button id="send" disabled onclick="tell('sent')">Send</button><button id="pay" disabled>Pay</button>`,
 );
 
-/** A table of which the agent hears no end, with a menu that always stands there, and what opens over it. */
+/** A table that is too long to be read completely, with a permanent menu, and elements that open above it. */
 const COVERED = page(
   'Covered',
   `<style>
@@ -251,7 +254,7 @@ const COVERED = page(
   <div role="dialog" class="over" style="top: 130px" hidden><input placeholder="New name"><button>Rename</button></div>`,
 );
 
-/** Each as a library writes it: the real field is unseen, covered, or out of reach. */
+/** Fields as libraries implement them: the native field is transparent, covered, or out of reach. */
 const DRAWN = page(
   'Drawn',
   `<style>
@@ -405,7 +408,10 @@ const GUESTS = page(
   </script>`,
 );
 
-/** Two people of one name, months of which two are the same, a day that makes way for another, and so does "Next". */
+/**
+ * Contains two people with the same name, three months of which two are identical, a day that is replaced by another
+ * one, and a "Next" button that is replaced by another one.
+ */
 const NAMESAKES = page(
   'Namesakes',
   `<ul></ul><div id="months"></div><div id="day"></div><div id="turns"></div><script>
@@ -432,7 +438,10 @@ const NAMESAKES = page(
   </script>`,
 );
 
-/** Goods turned from within their list, tasks that move when done, mails that others follow, and days of which the last is told. */
+/**
+ * Contains products that a button in their list replaces, tasks that move to another list when they are done, mails
+ * that are followed by others, and a calendar that displays the selected day.
+ */
 const REFILLED = page(
   'Refilled',
   `<div><h1>Desk</h1><button onclick="tell('Desk')">Add</button></div><ul></ul><div id="tasks"></div><div id="mails"></div>
@@ -536,7 +545,10 @@ const EXPANDED_ROWS = page(
   </script>`,
 );
 
-/** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
+/**
+ * A choice that disappears when the mouse button is pressed, followed by a card and a label that contain other
+ * controls.
+ */
 const NESTED = page(
   'Nested',
   `<button id="choice" onmousedown="tell('chosen'); setTimeout(() => remove())">Choose</button>
@@ -560,7 +572,10 @@ const NAMES = page(
     '<button>  <b>Now:</b> <slot></slot></button>';</script>`,
 );
 
-/** The second draws its text itself and hears the keyboard alone, as editors of code do. */
+/**
+ * A page with several kinds of text fields. The code editor with an `EditContext` draws its text itself, and only
+ * accepts keyboard input.
+ */
 const WRITING = page(
   'Writing',
   `<input id="code" maxlength="5"><input id="phone" oninput="value = value.replace(/^(...)(...)(....)$/, '+1 ($1) $2 - $3')">
@@ -624,7 +639,7 @@ const named = (role: string, name: string) => ({
   locator_name: name,
   ...PATIENT,
 });
-/** As agents pass it on from what they have read. */
+/** Returns the locator of an element as agents pass it on from a snapshot. */
 const locatorOf = ({ locator_kind, locator_value, index }: Record<string, unknown>) => ({
   locator_kind,
   locator_value,
@@ -683,7 +698,7 @@ afterAll(async () => {
   site?.close();
 });
 
-it('presses what it means while the page moves, and nothing in its place', async () => {
+it('browser_click only hits the intended element while the page moves', async () => {
   await open('/sliding');
   for (const row of ['C', 'B']) {
     await call('browser_click', named('button', 'Open'));
@@ -701,7 +716,7 @@ it('presses what it means while the page moves, and nothing in its place', async
   await hears('restless');
 });
 
-it('presses what it has read of, also when something before it is gone', async () => {
+it('browser_click finds an element of the last snapshot after another one before it has disappeared', async () => {
   await open('/rows');
   const { elements } = await read();
   for (const place of [0, 2]) {
@@ -714,7 +729,7 @@ it('presses what it has read of, also when something before it is gone', async (
 });
 
 it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
-  'presses in the row that it means, having read the list once: %s',
+  'browser_click finds the right row after the list has been rendered again, without a new snapshot: %s',
   async (way) => {
     await open(`/${way}`);
     const { elements } = await read();
@@ -745,7 +760,7 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
   },
 );
 
-it('presses what an earlier look at the page has told, also when there was a later one', async () => {
+it('browser_click still accepts locators of an earlier snapshot after a later one was taken', async () => {
   await open('/same');
   const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
     const found = elements.find(
@@ -766,7 +781,7 @@ it('presses what an earlier look at the page has told, also when there was a lat
   );
 });
 
-it('presses on the next page only what was meant on the last one, until that is read', async () => {
+it('browser_click accepts locators of the previous page until the next page has been read, but only for the same elements', async () => {
   await open('/same');
   const { elements } = await read();
   const press = async (name: string) => {
@@ -782,11 +797,11 @@ it('presses on the next page only what was meant on the last one, until that is 
   await press('Ann Smith');
   expect(await press('Cid Hill')).toBe('');
   await hears('Delete Ann Smith, Delete Cid Hill,');
-  // Locators that mean something else on the last page are free for this one.
+  // Locators that only had another meaning on the previous page can be used again.
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 
-it('finds buttons without a row of their own by their order, until the text around them changes', async () => {
+it('browser_click finds buttons without a row by their order, until the text around them changes', async () => {
   await open('/loose');
   const { elements } = await read();
   await browser.program.obey({
@@ -807,7 +822,7 @@ it('finds buttons without a row of their own by their order, until the text arou
   await hears('Two Bob phone');
 });
 
-it('finds one of two fields in a row by their order, also after the list was sorted', async () => {
+it('browser_click finds one of two fields in a row by their order, also after the list was sorted', async () => {
   await open('/alike');
   const { elements } = await read();
   const press = async (tag: string, at: number) => {
@@ -827,7 +842,7 @@ it('finds one of two fields in a row by their order, also after the list was sor
   await hears('Note Ann sent Ann paid Cid sent');
 });
 
-it('lists all days of a calendar, and a field that lies under its label', async () => {
+it('browser_snapshot lists all days of a calendar, and a field that is covered by its label', async () => {
   await open('/calendar');
   const { elements } = await read();
   const said = elements.map(({ description }: { description: string }) => description);
@@ -842,7 +857,7 @@ it('lists all days of a calendar, and a field that lies under its label', async 
   await hears('24');
 });
 
-it('takes nothing for another of the same name when that is gone, or says something else', async () => {
+it('browser_click never confuses elements with the same name after one of them was removed or changed', async () => {
   await open('/namesakes');
   const { elements } = await read();
   const press = (name: string, at = 0) => {
@@ -870,7 +885,7 @@ it('takes nothing for another of the same name when that is gone, or says someth
   await hears('Ann. June Next Next');
 });
 
-it('refuses a day that was read before a date picker turned to the next month', async () => {
+it('browser_click refuses a day that was read before a date picker changed to the next month', async () => {
   await open('/element-plus');
   const { elements } = await read();
   const press = (name: string) => {
@@ -885,7 +900,7 @@ it('refuses a day that was read before a date picker turned to the next month', 
   await hears('12/15/2026');
 });
 
-it('refuses a day of a date picker that has closed while another one shows the same month', async () => {
+it('browser_click refuses a day of a closed date picker while another one displays the same month', async () => {
   await open('/jquery-ui');
   const { elements } = await read('#popup');
   const press = (name: string) => {
@@ -906,7 +921,7 @@ it.each([
   ],
   ['several options that have no role', '/select', ['Red', 'Blue'], 'Red Blue'],
   ['a table header after sorting by another column', '/ag-grid', ['City', 'Name'], 'City Name'],
-])('clicks %s, having read them once', async (_, path, clicks, result) => {
+])('browser_click finds %s, without a new snapshot', async (_, path, clicks, result) => {
   await open(path);
   const { elements } = await read();
   for (const name of clicks) {
@@ -916,7 +931,7 @@ it.each([
   await hears(result);
 });
 
-it('clicks the month above the same calendar of a range picker after the months have changed', async () => {
+it('browser_click finds the month above the same calendar of a range picker after the months have changed', async () => {
   await open('/range-picker');
   const { elements } = await read();
   const press = (name: string, row?: string) => {
@@ -931,7 +946,7 @@ it('clicks the month above the same calendar of a range picker after the months 
   await hears('January right left');
 });
 
-it('refuses a button above the calendar of a person who has been removed', async () => {
+it('browser_click refuses a button above the calendar of a person who has been removed', async () => {
   await open('/availability');
   const { elements } = await read();
   const remove = elements.find((each: Record<string, string>) => each.description === 'Remove');
@@ -940,7 +955,7 @@ it('refuses a button above the calendar of a person who has been removed', async
   await hears('Ann');
 });
 
-it('refuses the button of a removed part of a form that looks like the other parts', async () => {
+it('browser_click refuses a button of a removed part of a form, although other parts look the same', async () => {
   await open('/guests');
   const { elements } = await read();
   const press = (name: string) => {
@@ -953,7 +968,7 @@ it('refuses the button of a removed part of a form that looks like the other par
   await hears('Ann');
 });
 
-it('finds what stayed where all beside it are others by now', async () => {
+it('browser_click finds elements that have stayed in place while all others around them were replaced', async () => {
   await open('/refilled');
   const { elements } = await read();
   const presses = ['More', 'More', 'More', 'Add', 'Call', 'Call', 'Ann', 'Bob', 'Cid', '5', '9'];
@@ -964,7 +979,7 @@ it('finds what stayed where all beside it are others by now', async () => {
   await hears(presses.join(' ').replace('Add', 'Desk'));
 });
 
-it('finds a button again after a count in its row has changed, but not after a date has', async () => {
+it('browser_click finds a button after a count in its row has changed, but not after a date has changed', async () => {
   await open('/counted');
   const { elements } = await read();
   const press = async (name: string, row?: string) => {
@@ -979,7 +994,7 @@ it('finds a button again after a count in its row has changed, but not after a d
   await hears('Bob Ann');
 });
 
-it('names an element after its own card or row, or not at all', async () => {
+it('browser_snapshot names an element after its own card or row, or not at all', async () => {
   await open('/board');
   const { elements } = await read();
   const rows = elements.map(({ row = 'none' }: Record<string, string>) => row);
@@ -988,7 +1003,7 @@ it('names an element after its own card or row, or not at all', async () => {
   );
 });
 
-it('clicks a button again after the count in its text has changed', async () => {
+it('browser_click finds a button after the count in its text has changed', async () => {
   await open('/likes');
   const { elements } = await read();
   for (const index of [1, 1, 0, 1]) {
@@ -999,7 +1014,7 @@ it('clicks a button again after the count in its text has changed', async () => 
   await hears('Bob Bob Ann Bob');
 });
 
-it('refuses a button in the details of a table row that has closed while another row is open', async () => {
+it('browser_click refuses a button in the closed details of a table row while another row is open', async () => {
   await open('/expanded-rows');
   const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
     const found = elements.find((each: Record<string, string>) => each.description === name);
@@ -1016,7 +1031,7 @@ it('refuses a button in the details of a table row that has closed while another
 });
 
 it.each(['/endless', '/endless-box'])(
-  'comes to a row of a list that grows as it is scrolled: %s',
+  'browser_press scrolls to a row of a list that grows while it is scrolled: %s',
   async (path) => {
     await open(path);
     const find = async () => {
@@ -1026,7 +1041,8 @@ it.each(['/endless', '/endless-box'])(
           description === 'Open' && row === 'Room 47',
       );
     };
-    // On a busy computer it would move by two pages between two looks.
+    // Waits until the list has stopped scrolling. On a busy computer, two pages could otherwise be scrolled between two
+    // snapshots.
     const rest = () =>
       browser.program.obey({
         script: `
@@ -1056,7 +1072,7 @@ it.each(['/endless', '/endless-box'])(
   },
 );
 
-it('refuses a button whose text has changed', async () => {
+it('browser_click refuses a button whose text has changed', async () => {
   await open('/renamed');
   const { elements } = await read();
   const press = async (word: string, row?: string) => {
@@ -1082,7 +1098,7 @@ it('refuses a button whose text has changed', async () => {
   await hears('More Next Follow AddChair gone 2');
 });
 
-it('leaves a field before it presses a button that is still disabled, or says why it can’t', async () => {
+it("browser_click leaves the current field if a button is disabled, or explains why it can't click it", async () => {
   await open('/checked');
   await call('browser_fill', { ...css('input'), value: 'ann@example.com' });
   expect(await call('browser_click', css('#send'))).toMatchObject({ clicked: true });
@@ -1094,7 +1110,7 @@ it('leaves a field before it presses a button that is still disabled, or says wh
   expect(await refusal({ ...css('button'), index: 2 })).toMatch(/It has no match at this index/);
 });
 
-it('reads what is open before what it covers, and all else in the order of the page', async () => {
+it('browser_snapshot lists open menus and dialogs before the elements they cover, and all others in page order', async () => {
   await open('/covered');
   const first = async (count: number) => {
     const { elements } = await read();
@@ -1116,7 +1132,7 @@ it('reads what is open before what it covers, and all else in the order of the p
   expect(await first(10)).toContain('Rome');
 });
 
-it('presses fields that a library draws itself', async () => {
+it('browser_click works with fields that libraries display themselves', async () => {
   await open('/drawn');
   const { elements } = await read();
   const found = elements.map(({ tag, labels }: { tag: string; labels: string[] }) =>
@@ -1142,7 +1158,7 @@ it('presses fields that a library draws itself', async () => {
   });
 });
 
-it('presses a choice once, and a card or a label beside the controls in it', async () => {
+it('browser_click selects a choice only once, and clicks a card or a label next to the controls inside it', async () => {
   await open('/nested');
   for (const selector of ['#choice', '#card', '#card button', '#terms', '#terms a']) {
     expect(await call('browser_click', css(selector))).toMatchObject({ clicked: true });
@@ -1150,7 +1166,7 @@ it('presses a choice once, and a card or a label beside the controls in it', asy
   await hears('chosen card like terms=true read');
 });
 
-it('names controls by what people see of them', async () => {
+it('browser_snapshot names controls by their visible text', async () => {
   await open('/names');
   const { elements } = await read();
   expect(
@@ -1176,7 +1192,7 @@ it('names controls by what people see of them', async () => {
   });
 });
 
-it('says what a field made of its text, and writes into editors of code', async () => {
+it('browser_fill reports if a field has changed the text, and can write into code editors', async () => {
   await open('/writing');
   const short = await call('browser_fill', { ...css('#code'), value: 'CH-8001 Zürich' });
   expect(short).toMatchObject({ filled: false, error: { code: 'value_not_applied' } });
@@ -1204,7 +1220,7 @@ it('says what a field made of its text, and writes into editors of code', async 
   expect(around.error.message).toMatch(/It takes no text/);
 });
 
-it('keeps presses from a page that is being marked, also when no further mark has room', async () => {
+it('browser_click has no effect while the user annotates the page, even if no more annotations are possible', async () => {
   await open('/sliding');
   const { x, y } = { x: 350, y: 40 };
   const start = { sessionId: 'marking', theme: 'dark', maxTargets: 0, targets: [], comments: {} };

@@ -67,7 +67,7 @@ afterEach(async () => {
   closeDisplay();
 });
 
-it('brings what the user marks on a page to the agent, with comment, place and picture', async () => {
+it('elements and regions that the user annotates reach the agent with comment, position and screenshot', async () => {
   const { page } = working;
   const { keyboard, mouse } = page;
   const chat = await working.newChat();
@@ -77,7 +77,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   await sendPrompt(page, `use browser_open {"url": "${site.origin}/order", "focus": true}`);
   await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
   await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
-  /** The page takes a press for a mark; each one ends that until the window has it. */
+  /** Waits until the page accepts annotations. It stops doing so after each one, until the window has received it. */
   const isMarking = (time: number) =>
     eventually(() =>
       expect(site.requests.filter((request) => request === 'GET /marking')).toHaveLength(time),
@@ -87,16 +87,16 @@ it('brings what the user marks on a page to the agent, with comment, place and p
     const view = await panel.getByRole('region', { name: 'Page' }).boundingBox();
     return [(view?.x ?? 0) + x, (view?.y ?? 0) + y];
   };
-  /** The comment has the keyboard as soon as something is marked. */
+  /** Types a comment and saves it. The comment field has the focus as soon as something is selected. */
   const comment = async (text: string, number: number) => {
     await keyboard.type(text);
-    // The button, or the key of the comment itself.
+    // The first comment is saved with the button, and the others with the Enter key.
     if (number === 1) await keyboard.press('Tab');
     await keyboard.press('Enter');
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };
 
-  // The second click reaches the card of the comment, or lies beside it.
+  // The second click must have no effect, whether it hits the comment field or the page next to it.
   await mouse.dblclick(...(await at(100, 125)));
   await comment('write wish.txt: make it green', 1);
   await isMarking(2);
@@ -152,7 +152,7 @@ it('brings what the user marks on a page to the agent, with comment, place and p
   await isMarking(8);
   await panel.getByRole('button', { name: 'Stop annotating' }).press('Enter', WAIT);
 
-  // Whoever is in the middle of a comment has it again after a crash.
+  // An unfinished comment is restored after a crash.
   await open('/order', 'Order');
   await annotate.press('Enter', WAIT);
   await isMarking(9);

@@ -1,6 +1,6 @@
 /**
- * Part of `npm run bench:agent`. Prints page-tokens: how many characters of a page with forty links and
- * fields reach the model for each of them, the page's text aside.
+ * Part of `npm run bench:agent`. Prints page-tokens: the number of characters that the model receives for each link and
+ * field of a page with forty of them, without the page's text.
  */
 import { it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
@@ -19,7 +19,7 @@ const fields = topics.map(
 );
 const PAGE = `<!doctype html><title>Order</title><nav><ul>${links.join('')}</ul></nav><form>${fields.join('')}</form>`;
 
-it('tells the model of a page', async () => {
+it('describing a page to the model', async () => {
   const site = await serveSite({ '/order': PAGE });
   const browser = await startBrowserProgram();
   const look = { name: 'browser_snapshot', arguments: { include_image: false } };

@@ -5,8 +5,8 @@ import { showChat } from './sidebar-steps';
 import type { WorkingApplication } from './working-application';
 
 /**
- * Opens a page beside a chat of its own, as a user would. On a busy computer the panel's browser takes longer
- * to start than an agent waits for its page; once it runs, the pages of all chats of the project are soon there.
+ * Opens a page next to a new chat, which starts the browser of the side panel. On a busy computer, this may take longer
+ * than an agent waits for its page. Afterwards, pages of all chats in the project open quickly.
  */
 export async function startPanelBrowser(
   working: WorkingApplication,

@@ -1,2 +1,2 @@
-/** As long as a step may take on a busy machine: whoever waits for it goes on as soon as it is done. */
+/** The timeout for a single step on a busy computer. Waiting ends as soon as the step is done. */
 export const PATIENCE_MS = 100_000;

@@ -2,12 +2,12 @@ import type { Locator, Page } from 'playwright-core';
 
 const USABLE = 'xpath=self::*[not(@disabled) and not(@aria-disabled="true")]';
 
-let isPatient = false;
+let isInstalled = false;
 
-/** A click waits for a button that can't be used yet. Now a key does so, too: it would be lost. */
+/** Makes `press` wait until a button is enabled, as `click` already does. Otherwise the key would have no effect. */
 export function letKeysWait(page: Page): void {
-  if (isPatient) return;
-  isPatient = true;
+  if (isInstalled) return;
+  isInstalled = true;
   const locators = Object.getPrototypeOf(page.locator(USABLE)) as Locator;
   const { press } = locators;
   locators.press = function pressUsable(this: Locator, ...how) {

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { PATIENCE_MS } from './patience';
 
-// On a busy machine a test's wait may take longer than the usual second.
+// Vitest's default timeout of one second is too short for a busy computer.
 const { waitFor, waitUntil } = vi;
 const patient = (options: number | { timeout?: number; interval?: number } = PATIENCE_MS) =>
   typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options };

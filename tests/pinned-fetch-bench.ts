@@ -8,9 +8,9 @@ import { bareGit, median, timed } from './large-project';
 
 const ROUNDS = 15;
 
-/** How much longer a fetch takes that nothing can lead elsewhere, than git's own. */
+/** Returns how many times longer a fetch takes whose remote can't be redirected by settings than git's own fetch. */
 export async function measurePinnedFetch(): Promise<number> {
-  // It would win over the checkout's own settings.
+  // This variable would override the settings of the checkout.
   delete process.env.GIT_SSL_CAINFO;
   const service = await startTestService();
   const project = await openHostedProject(await service.signIn('host'), 'shop');

@@ -1,6 +1,6 @@
-// Prints how long a dev server takes until the application knows that it runs, measured against the same
-// server alone until it answers; and for how long the main process stands still at most while a server
-// prints 20 MB into a log from which 48 secrets are taken out.
+// Measures how many times longer a development server takes until the application reports it as running than until it
+// responds when started directly. Also measures the longest time that the main process is blocked while a server prints
+// 20 MB, from which 48 secrets are removed.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
@@ -15,7 +15,7 @@ import { median, timed } from './large-project';
 const ROUNDS = 9;
 const LOG_ROUNDS = 5;
 const VITE = join(process.cwd(), 'node_modules/vite/bin/vite.js');
-/** One in a hundred lines has a secret. */
+/** A server that prints a long log, in which every hundredth line contains a secret. */
 const PRINTER = `
 const line = (place) => 'GET /articles/a-long-way-home.html?page=' + place + ' 200 in 12 ms'
   + (place % 100 ? '' : ' for secret%20number-' + (place % 48)) + '\\n';

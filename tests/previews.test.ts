@@ -17,7 +17,7 @@ import { WorkingApplication } from './working-application';
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
 const SECRET = 'k3y of the shop';
 
-/** Says what it has been told, as many servers do. */
+/** A configuration that prints the content of `.env`, as many servers do. */
 const SETTINGS = `import { readFileSync } from 'node:fs';
 let key = '';
 try { key = readFileSync('.env', 'utf8'); } catch {}
@@ -44,11 +44,11 @@ afterEach(async () => {
   closeDisplay();
 });
 
-/** Those of the application, and all that it has started. */
+/** Returns the application's processes and all that they have started. */
 const processes = () => processesWith(`HOME=${working.application.home}`, 'environ');
 const servers = () => working.application.running(VITE);
 
-it('runs the project’s app beside the chat, with a key that only the user sees', async () => {
+it("an agent previews the project's app next to the chat, without ever seeing the user's key", async () => {
   const { application, project } = working;
   const chat = await working.newChat();
   const open = async () => {
@@ -88,11 +88,11 @@ it('runs the project’s app beside the chat, with a key that only the user sees
     expect(await readFile(join(place, '.env'), 'utf8')).toBe(`KEY="${SECRET}"\n`);
   }
 
-  // No agent can have a shell run the server, but the user can allow it.
+  // Agents can't start a server through a shell unless the user has approved the command.
   const browser = (operation: string, request: object) =>
     working.call(`browserWorkspace.${operation}`, request);
   const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
-  // Programs for many packages start servers in sessions of their own.
+  // Tools for repositories with many packages start servers in separate sessions.
   const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${port}`;
   const chooser = await FolderChooser.install(application.home);
   const asked = browser('requestShellApproval', { workspaceId, cwd: folder, command });
@@ -130,7 +130,7 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   await sendPrompt(page, use('preview_run'));
   await eventually(async () => expect(await servers()).not.toEqual([]));
 
-  // Killed, it can't end its server itself.
+  // A killed application can't stop its server itself.
   await application.kill();
   await eventually(async () => expect(await servers()).toEqual([]));
   await working.restart();

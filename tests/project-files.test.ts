@@ -18,7 +18,7 @@ afterEach(async () => {
   await cloud.stop();
 });
 
-it("serves the files of the account's projects, for as long as they are the account's", async () => {
+it("the window can only access files of the account's own projects", async () => {
   const project = join(application.home, 'shop');
   const file = join(project, 'readme.md');
   await mkdir(project);
@@ -26,7 +26,7 @@ it("serves the files of the account's projects, for as long as they are the acco
   execFileSync('git', ['init', '-q', project]);
 
   const page = await application.page();
-  // The window opens empty: a call there would be lost with it.
+  // Waits for the page, because a call in the initial empty window would be lost.
   await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor(WAIT);
   const ask = await createCloudClient(cloud);
   const { id } = await bindProject(page, ask, project);
@@ -59,7 +59,7 @@ it("serves the files of the account's projects, for as long as they are the acco
   expect(await application.openedAddress()).toBe(file);
 
   await ask('DELETE', `/projects/${id}`);
-  // A runtime that is still starting hears of it later.
+  // An agent runtime that is still starting is informed later.
   await eventually(async () =>
     expect(await callBridge(page, 'disconnectProject', id)).toEqual({ success: true }),
   );

@@ -1,4 +1,4 @@
-/** `npm run bench:projects`: what the user waits for, and what stands still, while projects are made. */
+/** `npm run bench:projects`: measures how long creating a project takes, and how long it blocks the main process. */
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,7 +10,7 @@ import { WorkingApplication } from './working-application';
 const STARTERS = 7;
 const EMPTY_PROJECTS = 15;
 
-/** What the application asks of git for an empty project, in the same order. */
+/** The git commands that the application runs for an empty project, in the same order. */
 const COMMANDS = `rev-parse --git-path info/exclude
 init --quiet -b main --template=
 read-tree --empty
@@ -34,14 +34,14 @@ config vostrel.starterBaseline first`
   .split('\n')
   .map((line) => line.split(' '));
 
-/** Reads how long the application's main process stood still from one moment to another. */
+/** Returns the longest time that the application's main process was blocked during a period. */
 async function longestBlock(file: string, from: number, to: number): Promise<number> {
   const notes = (await readFile(file, 'utf8')).trim().split('\n');
   const blocks = notes.map((note) => note.split(' ').map(Number));
   return Math.max(...blocks.map(([at = 0, length = 0]) => (at >= from && at <= to ? length : 0)));
 }
 
-it('makes projects from starters', async () => {
+it('creating projects from a starter', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'projects-bench-'));
   const file = join(folder, 'blocks');
   const working = await WorkingApplication.start(async () => {}, {
@@ -53,7 +53,7 @@ it('makes projects from starters', async () => {
     const begun = Date.now();
     const answer = await working.call('session.createProjectFolder', `shop ${round}`, 'nextjs');
     if (!answer.success) throw new Error(String(answer.error));
-    // The first commit follows the answer.
+    // Waits for the first commit, which is created after the call has returned.
     await delay(2000);
     blocks.push(await longestBlock(file, begun, Date.now()));
   }
@@ -62,7 +62,7 @@ it('makes projects from starters', async () => {
   await rm(folder, { recursive: true });
 });
 
-it('makes empty projects', async () => {
+it('creating empty projects', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'projects-bench-'));
   const working = await WorkingApplication.start();
   const [byHand, created]: [number[], number[]] = [[], []];
@@ -74,7 +74,7 @@ it('makes empty projects', async () => {
         for (const command of COMMANDS) await bareGit(project, ...command);
       }),
     );
-    // In the page: from its call to its answer.
+    // Measures the time in the page, from the call until its response.
     created.push(
       await working.page.evaluate(`(async () => {
         const start = performance.now();

@@ -1,5 +1,4 @@
-// Preloaded into the agent runtime: writes down when each prompt has reached it, and the secret that its
-// caller has shown.
+// Is loaded into the agent runtime, and records when each prompt arrives, and the secret that its sender has used.
 import { appendFileSync } from 'node:fs';
 import http2 from 'node:http2';
 import { syncBuiltinESMExports } from 'node:module';

@@ -30,7 +30,7 @@ afterAll(async () => {
   accounts.stop();
 });
 
-/** What the agent says to a prompt in a chat of its own. */
+/** Sends a prompt in a new chat, and returns the resulting commands as JSON. */
 async function answerTo(message: string, model: typeof CLAUDE): Promise<string> {
   const conversation = await working.newChat('full_access', model);
   expect(await working.submit(conversation, message, message, model)).toMatchObject({
@@ -46,7 +46,7 @@ async function answerTo(message: string, model: typeof CLAUDE): Promise<string> 
   }, WAIT);
 }
 
-/** Connects an account as the settings do, and agrees in the browser. */
+/** Connects an account like the settings do, and confirms it in the browser. */
 async function connect(family: string): Promise<object> {
   const connected = working.call(`${family}.connect`);
   const address = await Promise.race([working.application.openedAddress(), connected]);
@@ -54,7 +54,7 @@ async function connect(family: string): Promise<object> {
   return connected;
 }
 
-/** Nothing that opens an account lies about; ChatGPT's tokens are for the runtime, which reads them. */
+/** Checks that no file and no log contains the secrets. Only ChatGPT's tokens are stored for the agent runtime. */
 async function expectNoSecrets(secrets: string[]): Promise<void> {
   for (const secret of secrets) expect(working.application.output).not.toContain(secret);
   for (const [path, content] of await working.application.files()) {
@@ -76,13 +76,13 @@ async function saveKey(provider: string, apiKey: string): Promise<void> {
   expect(saved).toEqual({ success: true });
 }
 
-it('a saved key is answered by its provider, also after a restart, until it is deleted', async () => {
+it('a saved API key is used, also after a restart, until it is deleted', async () => {
   expect(await answerTo('Before', CLAUDE)).toContain('Missing Anthropic API key');
   await saveKey('anthropic', ANTHROPIC_KEY);
   expect(await answerTo('Hello', CLAUDE)).toContain('Good day from /anthropic');
   expect(providers.requests.at(-1)?.headers['x-api-key']).toBe(ANTHROPIC_KEY);
 
-  // A page can say what it likes of the user's accounts: the service hears it from this computer.
+  // A page can't claim that other accounts are connected. The cloud service only trusts what this computer reports.
   const forged = Buffer.from(JSON.stringify({ google: { redacted_label: 'forged' } }));
   const readiness = await working.page.evaluate(`(async () => {
     const { accessToken } = await DesktopBridge.auth.getSession();
@@ -105,7 +105,7 @@ it('a saved key is answered by its provider, also after a restart, until it is d
   await expectNoSecrets([ANTHROPIC_KEY]);
 });
 
-it('connected accounts pay for their models, until they are disconnected', async () => {
+it('connected accounts are used for their models until they are disconnected', async () => {
   expect(await connect('credentials.codexOAuth')).toMatchObject({
     connected: true,
     accountLabel: 'ChatGPT account •••7890',
@@ -133,7 +133,7 @@ it('connected accounts pay for their models, until they are disconnected', async
   expect(await answerTo('After', GPT)).toContain('Missing OpenAI API key');
 });
 
-it('agents use Google Drive, each call allowed by the user', async () => {
+it('agents use Google Drive, and the user has to allow each call', async () => {
   const file = { id: 'f1', name: 'Plan', mimeType: 'text/plain', content: 'old' };
   accounts.files.set(file.id, file);
   expect(await connect('googleDrive')).toMatchObject({
@@ -164,8 +164,8 @@ it('agents use Google Drive, each call allowed by the user', async () => {
   await expectNoSecrets(accounts.secrets);
 });
 
-// The last one: somebody else is signed in after it.
-it('an account that is being connected is not the next person’s', async () => {
+// This must be the last test, because it signs in another user.
+it("an account whose connection was interrupted by signing out isn't connected for the next user", async () => {
   const connected = working.call('credentials.codexOAuth.connect').catch(String);
   const address = await working.application.openedAddress();
   await working.call('auth.logout');

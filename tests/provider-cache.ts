@@ -1,25 +1,31 @@
 import { createHash } from 'node:crypto';
 
-/** How the providers keep what they have read: whole beginnings of requests, up to a mark, for a while. */
+/**
+ * Simulates the prompt caches of the providers. They store the beginning of a request up to each marked block for a
+ * certain time.
+ */
 
 type Fields = Record<string, unknown>;
 
 interface Block {
   text: string;
-  /** For how long the beginning that ends here is kept. */
+  /** How long the beginning that ends with this block is stored. */
   keptMs?: number;
 }
 
 const HOUR_MS = 3_600_000;
 const LASTS_MS: Record<string, number> = { '5m': 300_000, '1h': HOUR_MS };
-/** So many blocks before a mark a provider looks for a beginning that it knows. */
+/** How many blocks before a mark a provider searches for a known beginning. */
 const LOOKS_BACK = 20;
 const CHARACTERS_PER_TOKEN = 4;
 const PICTURE = 'x'.repeat(6_000);
 
 const list = (value: unknown): Fields[] => (Array.isArray(value) ? (value as Fields[]) : []);
 
-/** Pictures count for what they show, not for their bytes; marks are no part of the text. */
+/**
+ * Returns a value as JSON without cache marks. Files are replaced by a text of fixed size, because their tokens don't
+ * depend on their bytes.
+ */
 const plain = (value: unknown): string =>
   JSON.stringify(value, (key, part) => {
     if (key === 'cache_control') return undefined;
@@ -52,14 +58,14 @@ function blocksOf(body: Fields): Block[] {
   ];
   const last = blocks.at(-1);
   if (last && cache_control) last.keptMs = markedBlock({ cache_control }).keptMs ?? HOUR_MS;
-  // OpenAI keeps all by itself.
+  // OpenAI caches all blocks automatically.
   return input ? blocks.map((block) => ({ ...block, keptMs: HOUR_MS })) : blocks;
 }
 
 export class PromptCache {
   readonly #kept = new Map<string, number>();
 
-  /** How many tokens of a request were known already; what it marks is known from now on. */
+  /** Returns how many tokens of a request were cached, and stores its marked beginnings. */
   read(body: Fields, now: number): number {
     const digest = createHash('sha256');
     let characters = 0;

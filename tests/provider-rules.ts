@@ -1,8 +1,8 @@
 import sharp from 'sharp';
 
 /**
- * What the providers refuse, in their own sentences: types, sizes and number of pictures, the order of
- * messages, fields that they don't know. Null for a request that all is well with.
+ * The rules of the providers for requests: the types, sizes and number of images, the order of messages, and the known
+ * fields. Each rule returns the provider's error message, or null for a valid request.
  */
 
 type Fields = Record<string, unknown>;
@@ -49,7 +49,7 @@ const documentFault = (data: string) =>
     ? null
     : 'The PDF specified was not valid.';
 
-/** `data:` addresses hold a file together with its type. */
+/** Splits a `data:` URL into its media type and its content. */
 function readAddress(address: unknown): { mediaType: string; data: string } {
   const [, mediaType = '', data = ''] = /^data:([^;]+);base64,(.*)$/s.exec(String(address)) ?? [];
   return { mediaType, data };
@@ -147,7 +147,7 @@ function openaiOrder(items: Fields[]): string | null {
     : null;
 }
 
-/** What is left to it, OpenAI makes strict: then a model must give every argument. */
+/** Unless `strict` is false, OpenAI requires that the schema lists all arguments as required. */
 function strictFault({ name, strict, parameters }: Fields): string | null {
   const { properties = {}, required = [] } = parameters as {
     properties?: Fields;
@@ -204,7 +204,7 @@ const openrouter: Rule = async (body) => {
       'model messages tools tool_choice stream reasoning cache_control stream_options usage max_tokens',
     ),
     openrouterOrder(messages),
-    // For Claude it is documented at the top of the request alone.
+    // For Claude, `cache_control` is only documented at the top level of the request.
     String(body.model).startsWith('anthropic/') &&
     messages.some(({ cache_control }) => cache_control)
       ? 'cache_control: not on a message'
@@ -231,11 +231,11 @@ const isFromModel = ({ role, type }: Fields): boolean =>
   role === 'assistant' || type === 'function_call' || type === 'reasoning';
 const isFromClient = ({ role }: Fields): boolean => role !== 'system' && role !== 'developer';
 
-/** What a provider has refused to answer it refuses wherever it stands in a later request. */
+/** Remembers texts that a provider has refused to answer. It also refuses all later requests that contain them. */
 export class RefusedWords {
   readonly #words: string[] = [];
 
-  /** All that came after the model's last answer. */
+  /** Remembers everything that came after the model's last answer. */
   note({ messages, input }: Fields): void {
     const told = list(messages ?? input);
     const begin = told.findLastIndex(isFromModel) + 1;

@@ -35,7 +35,7 @@ async function openKeys(): Promise<void> {
   await button('Connect your AI').click(WAIT);
 }
 
-/** In a new chat, with the model that stands there by itself. */
+/** Sends a prompt in a new chat with the preselected model, and checks the answer. */
 async function expectAnswer(prompt: string, model: string, answer: string): Promise<void> {
   await button('New chat inside this project').click(WAIT);
   await working.page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
@@ -47,7 +47,7 @@ async function expectAnswer(prompt: string, model: string, answer: string): Prom
 const keyField = () => working.page.getByRole('textbox', { name: 'Anthropic API key' });
 const account = (name: string) => working.page.getByRole('group', { name });
 
-/** Connects the account, and agrees in the browser. */
+/** Connects an account, and confirms it in the browser. */
 async function connect(name: string): Promise<void> {
   const row = account(name);
   await row.getByRole('button', { name: 'Connect' }).click(WAIT);
@@ -56,7 +56,7 @@ async function connect(name: string): Promise<void> {
   await row.getByText('Vostrel is connected to').waitFor(WAIT);
 }
 
-it('what the user saves and connects answers the next prompt', async () => {
+it('the next prompt uses the API key that was saved or the account that was connected last', async () => {
   await expectAnswer('Before', 'Rehearsal (no AI)', 'I am the built-in rehearsal model.');
   await openKeys();
   const field = keyField();
@@ -101,7 +101,7 @@ it('what the user saves and connects answers the next prompt', async () => {
   }
 });
 
-it('shows nothing of it to whoever signs in next', async () => {
+it("the settings show nothing of the previous user's keys and accounts to the next user", async () => {
   await openKeys();
   await connect('ChatGPT');
   await keyField().fill(KEY);

@@ -1,4 +1,7 @@
-/** `npm run bench:publish`: how much longer the service takes than the bare steps, and than the app itself. */
+/**
+ * `npm run bench:publish`: measures how many times longer a deployment takes than its steps without the cloud service,
+ * and how many times longer a request takes than one sent directly to the app.
+ */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
@@ -14,7 +17,7 @@ const ROUNDS = 7;
 const FILES = 500;
 const REQUESTS = 2000;
 
-/** Takes half a millisecond for its page, as a new project does. */
+/** A server that takes half a millisecond to render its page, like a new project. */
 const SERVER = `const { createElement: make } = require('${resolve('node_modules/react')}');
 const { renderToString } = require('${resolve('node_modules/react-dom')}/server');
 const row = (number) => make('li', { key: number }, make('a', { href: '/' + number }, 'Page'));
@@ -23,7 +26,7 @@ require('node:http').createServer((request, response) => {
   const list = make('ul', { id: process.env.PORT }, Array.from({ length: 1000 }, (_, n) => row(n)));
   response.end(renderToString(list));
 }).listen(process.env.PORT, '127.0.0.1');`;
-/** As long as a small app takes. */
+/** A build that takes as long as that of a small app. */
 const BUILD = `const { createHash } = require('node:crypto');
 for (let end = Date.now() + 1000; Date.now() < end; ) createHash('sha256').update('page').digest();`;
 
@@ -68,7 +71,7 @@ async function commit(folder: string, round: number): Promise<string> {
   return (await text(spawn('git', ['rev-parse', 'HEAD'], { cwd: folder }).stdout)).trim();
 }
 
-/** The same by hand; answers the server. */
+/** Publishes the app without the cloud service, and returns its server. */
 async function publishPlainly(source: string, folder: string, port: number): Promise<ChildProcess> {
   await mkdir(folder);
   await run(

@@ -14,7 +14,7 @@ import { isAlive } from './is-alive';
 import { createCloudClient } from './signed-in-window';
 import { canBeOther, visitAsOther } from './visit-as-other';
 
-it('no program of an app outlives a killed service, which then goes on with what was cut off', async () => {
+it('killing the cloud service ends all programs of published apps, and unfinished deployments continue afterwards', async () => {
   const cloud = await TestCloud.start();
   let ask = await createCloudClient(cloud);
   const owner = { json: (...request: Parameters<typeof ask>) => ask(...request) };
@@ -26,11 +26,12 @@ it('no program of an app outlives a killed service, which then goes on with what
     );
     const url = String(cloud_run_uri);
     const app = Number((await visit(url)).text.split(' ')[1]);
-    // Past the service, which withholds private files, it answers its own user alone.
+    // Direct requests to the app are only accepted from its own user, because the cloud service withholds private
+    // files.
     const [port] = await portsOf(app);
     if (canBeOther) expect(await visitAsOther(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
-    // The first attempt has all the time of the world, the second as much as the test needs.
+    // The first attempt never ends, and the second one ends when the test creates a file.
     const second = join(shop.folder, '.git/second');
     const build = [
       `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,

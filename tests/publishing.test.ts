@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-it('what a chat makes has an address, changes there, and goes offline again', async () => {
+it('the work of a chat can be published, updated at the same address, and unpublished', async () => {
   const { page, project } = working;
   const panel = page.locator('.right-rail__slot');
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
@@ -37,7 +37,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
   expect((await visit(url)).text).toBe('<title>Hello</title>Welcome\n');
-  // Its folder gets the work while the service already builds it.
+  // The project folder is updated while the cloud service is already building the app.
   await eventually(async () =>
     expect(await readFile(join(project, 'index.html'), 'utf8')).toBe(
       '<title>Hello</title>Welcome\n',
@@ -74,14 +74,14 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await eventually(async () => expect(await titles()).toEqual(['Good day']));
   await panel.getByRole('tab', { name: 'Publish', exact: true }).click(WAIT);
 
-  // Once the panel knows that nothing is under way any more.
+  // Waits until the panel knows that no deployment is running any more.
   await panel.getByText('Unpublished').waitFor(WAIT);
   await press('Delete published app');
   await press('Unpublish');
   await address.waitFor({ state: 'detached', ...WAIT });
   expect(await visit(url)).toMatchObject({ status: 404 });
 
-  // The rights to the project's repository end with the session, and the next one has its own.
+  // Signing out ends the access to the project's repository, and signing in restores it.
   const env = { ...process.env, HOME: working.application.home, GIT_TERMINAL_PROMPT: '0' };
   const look = () =>
     run('git', ['ls-remote', '--exit-code', 'origin', 'main'], { cwd: project, env });

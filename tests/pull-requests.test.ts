@@ -18,7 +18,7 @@ let working: WorkingApplication;
 let page: Page;
 
 beforeEach(async () => {
-  // A repository with a history of its own, and without a remote.
+  // A repository with its own history, and without a remote.
   working = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
     await setGitIdentity(folder);
@@ -34,14 +34,14 @@ const press = (name: string | RegExp) => page.getByRole('button', { name }).firs
 const tab = (name: RegExp) => page.getByRole('tab', { name }).click(WAIT);
 const seen = (text: string | RegExp) => page.getByText(text).first().waitFor(WAIT);
 
-/** What the project's branch holds where it is kept. */
+/** Returns a file from the main branch on Vostrel Git. */
 const hostFile = async (folder: string, file: string) => {
   const origin = await runGit(['remote', 'get-url', 'origin'], folder);
   const repository = join(working.cloud.folder, 'repositories', basename(origin));
   return runGit(['--git-dir', repository, 'show', `main:${file}`], folder);
 };
 
-/** One that nobody has read yet stands in the corner of the window: it may lie over no button. */
+/** Shows a message in the corner of the window, which must not cover any button. */
 async function leaveMessage(): Promise<void> {
   const message = `{ id: 0, message: 'Unread', duration: 1e9, onUndo() {} }`;
   await page.evaluate(
@@ -50,7 +50,7 @@ async function leaveMessage(): Promise<void> {
   await page.getByText('Unread').hover(WAIT);
 }
 
-/** The new chat on screen writes a file, and its work becomes a pull request. */
+/** Sends a prompt in the open chat, and creates a pull request from its work. */
 async function propose(prompt: string): Promise<void> {
   await sendPrompt(page, prompt);
   await seen(/^Worked for/);
@@ -61,7 +61,7 @@ async function propose(prompt: string): Promise<void> {
   await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
 }
 
-it("brings a chat's work home, in a project with a history and in a new one", async () => {
+it('the work of a chat can be merged through a pull request, in an existing project and in a new one', async () => {
   await openNewChat(page, 'Full access');
   await propose('write shop.txt: open');
   await press('Squash and merge');
@@ -84,7 +84,7 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   await tab(/^Conversation/);
   const comment = 'Fine <img src=x onerror="document.title=\'ran\'"> [it](javascript:alert(1))';
   await page.getByRole('textbox', { name: 'Leave a comment' }).fill(comment);
-  // In full screen the composer floats over the panel's end, which can be scrolled clear of it.
+  // In full-screen mode, the composer covers the end of the panel, which can be scrolled to become visible.
   await page.setViewportSize({ width: 1200, height: 560 });
   await press('Full screen panel');
   await press(/^Comment$/);
@@ -92,7 +92,7 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   await press('Exit full screen');
   await seen(/^Fine <img/);
   expect(await page.title()).not.toBe('ran');
-  // Also what somebody writes elsewhere meanwhile.
+  // Comments that are written elsewhere appear as well.
   const projects = (await working.ask('GET', '/projects')) as unknown as Record<string, string>[];
   await working.ask('POST', '/forge/pull-requests', {
     project_id: projects.find(({ name }) => name === 'My Shop')?.id,
@@ -108,7 +108,7 @@ it("brings a chat's work home, in a project with a history and in a new one", as
   expect(await hostFile(folder, 'notes.txt')).toBe('first');
   expect(await readFile(join(folder, 'notes.txt'), 'utf8')).toBe('first\n');
 
-  // The chat goes on from there, and the next one begins with it.
+  // The chat continues with the merged work, and so does the next one.
   await sendPrompt(page, 'write more.txt: second');
   await seen(/pull request of this chat's earlier worktree is merged/);
   await press('All changes');

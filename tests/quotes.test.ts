@@ -22,13 +22,13 @@ const chip = () => page.getByRole('button', { name: '1 text annotation' }).first
 const focused = () => page.locator(':focus');
 const quoted = () => page.getByRole('dialog', { name: 'Text annotation' });
 
-/** From the beginning of one text to its end, or into another one. */
+/** Selects text from the beginning of one block to the end of the same or another block. */
 async function select(from = 'first', to = from): Promise<void> {
   const textOf = (block: string) => `document.querySelector('[data-block-id="${block}"]')`;
   await page.evaluate(`getSelection().setBaseAndExtent(${textOf(from)}, 0, ${textOf(to)}, 1)`);
 }
 
-it('quotes a passage and comments on it, all by keyboard', async () => {
+it('a passage can be quoted and commented on with the keyboard', async () => {
   await select();
   await add().waitFor();
   expect(await seriousFindings(page)).toEqual([]);
@@ -57,8 +57,8 @@ it('quotes a passage and comments on it, all by keyboard', async () => {
   await chip().and(focused()).waitFor();
 });
 
-it('shows files that all can use, in both themes', async () => {
-  // A document of its own: the hash alone would change nothing.
+it('attachments have no serious accessibility problem in either theme', async () => {
+  // Opens an empty page first, because changing only the fragment wouldn't load the page again.
   await page.goto('about:blank');
   await page.goto(`${site.address}#Attachments`);
   await page.getByRole('button', { name: 'Preview grey-button.png' }).waitFor();
@@ -67,7 +67,7 @@ it('shows files that all can use, in both themes', async () => {
   expect(await seriousFindings(page)).toEqual([]);
 });
 
-it('offers no passage of two texts, and none twice', async () => {
+it("a passage can't be quoted twice, and can't include two messages", async () => {
   await select();
   await add().waitFor();
   await select('first', 'second');
@@ -80,7 +80,7 @@ it('offers no passage of two texts, and none twice', async () => {
   await page.getByRole('alert').getByText('This selection could not be added.').waitFor();
 });
 
-it('loses no comment to a scroll or a press elsewhere', async () => {
+it('a comment is saved when the user scrolls or clicks elsewhere', async () => {
   const scroll = () => page.evaluate("dispatchEvent(new Event('scroll'))");
   await select();
   await add().waitFor();

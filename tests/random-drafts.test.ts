@@ -3,7 +3,7 @@ import { eventually, WAIT } from './eventually';
 import { startHearing } from './heard-prompts';
 import { showChat } from './sidebar-steps';
 
-/** Of several keys each. */
+/** The number of random actions. Most of them consist of several keys. */
 const STEPS = 800;
 const SEED = 99;
 
@@ -19,11 +19,11 @@ interface Sign {
   isCode: boolean;
 }
 
-/** What stands in a field, as a plain list of characters. */
+/** The content of the message field as a simple list of characters. */
 interface Draft {
   signs: Sign[];
   caret: number;
-  /** All that stood there since its chat was opened. */
+  /** All earlier contents since the chat was opened, by their text. */
   past: Map<string, Sign[]>;
 }
 
@@ -44,10 +44,10 @@ const written = (signs: Sign[]) =>
     .join('');
 
 const WORDS = ['fix ', 'a_b', 'Map<T>', '24. ', '&lt; ', 'C:\\t', ' ', 'why? ', '[x'];
-/** Come out of an input method. */
+/** Words that are entered with an input method. */
 const CHOSEN_WORDS = ['请先', '，「重要」', 'ガイドを', '~20元', '설정에 '];
 
-/** As other programs put it into the clipboard. */
+/** Clipboard contents as other programs create them. */
 const PASTED = [
   { text: 'npm ci' },
   { text: 'fails with `Cannot find module`' },
@@ -63,7 +63,7 @@ const PASTED = [
   { text: 'a\tb\nc\td\n', html: '<table><tr><td>a</td><td>b</td></tr></table>' },
 ];
 
-/** The same numbers in each run. */
+/** Returns a random number generator that creates the same numbers in each run. */
 function randomFrom(seed: number) {
   let state = seed;
   return (below: number) => {
@@ -72,7 +72,7 @@ function randomFrom(seed: number) {
   };
 }
 
-it('sends what a plain list of characters says, whatever is done in the field', async () => {
+it('random editing in the message field has the same result as in a simple list of characters', async () => {
   const { working, field, heard } = hearing;
   const { page } = working;
   const { keyboard } = page;
@@ -84,10 +84,10 @@ it('sends what a plain list of characters says, whatever is done in the field', 
   let copied: Sign[] | null = null;
   const draft = () => drafts[shown] as Draft;
 
-  // To wait for each by itself takes minutes on a busy machine.
+  // Doesn't wait for each key, because this would take minutes on a busy computer.
   const press = (key: string, times = 1) =>
     Promise.all(Array.from({ length: times }, () => keyboard.press(key)));
-  /** In lines, with code in its marks. */
+  /** Returns the displayed text, with code between backticks. */
   const drawn = () =>
     page.evaluate<string>(`(() => {
       const textOf = (node) => node.nodeName === 'CODE' ? '\`' + node.textContent + '\`' : node.textContent;
@@ -117,7 +117,7 @@ it('sends what a plain list of characters says, whatever is done in the field', 
     return Boolean(signs[caret - 1]?.isCode && signs[caret]?.isCode);
   };
   const isBehindWords = () => ![undefined, '\n'].includes(draft().signs[draft().caret - 1]?.sign);
-  /** Whoever has moved the caret writes beside code, and not on in it. */
+  /** Moves the caret out of formatted code, so that text that is typed next isn't code. */
   const settle = async () => {
     const { signs, caret } = draft();
     if (signs.length === 0) return;
@@ -174,7 +174,7 @@ it('sends what a plain list of characters says, whatever is done in the field', 
       async () => {
         const { text, html } = PASTED[random(PASTED.length)] ?? { text: '' };
         const isLine = !text.trimEnd().includes('\n');
-        // A block of its own, and marks within code, are more than a list of characters.
+        // Skips cases that a simple list of characters can't represent: new blocks and formatting within code.
         if (isInCode() ? /[`\n]/.test(text) : text.startsWith('24.') && !isBehindWords()) return;
         log.push(JSON.stringify(text));
         await page.evaluate(`navigator.clipboard.write([new ClipboardItem({
@@ -244,7 +244,7 @@ it('sends what a plain list of characters says, whatever is done in the field', 
       async () => {
         const text = written(draft().signs);
         if (!text.trim()) return;
-        // What is shown meanwhile can be brought back, too.
+        // The editor can also undo to a prompt that was displayed in the meantime.
         const look = async (key: string) => {
           await press(key);
           const prompt = await drawn();

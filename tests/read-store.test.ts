@@ -9,8 +9,8 @@ import { openBrowser } from './browser';
 const STORE = join(import.meta.dirname, '../app/renderer/services/session/read-store.ts');
 
 /**
- * Runs a script in a page that has the store as `cache`. That gives a slow device up after a moment,
- * which it doesn't do while `setTimeout` is `never`.
+ * Runs a script in a page that contains the store as `cache`. The store gives up on a slow disk after a moment, but not
+ * while `setTimeout` is `never`.
  */
 async function runWithStore(script: string): Promise<unknown> {
   const server = createServer((_request, response) => {
@@ -47,7 +47,7 @@ async function runWithStore(script: string): Promise<unknown> {
   })()`);
 }
 
-it('a long text that grows is read as it was written last', async () => {
+it('the offline store returns the items of a list that were written last', async () => {
   const read = await runWithStore(`
     const found = [];
     const write = async (...items) => {
@@ -67,7 +67,7 @@ it('a long text that grows is read as it was written last', async () => {
   expect(read).toEqual(['a,b,c', 'a,x,c,d', 'a', 'whole', 'a,b', null, 'a,b']);
 });
 
-it('writes what it was given however long the device takes to open its database', async () => {
+it('the offline store writes a value even if the database takes long to open', async () => {
   const read = await runWithStore(`
     await cache.write('chat', 'old');
     const opening = indexedDB.open('vostrel-offline-reads-v1');
@@ -85,7 +85,7 @@ it('writes what it was given however long the device takes to open its database'
   expect(read).toEqual([null, 'new']);
 });
 
-it('finds no list, rather than an empty one, on a device that is too slow to read its items', async () => {
+it('the offline store returns nothing instead of an empty list if the disk is too slow', async () => {
   const read = await runWithStore(`
     await cache.writeList('chat', ['a', 'b']);
     let isTooLate = () => {};
@@ -103,7 +103,7 @@ it('finds no list, rather than an empty one, on a device that is too slow to rea
   expect(read).toEqual([null, 'a,b']);
 });
 
-it('writes a list whole again after a full device has refused it', async () => {
+it('the offline store writes a complete list after the disk was full', async () => {
   const read = await runWithStore(`
     await setQuota(1_000_000);
     await cache.writeList('chat', ['a', 'b']);

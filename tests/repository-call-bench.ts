@@ -13,11 +13,11 @@ import { GitHub, type User } from './github/github';
 
 const TOKEN = 'ghu_ofTheBenchmark';
 const REPOSITORY = 'ada/shop';
-const LINE = ['pr', 'list'];
+const COMMAND = ['pr', 'list'];
 
 const run = promisify(execFile);
 
-/** What the cloud service says of the repository; it is asked once a minute. */
+/** Simulates the cloud service, which is asked for the credentials of the repository once a minute. */
 async function startCloud(repositoryId: number) {
   const repository_context = {
     canonical_url: `https://github.com/${REPOSITORY}.git`,
@@ -34,7 +34,10 @@ async function startCloud(repositoryId: number) {
   return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-/** How long an agent's calls on GitHub take after the first, against the same program by itself. */
+/**
+ * Returns how long an agent's calls to `gh` take, and how long the same program takes when it is run directly. The
+ * first call isn't counted.
+ */
 export async function measureRepositoryCalls(rounds: number) {
   const github = await GitHub.start();
   github.tokens.set(TOKEN, { user: github.users[0] as User, isApps: true });
@@ -63,13 +66,13 @@ export async function measureRepositoryCalls(rounds: number) {
   try {
     for (let round = 0; round <= rounds; round += 1) {
       const begin = performance.now();
-      await run(executablePath, LINE, { cwd: work, env });
+      await run(executablePath, COMMAND, { cwd: work, env });
       const middle = performance.now();
       const payload = {
         origin_runtime_id: 'runtime',
         runtime_generation: 1,
         process_epoch: 'now',
-        args: { provider: 'github', argv: LINE },
+        args: { provider: 'github', argv: COMMAND },
         invocation_key: String(round),
       };
       const result = await host.invoke(work, payload, { conversationId: 'chat' });

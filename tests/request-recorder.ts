@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 export interface RecordedRequest {
   method: string;
   path: string;
-  /** The account whose access token came with it. */
+  /** The account of the request's access token. */
   account: string | null;
   status: number;
   answer: string;
@@ -22,13 +22,13 @@ function accountOf({ headers }: IncomingMessage): string | null {
   return payload ? JSON.parse(Buffer.from(payload, 'base64url').toString()).sub : null;
 }
 
-/** Stands between an application and its service, and notes what they say to each other. */
+/** Forwards the requests of an application to the cloud service, and records them. */
 export class RequestRecorder {
-  /** In the order of their answers. */
+  /** The requests in the order of their responses. */
   readonly requests: RecordedRequest[] = [];
-  /** The accounts of all requests, in the order in which these were made. */
+  /** The accounts of all requests, in the order of the requests. */
   readonly callers: (string | null)[] = [];
-  /** Answers a request in the service's place, or holds it on its way there. */
+  /** Can respond to a request instead of the cloud service, or delay it. */
   intercept: (path: string, method: string) => Promise<{ status: number } | null> | null = () =>
     null;
   onAnswer = (_request: RecordedRequest) => {};

@@ -1,7 +1,7 @@
 /**
- * `npm run bench:rest`. Prints what the application takes while a chat is open and nobody does anything, beside
- * a bare browser in whose page a caret blinks: processor time over a minute in percent of one processor, and
- * memory that no other program shares, in megabytes.
+ * `npm run bench:rest`: measures the resources that the application uses while a chat is open and the user does
+ * nothing, compared with a plain browser that shows a blinking caret. Prints the processor time during a minute as a
+ * percentage of one processor, and the memory in megabytes.
  */
 import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -12,11 +12,11 @@ import { processesWith } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
-/** By then all have tidied up after their start. */
+/** The time after which all programs have finished their work after the start. */
 const CALM_MS = 120_000;
 const MEASURED_MS = 60_000;
 const TICKS_PER_SECOND = 100;
-const DRIVEN_BROWSER = 'playwright_chromiumdev_profile';
+const PLAYWRIGHT_PROFILE = 'playwright_chromiumdev_profile';
 
 interface Taken {
   name: string;
@@ -45,7 +45,10 @@ async function readProcess(id: number): Promise<Taken> {
   return { name: kind ?? program.join(' '), ticks: user + system, memory: Number(size) / 1024 };
 }
 
-/** Both share the minute: what else the machine does slows both. What ends meanwhile isn't counted. */
+/**
+ * Measures both programs in the same minute, so that other programs affect them equally. Processes that end in the
+ * meantime aren't counted.
+ */
 async function measureBoth(programs: Record<string, number[]>): Promise<void> {
   await delay(CALM_MS);
   const ids = Object.values(programs).flat();
@@ -70,13 +73,13 @@ async function measureBoth(programs: Record<string, number[]>): Promise<void> {
   }
 }
 
-it('rests beside an open chat', async () => {
-  const others = new Set(await processesWith(DRIVEN_BROWSER));
+it('idling with an open chat', async () => {
+  const others = new Set(await processesWith(PLAYWRIGHT_PROFILE));
   const browser = await openBrowser();
   onTestFinished(() => browser.close());
   const bare = await browser.newPage();
   await bare.setContent('<input autofocus>');
-  const ofBrowser = (await processesWith(DRIVEN_BROWSER)).filter((id) => !others.has(id));
+  const ofBrowser = (await processesWith(PLAYWRIGHT_PROFILE)).filter((id) => !others.has(id));
 
   const working = await WorkingApplication.startInRepository();
   onTestFinished(() => working.stop());

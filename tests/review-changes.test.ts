@@ -19,7 +19,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-it('a user reads, stages, reverts and commits what the agent has changed', async () => {
+it('the user reviews, stages, reverts and commits the changes of an agent', async () => {
   const { page, project } = working;
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
   const say = (text: string) => sendPrompt(page, text);
@@ -35,7 +35,7 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await say('write [two] words.txt: second');
   const second = page.getByRole('button', { name: '[two] words.txt Untracked' });
   await second.waitFor(WAIT);
-  // Whoever reads it goes on reading.
+  // The open diff must not move.
   expect(await diff.boundingBox()).toEqual(place);
   await second.click(WAIT);
   await page.getByRole('group', { name: 'Changes: [two] words.txt' }).getByText('second').waitFor();
@@ -76,7 +76,7 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await say('write three.txt: once more');
   await page.getByText(/This chat's worktree was gone\. It is there again/).waitFor(WAIT);
 
-  // A server that still ran there makes the deleted folder anew.
+  // A server that was still running creates the deleted folder again.
   await removeFolder(folder);
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
@@ -86,7 +86,7 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   expect(await readdir(folder)).toEqual(['.next']);
 });
 
-it("a commit has the user's own words and none of his keys, also after git was killed", async () => {
+it("a commit has the user's message and no secret files, also after git was killed during a commit", async () => {
   const { page, cloud } = working;
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
   await sendPrompt(page, 'write one.txt: first');

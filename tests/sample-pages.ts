@@ -12,7 +12,10 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** Answers at which address a sample page lies; its folder in the window's sources is the path. */
+    /**
+     * The address of a server that returns the address of each sample page. The path is the page's folder in
+     * `app/renderer`.
+     */
     samplePages: string;
   }
 }
@@ -22,8 +25,8 @@ const renderer = join(import.meta.dirname, '../app/renderer');
 
 async function buildPage(name: string, outDir: string): Promise<PreviewServer> {
   const configFile = join(renderer, name, 'page/vite.config.ts');
-  // A process of its own: the environment of a test run would build the slow development version.
-  // Builds beside it don't matter: each has a folder of its own.
+  // Builds in a separate process, because the environment of a test run would create the slow development version.
+  // Several builds can run at the same time, because each has its own folder.
   await promisify(execFile)(
     process.execPath,
     [vite, 'build', '--config', configFile, '--outDir', outDir, '--bypass-lock'],
@@ -35,7 +38,7 @@ async function buildPage(name: string, outDir: string): Promise<PreviewServer> {
 const addressOf = (server: PreviewServer['httpServer']) =>
   `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
 
-/** Builds each sample page when the first test asks for it, and serves it to all until the last has ended. */
+/** Builds each sample page when a test requests it for the first time, and serves it until all tests have ended. */
 export default async function serveSamplePages(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'sample-pages-'));
   const pages = new Map<string, Promise<PreviewServer>>();

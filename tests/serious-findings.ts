@@ -2,10 +2,10 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 
 /**
- * Half way from one theme to the other, texts have colours that nobody reads. What is out of sight
- * stays half way for ever.
+ * Waits until all visible animations have ended, because texts have too little contrast while the theme changes.
+ * Animations of invisible elements never end.
  */
-const AT_REST = `Promise.allSettled(
+const ANIMATIONS_ENDED = `Promise.allSettled(
   document.getAnimations()
     .filter(({ timeline, playState, effect }) =>
       timeline === document.timeline &&
@@ -17,19 +17,19 @@ const AT_REST = `Promise.allSettled(
 
 async function brokenRules(page: Page, part: string): Promise<axe.Result[]> {
   if (!(await page.evaluate(`'axe' in globalThis`))) await page.evaluate(axe.source);
-  // To hand over all that is well, too, would take longer than to look at the page.
+  // Only returns violations, because transferring all other results would take longer than the check itself.
   const look = () =>
     page.evaluate<axe.Result[]>(
-      `${AT_REST}
+      `${ANIMATIONS_ENDED}
         .then(() => axe.run(${part}, { resultTypes: ['violations'] }))
         .then(({ violations }) => violations)`,
     );
   const found = await look();
-  // What arrived during the look may still have been fading in.
+  // Elements that appeared during the check may have been fading in, so it is repeated.
   return found.length > 0 ? look() : found;
 }
 
-/** What keeps people from using a part of the page. */
+/** Returns all serious accessibility problems in a part of the page. */
 export async function seriousFindings(page: Page, part = 'body'): Promise<string[]> {
   return (await brokenRules(page, JSON.stringify(part)))
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
@@ -38,7 +38,7 @@ export async function seriousFindings(page: Page, part = 'body'): Promise<string
     );
 }
 
-/** Also what is no more than good form, on the whole page. */
+/** Returns all accessibility problems on the whole page, including minor ones. */
 export const allFindings = async (page: Page): Promise<string[]> =>
   (await brokenRules(page, 'document')).flatMap(({ id, nodes }) =>
     nodes.map(({ html }) => `${id}: ${html}`),

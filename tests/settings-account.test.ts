@@ -27,10 +27,10 @@ const openSection = async (page: Page, name: string) => {
   await page.getByRole('heading', { name, exact: true, level: 1 }).waitFor(WAIT);
 };
 
-/** The smallest picture there is. */
+/** The smallest possible image. */
 const PICTURE = Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64');
 
-it('keeps profile, login methods and defaults, also the one chosen last', async () => {
+it('changes to the profile, the login methods and the preferences are saved, including the last one', async () => {
   const page = await signIn(application, cloud);
   await openSettings(page);
   const name = page.getByRole('textbox', { name: 'Preferred name' });
@@ -86,7 +86,7 @@ it('keeps profile, login methods and defaults, also the one chosen last', async 
   expect(await seriousFindings(later)).toEqual([]);
 });
 
-it('shows what the plan includes, and sells what the service offers', async () => {
+it('the billing settings show the included usage, and only what the cloud service sells', async () => {
   const page = await signIn(application, cloud);
   await openSettings(page);
   await openSection(page, 'Billing');
@@ -128,7 +128,7 @@ it('shows what the plan includes, and sells what the service offers', async () =
     status: 'applied',
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
-  // Nothing was for sale so far: the window asks again when its user comes back to it.
+  // Nothing was for sale before. The window checks again when it gets the focus.
   const refresh = page.getByRole('button', { name: 'Refresh billing' });
   await eventually(async () => {
     await page.evaluate(`dispatchEvent(new Event('focus'))`);

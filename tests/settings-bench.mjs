@@ -1,8 +1,9 @@
 // Prints the medians of several rounds in milliseconds:
-// - settings-open: from the first click on "Settings" over a chat of 1,000 turns to the painted page;
-// - archived-longest-block: for how long the window's main thread was busy at a stretch while 2,000
-//   archived chats were loaded, shown, scrolled and brought back.
-// The second figures leave out the time in which the machine was busy with other programs.
+// - settings-open: the time from the first click on "Settings" in a chat with 1,000 turns until the page is painted
+// - archived-longest-block: the longest time that the window's main thread was blocked while 2,000 archived chats are
+//   loaded, displayed, scrolled and restored
+//
+// The second figures leave out the time in which other programs used the processor.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { addTurns } from './long-chat';
@@ -27,7 +28,7 @@ async function createLongChat() {
   return chat;
 }
 
-/** Runs in the page: marks the next click, and when a section's heading can be seen. */
+/** Records when the next click happens, and when the heading of a section is painted. Runs in the page. */
 function watchSettings() {
   const mark = () => performance.mark('clicked');
   document.addEventListener('click', mark, { once: true, capture: true });
@@ -37,7 +38,7 @@ function watchSettings() {
         requestAnimationFrame(look);
         return;
       }
-      // What this frame draws is on the screen by the next task.
+      // The content of this frame is on the screen when the next task runs.
       const afterPaint = new MessageChannel();
       afterPaint.port1.onmessage = () => resolve(performance.mark('painted').name);
       afterPaint.port2.postMessage(null);
@@ -55,7 +56,7 @@ async function measureOpening(chat) {
     .getByText(`Prompt ${TURNS - 1}`, { exact: true })
     .first()
     .waitFor();
-  // What the window does at its start is no part of it.
+  // Waits until the window has finished loading, which isn't part of the measurement.
   await delay(1500);
   await openAccountMenu();
   await page.evaluate(watchSettings);
@@ -90,7 +91,7 @@ async function bringAllBack() {
 
 afterAll(() => window.close());
 
-it('opens the settings and many archived chats', async () => {
+it('opening the settings and many archived chats', async () => {
   const chat = await createLongChat();
   const opened = [];
   for (let round = 0; round < ROUNDS; round++) opened.push(await measureOpening(chat));

@@ -44,7 +44,7 @@ async function openKeys() {
 
 async function expectAnswer(prompt: string, answer: string) {
   await sendPrompt(page, prompt);
-  // Answers to earlier prompts may say the same.
+  // The answers to earlier prompts may contain the same text.
   const row = '.chat-message-list__row';
   const turn = page.locator(`${row}:has-text("${prompt}") + ${row} .answer-stream`);
   await turn.getByText(answer).waitFor(WAIT);
@@ -75,7 +75,7 @@ async function connect(name: string) {
   await accounts.agreeAt(await working.application.openedAddress());
 }
 
-it('answers without a key, and by the provider whose key was saved until that is removed', async () => {
+it('prompts are answered by the provider whose key or account was connected last, or by the rehearsal model', async () => {
   await page.keyboard.press('Control+n');
   await expectAnswer('Hello', 'I am the built-in rehearsal model.');
 
@@ -107,7 +107,7 @@ it('answers without a key, and by the provider whose key was saved until that is
   await press('Back to chat');
   await expectAnswer('Hello with accounts', 'Good day from /openai');
 
-  // Whoever comes next finds nothing of it.
+  // The next user finds none of these keys and accounts.
   await openKeys();
   await keyOf('OpenAI').fill('sk-half-typed');
   await press('Back to chat');
@@ -118,7 +118,7 @@ it('answers without a key, and by the provider whose key was saved until that is
   expect(await keyOf('OpenAI').inputValue()).toBe('');
 });
 
-it('keeps over a restart what was changed', async () => {
+it('changed settings are kept after a restart', async () => {
   const chat = await working.newChat();
   await working.ask('PATCH', `/chat/conversations/${chat}`, { title: 'An old chat' });
   await working.ask('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });
@@ -136,7 +136,7 @@ it('keeps over a restart what was changed', async () => {
   await press('Appearance');
   await button(/^Dark/).click(WAIT);
   await press('Keyboard shortcuts');
-  // Each opens and closes the field once, however it is clicked.
+  // A double click on these buttons has the same effect as a single one.
   await button('Change Focus message composer shortcut').dblclick(WAIT);
   await button('Cancel').dblclick({ ...WAIT, position: { x: 50, y: 14 } });
   await press('Change Focus message composer shortcut');
@@ -165,11 +165,11 @@ async function expectNoFindings(section: string) {
   }
 }
 
-it('opens every section by keyboard, and keeps nobody from using it', async () => {
+it('every section of the settings can be opened with the keyboard, and has no serious accessibility problem', async () => {
   await openSettings(page);
   const list = page.getByRole('navigation', { name: 'Settings sections' });
   await list.locator(':focus').waitFor(WAIT);
-  // It joins the others once the account's plan is known.
+  // This section is added when the account's plan has been loaded.
   await list.getByRole('button', { name: 'Billing' }).waitFor(WAIT);
   const sections = (await list.getByRole('button').allInnerTexts()).slice(1);
   for (const section of sections) {

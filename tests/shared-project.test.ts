@@ -8,7 +8,7 @@ import { seriousFindings } from './serious-findings';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
-/** All of it can be done without a mouse. */
+/** Presses Enter instead of clicking, because everything can be done without a mouse. */
 const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
   page.getByRole(role, { name, exact: true }).press('Enter', WAIT);
 const choose = async (page: Page, action: string) => {
@@ -17,7 +17,7 @@ const choose = async (page: Page, action: string) => {
 };
 const landing = (page: Page) => page.getByRole('main', { name: 'Get started with Vostrel' });
 
-it('people share a project, leave it and remove it, and no file of it is touched', async () => {
+it("sharing, leaving and removing a project doesn't change its files", async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const { cloud, page, project } = host;
@@ -46,7 +46,7 @@ it('people share a project, leave it and remove it, and no file of it is touched
   const { members } = await host.ask('GET', `/projects/${host.checkout.id}/memberships`);
   expect(members).toHaveLength(1);
 
-  // What could not be removed stays listed, and the next try ends it.
+  // A project that couldn't be removed stays in the list, and removing it again succeeds.
   await cloud.fault({ kind: 'status', status: 500, method: 'DELETE', path: '/projects', times: 1 });
   await choose(page, 'Remove');
   await press(page, 'button', 'Remove');

@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(() => host.stop());
 
-it("a member's chat works on the host's computer, without what the host has not committed", async () => {
+it("a collaborator's chat works on the host's computer, without the host's uncommitted changes", async () => {
   const { cloud, project, checkout } = host;
   await writeFile(join(project, 'private.txt'), 'not for others');
   const before = await runGit(['status', '--porcelain', '--branch'], project);
@@ -51,7 +51,7 @@ it("a member's chat works on the host's computer, without what the host has not 
     return id;
   })()`);
 
-  // The host has the last word on what happens on this computer.
+  // The host decides what runs on this computer.
   await host.allowOnce();
   const folder = await host.folderOf(chat);
   expect(folder).not.toBe(project);
@@ -70,11 +70,11 @@ it("a member's chat works on the host's computer, without what the host has not 
   expect(await runGit(['log', '-1', '--format=%s'], folder)).toBe('From afar');
   expect(await readdir(folder)).not.toContain('private.txt');
   expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
-  // Whoever reads the log learns neither what was written nor what opens a door.
+  // The log must contain neither credentials nor the content of files and prompts.
   expect(host.application.output).not.toMatch(/eyJ[\w-]+\.[\w-]+\.|NKEY SEED|hello|From afar/);
 });
 
-it('a member soon sees what the owner has published, and what has changed in a file', async () => {
+it('a collaborator sees deployments and changed files without reloading', async () => {
   const { cloud, page } = host;
   const chat = await host.newChat();
   await showChat(page, chat);
@@ -92,7 +92,7 @@ it('a member soon sees what the owner has published, and what has changed in a f
 
   await page.getByRole('button', { name: 'Publish current workspace' }).click(WAIT);
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
-  // Wherever the owner goes meanwhile.
+  // This also works while the host opens another chat.
   await page.keyboard.press('Control+n');
   await member.getByText('No changes yet').waitFor(WAIT);
 

@@ -1,4 +1,4 @@
-// `npm run bench:shell`: builds the interface and the measuring program, and runs it.
+// `npm run bench:shell`: builds the window and the benchmark program, and runs it.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';

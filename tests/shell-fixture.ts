@@ -24,14 +24,14 @@ export const buildShellProgram = () =>
   });
 
 export interface ShellProgramOptions {
-  /** The folder of the program whose pages the window shows. */
+  /** The folder in `tests` with the pages that the window displays. */
   interfaceFolder?: string;
-  /** Reuse the folder of an earlier run. */
+  /** The user data folder of an earlier run, if it should be reused. */
   userDataFolder?: string;
   env?: Record<string, string>;
 }
 
-/** A running test program: a main process with its window, in a process of its own. */
+/** A running test program: a main process and its window, in a separate process. */
 export class ShellProgram {
   readonly events: { name: string; detail?: unknown }[] = [];
   output = '';
@@ -46,7 +46,7 @@ export class ShellProgram {
       if (report.kind === 'event') this.events.push(report);
       else this.answers.get(report.id)?.(report);
     });
-    // Whoever still waits for an answer hears at once that there won't be one.
+    // Rejects all calls that are still waiting for an answer.
     child.on('disconnect', () => {
       for (const [id, answer] of this.answers) {
         answer({ kind: 'answer', id, error: `The program has ended.\n${this.output}` });
@@ -66,7 +66,7 @@ export class ShellProgram {
     const data = userDataFolder ?? (await mkdtemp(join(tmpdir(), 'shell-program-')));
     const pages = source(`tests/${interfaceFolder}/interface`);
     const child = fork(join(folder, 'main.js'), [pages, data], {
-      // No display: the same browser, without a visible window.
+      // Without a display, the same browser runs with an invisible window.
       env: { ...process.env, HOME: data, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       serialization: 'advanced',
@@ -90,7 +90,7 @@ export class ShellProgram {
     return this.obey({ name: 'evaluate', script });
   }
 
-  /** The next event of this name that nobody has waited for yet. */
+  /** Returns the next event with this name that no earlier call has returned. */
   async next(name: string): Promise<unknown> {
     return eventually(() => {
       const index = this.events.findIndex((event) => event.name === name);
@@ -99,18 +99,21 @@ export class ShellProgram {
     });
   }
 
-  /** Reaches the window from outside, as a tool of the user's could. */
+  /** Connects to the window through its debugging port, like an external tool. */
   async drive(): Promise<Browser> {
     const port = await eventually(() => readDebuggingPort(this.userDataFolder));
     return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }
 
-  /** The processes that work on the program's profiles. */
+  /** Returns the browser processes that use the program's profiles. */
   async browsers(): Promise<number[]> {
     return [...(await this.browserCommands()).keys()];
   }
 
-  /** Ends the window's browser itself: its helpers may have lower ids, and it would replace them. */
+  /**
+   * Kills the main process of the window's browser. Killing one of its helpers would have no effect, because the
+   * browser would restart it.
+   */
   async killBrowser(): Promise<void> {
     const commands = [...(await this.browserCommands())];
     const [id] = commands.find(([, command]) => !/--type=|crashpad/.test(command)) ?? [];
@@ -132,7 +135,7 @@ export class ShellProgram {
     );
   }
 
-  /** Ends the program as its user would, and keeps its folder. */
+  /** Ends the program like its user would, and keeps its folder. */
   async end(): Promise<void> {
     if (this.child.exitCode !== null || this.child.signalCode !== null) return;
     const ended = once(this.child, 'exit');

@@ -26,8 +26,10 @@ afterAll(async () => {
   await removeFolder(folder);
 });
 
-it('keeps the keys of a browser from it, and leaves those of an application', async () => {
-  /** The letter stands apart where the keyboard writes another alphabet. */
+it('the window ignores the keyboard shortcuts of browsers, but not those that applications need', async () => {
+  /**
+   * Returns whether the window prevents a shortcut. The letter is given separately for keyboards with another alphabet.
+   */
   const isHeld = ([keys, letter]: [keys: string, letter?: string]) => {
     const key = keys.replace(/^(Control\+|Shift\+)*/, '');
     const press = {
@@ -60,7 +62,7 @@ it('keeps the keys of a browser from it, and leaves those of an application', as
   for (const keys of application) expect([keys, await isHeld(keys)]).toEqual([keys, false]);
 });
 
-it('lets the application hear the keys, and does not enlarge the page', async () => {
+it("the page receives the shortcuts that the window ignores, and can't be zoomed with the wheel", async () => {
   await page.evaluate(`
     addEventListener('keydown', ({ key }) => document.body.setAttribute('data-key', key));
     addEventListener('wheel', (event) => {
@@ -71,7 +73,7 @@ it('lets the application hear the keys, and does not enlarge the page', async ()
   await page.hover('#words');
   for (const isZoom of [true, false]) {
     if (isZoom) await page.keyboard.down('Control');
-    // The browser learns with the next frame who wants to stop the wheel.
+    // The browser only considers the listener for the wheel after the next frame.
     await page.evaluate(
       'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
     );
@@ -81,7 +83,7 @@ it('lets the application hear the keys, and does not enlarge the page', async ()
   }
 });
 
-it('holds back what people do behind a dialog', async () => {
+it('the page receives no input while a dialog covers it', async () => {
   await page.evaluate(`
     globalThis.acts = [];
     for (const name of ['pointerdown', 'click', 'keydown', 'input'])
@@ -98,7 +100,7 @@ it('holds back what people do behind a dialog', async () => {
   expect(await act()).toEqual(['pointerdown', 'click', 'keydown', 'input']);
 });
 
-it('takes no file, link or picture out of its place', async () => {
+it("files can't be dropped into the window, and links and images can't be dragged out of it", async () => {
   const held = await page.evaluate(`(() => {
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File(['text'], 'file.txt'));
@@ -110,7 +112,7 @@ it('takes no file, link or picture out of its place', async () => {
   expect(held).toEqual([true, true, true, false]);
 });
 
-it('offers to copy and paste text in a menu, and none elsewhere', async () => {
+it('the context menu is only displayed for text, and can copy and paste it', async () => {
   const rightClick = (id: string) => page.click(id, { button: 'right', position: { x: 10, y: 8 } });
   const menu = page.getByRole('menu');
   await rightClick('#plain');
@@ -126,7 +128,7 @@ it('offers to copy and paste text in a menu, and none elsewhere', async () => {
   await page.mouse.click(600, 500);
   expect(await page.evaluate('String(getSelection())')).toBe('');
 
-  // What is marked in the field stays so while the menu is open, and is replaced.
+  // The selection in the field is kept while the menu is open, and is replaced by the pasted text.
   await page.dblclick('#field', { position: { x: 10, y: 8 } });
   await rightClick('#field');
   await menu.waitFor();
@@ -136,8 +138,8 @@ it('offers to copy and paste text in a menu, and none elsewhere', async () => {
   await expect.poll(() => page.inputValue('#field')).toBe('Words');
 });
 
-it('lets no window of the browser stay, and tells where it would go', async () => {
-  // As the menu of a PDF file does it, by which people search for a word.
+it('a new browser window is closed immediately, and its address is reported', async () => {
+  // Does the same as searching for a word from the context menu of a PDF document.
   const url = 'https://search.example/?q=Words';
   const session = await driver.newBrowserCDPSession();
   await session.send('Target.createTarget', { url, newWindow: true });
@@ -145,7 +147,7 @@ it('lets no window of the browser stay, and tells where it would go', async () =
   await expect.poll(() => driver.contexts()[0]?.pages().length).toBe(1);
 });
 
-it('leaves the window the size that people give it, down to the smallest', async () => {
+it('the window keeps the size that the user gives it, down to the minimum size', async () => {
   await program.obey({ name: 'fix-size' });
   const session = await page.context().newCDPSession(page);
   const { windowId } = await session.send('Browser.getWindowForTarget');
@@ -155,16 +157,16 @@ it('leaves the window the size that people give it, down to the smallest', async
   await resize(900, 650);
   await expect.poll(width).toBe(900);
   await resize(700, 650);
-  // It goes back by no more than it must.
+  // The window returns to its minimum size.
   await expect.poll(width).toBe(800);
 });
 
-it('is loaded anew by its key, also out of a frame with a process of its own', async () => {
+it('the keyboard shortcut reloads the window, even if a frame with its own process has the focus', async () => {
   await page.evaluate(`document.body.insertAdjacentHTML('beforeend',
     '<iframe sandbox="allow-scripts" src="/frame.html"></iframe>')`);
   const frame = page.frameLocator('iframe').last();
   await frame.locator('html').click();
-  // Without a listener the driver would answer for the shell whether the page may go.
+  // Without a listener, Playwright would answer the dialog that asks whether to leave the page.
   page.on('dialog', () => {});
   await page.keyboard.press('Control+r');
   await page.locator('#field').waitFor({ state: 'detached' });

@@ -22,12 +22,12 @@ async function drive(program: ShellProgram) {
   const driver = await program.drive();
   const page = driver.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window is missing.');
-  // Without a listener the driver would answer the page's questions itself.
+  // Without a listener, Playwright would answer the dialogs of the page.
   page.on('dialog', () => {});
   return { driver, page };
 }
 
-/** The window first comes back with its start page, and a script there goes with it. */
+/** Waits until the window shows a new document instead of the one with the variable `isOld`. */
 const showsNewDocument = (program: ShellProgram) =>
   eventually(async () =>
     expect(
@@ -44,7 +44,7 @@ afterAll(async () => {
   await removeFolder(folder);
 });
 
-describe('a page and its main process', () => {
+describe("the shell's window and the main process", () => {
   let program: ShellProgram;
 
   beforeAll(async () => {
@@ -52,7 +52,7 @@ describe('a page and its main process', () => {
     await program.next('ready');
   });
 
-  it('reach each other only through the bridge', async () => {
+  it('communicate only through the bridge', async () => {
     expect(await program.evaluate('[found, foundInFrame]')).toEqual([['DesktopBridge'], []]);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 2)`)).toBe(3);
     await expect(program.evaluate(`DesktopBridge.ask('test:fail')`)).rejects.toThrow(
@@ -62,7 +62,7 @@ describe('a page and its main process', () => {
     expect(await program.next('note')).toBe('hello');
   });
 
-  it('exchange bytes as bytes, small and large', async () => {
+  it('exchange binary data of any size', async () => {
     const sizes = [0, 3, 40_000, 5_000_000];
     const answers =
       await program.evaluate(`Promise.all(${JSON.stringify(sizes)}.map(async (size) => {
@@ -83,13 +83,13 @@ describe('a page and its main process', () => {
     });
   });
 
-  it('survive what no honest page sends', async () => {
+  it('reject forged messages and continue to work', async () => {
     const { driver, page } = await drive(program);
-    // A second debugging session brings back the road that the page has lost.
+    // A second debugging session restores the connection that the page has lost.
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
-    // It stays in the page, and only the main process hears it.
+    // The function stays in the page, but only the main process receives its messages.
     await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
@@ -117,7 +117,7 @@ describe('a page and its main process', () => {
     ).rejects.toThrow('The message is larger than 128 MiB.');
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 2, 2)`)).toBe(4);
     expect(program.events.filter(({ name }) => name === 'note')).toEqual([]);
-    // What it prints travels by another road than its answers.
+    // The log arrives independently of the responses.
     const complaints = await eventually(() => {
       const lines = program.output.split('\n').filter((line) => line.includes('[shell] Refused'));
       const reasons = ['a malformed message', '"test:unknown"', '128 MiB', 'an embedded frame'];
@@ -129,7 +129,7 @@ describe('a page and its main process', () => {
     await driver.close();
   });
 
-  it('asks before it leaves the interface, and opens nothing', async () => {
+  it('report each link that leads out of the interface instead of opening it', async () => {
     const click = (id: string) =>
       program.evaluate(`document.getElementById('${id}')
         .dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))`);
@@ -149,7 +149,7 @@ describe('a page and its main process', () => {
     expect(await program.evaluate('location.href')).toBe('https://app.vostrel.localhost/#below');
   });
 
-  it('sends requests with the headers that the main process chose', async () => {
+  it('send requests with the headers that the main process has set', async () => {
     const received: IncomingHttpHeaders[] = [];
     const service = createServer((request, response) => {
       if (request.method === 'GET') received.push(request.headers);
@@ -171,7 +171,7 @@ describe('a page and its main process', () => {
     ]);
   });
 
-  it('follows the theme that the main process sets', async () => {
+  it('use the theme that the main process has set', async () => {
     const isDark = `matchMedia('(prefers-color-scheme: dark)').matches`;
     for (const source of ['dark', 'light'] as const) {
       await program.obey({ name: 'theme', source });
@@ -179,16 +179,16 @@ describe('a page and its main process', () => {
     }
   });
 
-  it('keeps a window that the main process does not let go', async () => {
+  it('keep the window open until the main process closes it', async () => {
     const { driver, page } = await drive(program);
-    // As the window's own close button does.
+    // Does the same as the close button of the window.
     const session = await page.context().newCDPSession(page);
     await session.send('Page.close');
     await program.next('close-requested');
     await driver.close();
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 5, 5)`)).toBe(10);
 
-    // Closed by force, it comes back.
+    // A page that is closed by force is opened again.
     await program.evaluate('window.isOld = true');
     const second = await drive(program);
     await second.page.close({ runBeforeUnload: false });
@@ -198,7 +198,7 @@ describe('a page and its main process', () => {
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 6, 6)`)).toBe(12);
   });
 
-  it('goes on after a reload, and shows a dialog of its own', async () => {
+  it('continue after a reload, and can display a dialog without a bridge', async () => {
     await program.evaluate('setTimeout(() => location.reload()); window.isOld = true');
     await showsNewDocument(program);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 3, 4)`)).toBe(7);
@@ -209,7 +209,7 @@ describe('a page and its main process', () => {
   });
 });
 
-it('pages keep data in a folder with an umlaut where no locale has UTF-8', async () => {
+it("pages can store data in a folder with an umlaut, even if the locale doesn't use UTF-8", async () => {
   const userDataFolder = await mkdtemp(join(tmpdir(), 'zoë-'));
   const program = await start({ userDataFolder, env: { LC_ALL: 'C' } });
   await program.next('ready');
@@ -221,8 +221,8 @@ it('pages keep data in a folder with an umlaut where no locale has UTF-8', async
   expect(kept).toBe('yes');
 });
 
-describe('when things end', () => {
-  it('a page that crashes and a browser that is killed come back', async () => {
+describe('the shell after an unexpected end', () => {
+  it('restores a page that has crashed and a browser that was killed', async () => {
     const program = await start();
     await program.next('ready');
     await program.obey({ name: 'crash' });
@@ -235,7 +235,7 @@ describe('when things end', () => {
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 1)`)).toBe(2);
   });
 
-  it('a killed main process leaves no browser behind, and the next start works', async () => {
+  it('leaves no browser behind if the main process was killed, and can be started again', async () => {
     const program = await start();
     await program.next('ready');
     expect(await program.browsers()).not.toEqual([]);
@@ -247,7 +247,7 @@ describe('when things end', () => {
     await eventually(async () => expect(await program.browsers()).toEqual([]));
   });
 
-  it('a second start hands over its command line, and storage and theme outlive a quit', async () => {
+  it('passes the command line of a second start on, and keeps storage and theme after a restart', async () => {
     const program = await start();
     await program.next('ready');
     await program.evaluate(`localStorage.setItem('kept', 'yes')`);
@@ -264,7 +264,7 @@ describe('when things end', () => {
     const third = await start({ userDataFolder: program.userDataFolder });
     await third.next('ready');
     expect(await third.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
-    // Nobody has chosen it again: the window is dark from its first moment.
+    // The theme wasn't set again. The window is dark from the beginning.
     expect(await third.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true);
   });
 });

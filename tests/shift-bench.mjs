@@ -1,7 +1,7 @@
-// Prints how much of the page moves, as the browser itself measures it (1 is all of the page, by its whole
-// height), while nobody has asked for that: "switch-shift" from a chat with an open side panel to one
-// without and back, "start-shift" as the window opens with such a chat, whose answers end with a diagram, beside
-// the tabs of two projects.
+// Prints how much of the page moves without an action by the user, as measured by the browser. The value 1 means that
+// the whole page moves by its whole height.
+// - switch-shift: while switching between a chat with an open side panel and one without
+// - start-shift: while the window opens with such a chat, whose answers end with a diagram, and with two project tabs
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { ANSWER, addTurns } from './long-chat';
@@ -21,7 +21,7 @@ flowchart TD
 \`\`\`
 
 That is all.`;
-/** Also what comes late moves the page. */
+/** The time in which elements that load late may still move the page. */
 const SETTLED_MS = 3000;
 
 const window = await prepareWindowPage();
@@ -42,7 +42,7 @@ const isShown = (chat) =>
     .locator(`.chat-thread-scroll[data-conversation-id="${chat}"][data-viewport-ready="true"]`)
     .waitFor();
 
-/** The sum of all that moves until the page has come to rest. */
+/** Returns the sum of all layout shifts until the page has stopped moving. */
 async function shiftDuring(act) {
   await act();
   await delay(SETTLED_MS);
@@ -66,7 +66,7 @@ await page.addInitScript(() => {
 const runtime = await window.linkRuntime(RUNTIME);
 afterAll(() => window.close());
 
-it('opens chats and the window', async () => {
+it('opening chats and the window', async () => {
   await window.createProjectChat(RUNTIME);
   const [project] = await call('GET', '/projects');
   await call('POST', '/projects', { name: 'Garden' });

@@ -11,7 +11,7 @@ import { seriousFindings } from './serious-findings';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-/** Documents that try to reach somebody, who writes it down. */
+/** Documents that try to send requests to a server, which records them. */
 const documentsThatCall = (url: string) => ({
   picture: (width: number) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="90">
@@ -69,11 +69,11 @@ const panel = () => page.locator('.right-rail__slot');
 const openFiles = () => panel().getByRole('group', { name: 'Open files' });
 const link = (name: string) => page.locator('.answer-stream a', { hasText: name }).first();
 
-/** Shortcuts work wherever the keyboard is. */
+/** Checks that a keyboard shortcut works while an element in the panel has the focus. */
 async function searchFrom(place: Locator) {
   const search = page.getByRole('dialog');
   await eventually(async () => {
-    // One that opens late would lie over the place, and a second press could come after it.
+    // A dialog that opens late would cover the element, and the shortcut must not be pressed twice.
     if (!(await search.isVisible())) {
       await place.click({ timeout: 1000 });
       await page.keyboard.press('Control+g');
@@ -84,7 +84,7 @@ async function searchFrom(place: Locator) {
   await search.waitFor({ state: 'detached', ...WAIT });
 }
 
-/** Selects all, and copies it by a keyboard that writes no Latin letters. */
+/** Selects and copies everything, using a keyboard layout without Latin letters. */
 async function copyAll(): Promise<string> {
   const session = await page.context().newCDPSession(page);
   for (const [key, letter] of ['aA', 'сC']) {
@@ -98,7 +98,7 @@ async function copyAll(): Promise<string> {
 
 const openChat = (id: string) => showChat(page, id);
 
-it('shows what an answer names, as it is on disk, and has it there again', async () => {
+it('the side panel shows files from an answer, updates them when they change, and restores them with the chat', async () => {
   const chat = await working.newChat();
   const other = await working.newChat();
   await openChat(chat);
@@ -107,7 +107,7 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await sendPrompt(page, [...files.map((name) => `read ${name}`), wireframe].join(' then '));
   const card = page.getByRole('button', { name: /Open preview/ });
   await card.waitFor(WAIT);
-  // Until then the answer grows, and its links are drawn anew.
+  // Until the answer is complete, its links may be replaced.
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   const folder = await working.folderOf(chat);
 
@@ -116,7 +116,7 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await writeFile(join(folder, 'app.ts'), 'export const answer = 43;\n');
   await panel().getByText('43').waitFor(WAIT);
 
-  // It comes before the choice of a tool, too.
+  // Opening a file also replaces the list of tools.
   await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await link('logo.svg').press('Enter');
   await panel().getByAltText('logo.svg').waitFor(WAIT);
@@ -169,14 +169,14 @@ it('shows what an answer names, as it is on disk, and has it there again', async
   await hasAllOpen();
 });
 
-it('can be used by keyboard alone, by day and by night', async () => {
+it('the side panel can be used with the keyboard, and has no serious accessibility problem in either theme', async () => {
   await openChat(await working.newChat());
   await page.getByRole('button', { name: 'Open side panel' }).press('Enter', WAIT);
   await panel()
     .getByRole('button', { name: /^Files/ })
     .press('Enter');
   await panel().getByText('No files open yet').waitFor(WAIT);
-  // What was pressed is gone.
+  // The button that was pressed has disappeared, so its tab gets the focus.
   await panel().locator('[role="tab"]:focus', { hasText: 'Files' }).waitFor(WAIT);
   for (const theme of ['light', 'dark']) {
     await page.evaluate(
@@ -192,11 +192,11 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await panel().getByRole('button', { name: 'Full screen panel' }).press('Enter');
   await eventually(async () => expect(await widthOf()).toBeGreaterThan(before + 100));
   expect(await page.getByRole('textbox', { name: 'Message' }).isVisible()).toBe(true);
-  // With the sidebar folded away the panel leaves a bar for the way back.
+  // If the sidebar is hidden, the panel leaves room for the button that shows it again.
   await page.keyboard.press('Control+b');
   await page.getByRole('button', { name: 'Show sidebar' }).waitFor(WAIT);
   await page.keyboard.press('Control+b');
-  // A dialog over it is closed first.
+  // Escape closes a dialog above the panel first.
   await page.keyboard.press('Control+g');
   await page.getByRole('dialog').waitFor(WAIT);
   await page.keyboard.press('Escape');
@@ -209,14 +209,14 @@ it('can be used by keyboard alone, by day and by night', async () => {
   await panel().getByRole('tab', { name: 'Open New Tab' }).press('Delete');
   await eventually(async () => expect(await panel().isVisible()).toBe(false));
 
-  // The document with which a run ends opens by itself.
+  // A document that an agent hands over opens by itself.
   await sendPrompt(page, 'use hand_over_document {"file_path": "guide.md"}');
   await panel().getByRole('heading', { name: 'Guide' }).waitFor(WAIT);
 });
 
-it('stays within a narrow window in full screen, however many tabs are open', async () => {
+it('the side panel fits into a narrow window in full-screen mode, however many tabs are open', async () => {
   await openChat(await working.newChat());
-  // As large letters leave it: what a new chat shows is higher, and can be scrolled.
+  // A window of this size, or one with large letters, is too small for a new chat, which can be scrolled.
   await page.setViewportSize({ width: 640, height: 450 });
   await page.getByRole('textbox', { name: 'Message' }).click(WAIT);
   await page.setViewportSize({ width: 1200, height: 800 });
@@ -234,7 +234,7 @@ it('stays within a narrow window in full screen, however many tabs are open', as
   });
 });
 
-it('covers the chat where both have no room, and leads back to it', async () => {
+it("the side panel covers the chat if there isn't enough room for both, and can be closed again", async () => {
   await openChat(await working.newChat());
   await page.setViewportSize({ width: 640, height: 600 });
   const message = page.getByRole('textbox', { name: 'Message' });
@@ -247,7 +247,7 @@ it('covers the chat where both have no room, and leads back to it', async () => 
     await message.click(WAIT);
   }
 
-  // Whoever begins a new chat can write at once, also where its panel was left open.
+  // The user can always type in a new chat, even if the side panel was left open.
   await page.keyboard.press('Control+n');
   await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await page.getByRole('button', { name: 'Open side panel' }).click(WAIT);

@@ -1,25 +1,34 @@
 import type { Locator, Page } from 'playwright-core';
 import { eventually, WAIT } from './eventually';
 
-/** What people do in the sidebar, for tests that are about something else. */
+/** Actions in the sidebar for tests of other features. */
 
-/** Once at most: a press that has had its effect may still fail, when the page takes long to show it. */
+/**
+ * Clicks an item in the page itself. It is clicked only once, because a click that has already had its effect may be
+ * reported as failed if the page is slow.
+ */
 const choose = (item: Locator) =>
   item.evaluate((element) => element.click(), null, { timeout: 2000 });
 
-/** A page that has just opened takes the focus, which closes whatever menu is open. */
+/**
+ * Selects an item of the account menu. Tries again if the menu has closed, which happens when a new page takes the
+ * focus.
+ */
 export async function chooseInAccountMenu(page: Page, name: string): Promise<void> {
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
     if (!(await item.isVisible())) {
-      // An open menu hides it, also one that opens only now.
+      // An open menu covers the button, even if it has only just opened.
       await page.getByRole('button', { name: 'Account menu' }).click({ timeout: 2000 });
     }
     await choose(item);
   });
 }
 
-/** Takes back what is done, in the page itself: the button is there for a moment only. */
+/**
+ * Runs an action and clicks "Undo" in its notification. This is done in the page, because the button is only displayed
+ * for a moment.
+ */
 export async function takeBack(page: Page, act: () => Promise<void>): Promise<void> {
   await page.evaluate(`
     globalThis.takenBack = new Promise((resolve) => {
@@ -36,7 +45,7 @@ export async function takeBack(page: Page, act: () => Promise<void>): Promise<vo
   await page.evaluate('takenBack');
 }
 
-/** Until it is drawn, what is typed belongs to the chat before. */
+/** Opens a chat and waits until it is displayed. Before that, typed text would belong to the previous chat. */
 export async function showChat(page: Page, id: string): Promise<void> {
   await page.evaluate(`
     history.pushState(null, '', '/chat/${id}');
@@ -45,7 +54,9 @@ export async function showChat(page: Page, id: string): Promise<void> {
   await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
 }
 
-/** What is written before its permissions show belongs to the chat before, or to another new one. */
+/**
+ * Opens a new chat and waits until its permissions are displayed. Before that, typed text could belong to another chat.
+ */
 export async function openNewChat(page: Page, permissions: string): Promise<void> {
   await eventually(async () => {
     await page.keyboard.press('Control+n');
@@ -54,7 +65,7 @@ export async function openNewChat(page: Page, permissions: string): Promise<void
   });
 }
 
-/** By keyboard. A page that is still opening hears no key. */
+/** Opens the settings with the keyboard. Tries again, because a page that is still loading ignores the keys. */
 export async function openSettings(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Account menu' }).waitFor(WAIT);
   await eventually(async () => {
@@ -66,7 +77,7 @@ export async function openSettings(page: Page): Promise<void> {
 async function chooseInSelector(page: Page, name: string | RegExp): Promise<void> {
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
-    // Another press would close what has opened late.
+    // Pressing the button again would close a menu that has opened late.
     if (!(await item.isVisible()))
       await page.locator('.project-selector__name').press('Enter', WAIT);
     await choose(item);
@@ -76,7 +87,7 @@ async function chooseInSelector(page: Page, name: string | RegExp): Promise<void
 export const chooseProject = (page: Page, name: string) =>
   chooseInSelector(page, new RegExp(`^${name}`));
 
-/** Opens the project beside the one that the user is in, and goes there. */
+/** Opens a project in a new tab, and selects that tab. */
 export async function openProjectTab(page: Page, name: string): Promise<void> {
   await chooseInSelector(page, `Open ${name} as a new tab`);
   await page.getByRole('tab', { name }).click(WAIT);

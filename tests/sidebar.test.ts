@@ -19,7 +19,7 @@ async function newChat(title: string): Promise<string> {
 
 const rows = (list: 'Pinned' | 'Recents') =>
   page.getByRole('list', { name: list }).locator('.u-nav-row__title').allInnerTexts();
-/** Whoever works by keyboard is still there. */
+/** Waits until the row of a chat contains the focus, as users of the keyboard expect. */
 const isFocusAt = (list: 'Pinned' | 'Recents', chat: string) =>
   page
     .getByRole('list', { name: list })
@@ -35,7 +35,7 @@ const chooseFor = async (chat: string, action: string) => {
   await page.getByRole('menuitem', { name: action }).press('Enter');
 };
 
-/** A page that has just opened takes the focus. */
+/** Waits until a page that has just been opened has moved the focus to its message field. */
 const isPageOpen = () => page.locator(':focus[aria-label="Message"]').waitFor(WAIT);
 
 async function openPage(): Promise<void> {
@@ -52,7 +52,7 @@ beforeEach(async () => {
 });
 afterEach(() => window.close());
 
-it('keeps chats in order by keyboard alone: pinned, renamed with their project, archived, and not after all', async () => {
+it('the sidebar lets the user pin, rename and archive chats with the keyboard, and undo the archiving', async () => {
   await openPage();
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes', 'Totals', 'Plan']));
   await chooseFor('Plan', 'Pin chat');
@@ -83,7 +83,7 @@ it('keeps chats in order by keyboard alone: pinned, renamed with their project, 
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes']));
 });
 
-it('keeps nobody from its menus, by day and by night', async () => {
+it('the menus of the sidebar have no serious accessibility problem in either theme', async () => {
   for (let number = 1; number < 9; number++) {
     await window.call('POST', '/projects', { name: `Project ${number}` });
   }
@@ -113,7 +113,7 @@ it('keeps nobody from its menus, by day and by night', async () => {
   }
 });
 
-it('says that the projects cannot be read, never that there are none', async () => {
+it("the sidebar shows an error instead of an empty list if the projects can't be loaded", async () => {
   const refuse = { kind: 'status', status: 500, path: '/projects', method: 'GET' };
   await window.call('POST', '/test/faults', refuse);
   await window.open();

@@ -48,7 +48,7 @@ async function signOut(page: Page): Promise<void> {
   await page.getByRole('heading', { name: 'Login to your account' }).waitFor(WAIT);
 }
 
-/** Every refresh token that the service has given out so far. */
+/** Returns all refresh tokens that the cloud service has issued so far. */
 function refreshTokens(): string[] {
   return recorder.requests.flatMap(({ path, answer }) =>
     ['/auth/session/exchange', '/auth/refresh'].includes(path)
@@ -59,7 +59,7 @@ function refreshTokens(): string[] {
 
 async function storedSecrets(): Promise<string> {
   const folder = join(application.userDataFolder, 'secrets');
-  // An account's way to GitHub is there again when it signs in.
+  // The credentials of an account for GitHub are kept for the next time it signs in.
   const names = (await readdir(folder)).filter((name) => !name.startsWith('github-'));
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
 }
@@ -71,7 +71,7 @@ async function filesWith(texts: string[]): Promise<string[]> {
     .map(([path]) => path);
 }
 
-/** Puts the window's own client of the service into its page, for requests that no screen makes. */
+/** Loads the window's client for the cloud service into its page, for requests that no screen makes. */
 async function loadClient(page: Page): Promise<void> {
   const { outputFiles } = await build({
     entryPoints: [join(import.meta.dirname, '../app/renderer/services/session/api-fetch.ts')],
@@ -81,7 +81,7 @@ async function loadClient(page: Page): Promise<void> {
     globalName: 'serviceClient',
   });
   await page.evaluate(`${outputFiles[0]?.text}; globalThis.serviceClient = serviceClient;`);
-  // It learns with its first request who is signed in.
+  // The first request tells the client who is signed in.
   await ask(page, '/auth/me');
 }
 
@@ -91,7 +91,7 @@ function ask<Answer>(page: Page, path: string, options = {}): Promise<Answer> {
   );
 }
 
-it('can be done by keyboard alone, and read aloud, by day and by night', async () => {
+it('signing in works with the keyboard, and the page has no accessibility problem in either theme', async () => {
   const page = await application.page();
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await page.getByRole('button', { name: 'Continue with Google' }).waitFor(WAIT);
@@ -105,17 +105,17 @@ it('can be done by keyboard alone, and read aloud, by day and by night', async (
   await page.keyboard.press('Enter');
   await cloud.signInAt(await application.openedAddress(), '');
   await page.getByRole('alert').getByText('Sign-in was canceled.').waitFor(WAIT);
-  // The focus has stayed where it was.
+  // The focus hasn't moved.
   await page.keyboard.press('Enter');
   await cloud.signInAt(await application.openedAddress(), 'host');
   await expectUser(page, 'host');
 });
 
 describe('a signed-in user', () => {
-  it('stays signed in over a restart, by a secret that nobody can read', async () => {
+  it('stays signed in after a restart, with a token that neither the page nor a file reveals', async () => {
     await signIn('host');
     await application.stop();
-    // Written by a version that let the browser keep what the service answers.
+    // Earlier versions let the browser cache responses of the cloud service.
     const oldCache = join(application.userDataFolder, 'window/Default/Cache/Cache_Data');
     await mkdir(oldCache, { recursive: true });
     await writeFile(join(oldCache, 'f_000001'), 'An old prompt');
@@ -142,12 +142,12 @@ describe('a signed-in user', () => {
     expect(await filesWith(refreshTokens())).toEqual([]);
   });
 
-  it('goes on working when the token has expired', async () => {
+  it('can continue after the access token has expired', async () => {
     const page = await signIn('host');
     await loadClient(page);
     expect(await ask(page, '/projects')).toEqual([]);
     const refusals = () => recorder.requests.filter(({ status }) => status === 401);
-    // The screens ask too: what one of them gets for its refusal must not spare the others theirs.
+    // The screens of the window send requests as well, so this waits until all three test requests have been rejected.
     recorder.intercept = (path) => {
       if (path !== '/auth/refresh') return null;
       return eventually(() => {
@@ -160,12 +160,12 @@ describe('a signed-in user', () => {
       ['/projects', '/chat/conversations', '/auth/me/preferences'].map((path) => ask(page, path)),
     );
     expect(answers).toHaveLength(3);
-    // One new token does for all.
+    // One new token is sufficient for all requests.
     expect(refusals().length).toBeGreaterThanOrEqual(3);
     expect(recorder.at('/auth/refresh')).toHaveLength(1);
   });
 
-  it('leaves nothing behind after signing out', async () => {
+  it('leaves no private data behind after signing out', async () => {
     const ask = await createCloudClient(cloud);
     await ask('POST', '/projects', { name: 'Moon shot' });
     const page = await signIn('host');
@@ -173,7 +173,7 @@ describe('a signed-in user', () => {
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
     await expect.poll(storedSecrets, WAIT).toBe('');
-    // A database's own log keeps what was deleted for a while, the browser's cache for good.
+    // The log of a database keeps deleted data for a while, but the browser's cache would keep it forever.
     const holders = await filesWith(['Moon shot']);
     expect(holders.filter((path) => path.includes('Cache_Data'))).toEqual([]);
     const refused = await fetch(`${cloud.address}/auth/refresh`, {
@@ -184,7 +184,7 @@ describe('a signed-in user', () => {
   });
 });
 
-it('never lets a request go out in the name of the next account', async () => {
+it('a request of one account is never repeated with the credentials of the next account', async () => {
   const page = await signIn('host');
   await loadClient(page);
   const { user: host } = await ask<{ user: { id: string } }>(page, '/auth/me');
@@ -212,13 +212,13 @@ it('never lets a request go out in the name of the next account', async () => {
   expect(recorder.callers.slice(switchedAt)).not.toContain(host.id);
 });
 
-describe('without the service', () => {
-  it('says so, and opens as soon as it is back', async () => {
+describe('without the cloud service, the application', () => {
+  it('reports the problem, and opens as soon as the service is available again', async () => {
     await signIn('host');
     await application.stop();
     await cloud.interrupt();
 
-    // Whoever is known is greeted all the same.
+    // A known user sees their name nevertheless.
     await application.resume();
     await expectUser(await application.page(), 'host');
     await application.stop();
@@ -234,7 +234,7 @@ describe('without the service', () => {
     await expectUser(page, 'host');
   });
 
-  it('shows its owner what this device has saved, and signs out later', async () => {
+  it('displays what this computer has saved, and can only sign out later', async () => {
     const page = await signIn('host');
     await loadClient(page);
     const chat = await ask<{ id: string }>(page, '/chat/conversations', {
@@ -244,12 +244,12 @@ describe('without the service', () => {
     const saved = await ask(page, '/chat/conversations?limit=7');
     expect(JSON.stringify(saved)).toContain(chat.id);
     await cloud.interrupt();
-    // A slow disk is not waited for.
+    // Saving to a slow disk takes a while.
     await eventually(async () =>
       expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved),
     );
     await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
-    // The service has to hear of a sign-out: until it does, the user stays signed in.
+    // The cloud service has to confirm a sign-out. Until then, the user stays signed in.
     await chooseInAccountMenu(page, 'Logout');
     await page.getByText('The cloud service cannot be reached.').waitFor(WAIT);
     await page.keyboard.press('Enter');
@@ -257,7 +257,7 @@ describe('without the service', () => {
     await signOut(page);
   });
 
-  it('offers the sign-in as soon as it is back', async () => {
+  it('offers to sign in as soon as the service is available again', async () => {
     await application.stop();
     await cloud.interrupt();
     await application.resume();
@@ -268,7 +268,7 @@ describe('without the service', () => {
   });
 });
 
-it('is still signed in after a kill at any moment of a token write', async () => {
+it('the user stays signed in if the application is killed at any time while it stores a new token', async () => {
   await signIn('host');
   await application.stop();
   for (let round = 0; round < 12; round++) {

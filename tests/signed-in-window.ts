@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { TestApplication, TestCloud } from './application-fixture';
 
-/** Calls the bridge as the window's own screens do. */
+/** Calls a function of the bridge, like the window's own screens do. */
 export const callBridge = <Answer = Record<string, unknown>>(
   page: Page,
   member: string,
@@ -28,7 +28,7 @@ export type CloudClient = (
   body?: object,
 ) => Promise<Record<string, string>>;
 
-/** Asks the cloud service as the same person would from elsewhere. */
+/** Returns a function that sends requests to the cloud service as this person, from outside the application. */
 export async function createCloudClient(
   cloud: TestCloud,
   profile: Person = 'host',
@@ -47,7 +47,9 @@ export async function createCloudClient(
   return ask;
 }
 
-/** Makes the built-in collaborator a member of the host's project; answers with their requests. */
+/**
+ * Makes the collaborator a member of the host's project. Returns a function that sends requests as the collaborator.
+ */
 export async function addCollaborator(
   cloud: TestCloud,
   host: CloudClient,
@@ -62,7 +64,7 @@ export async function addCollaborator(
   return guest;
 }
 
-/** A project of the account whose folder lies on the application's computer. */
+/** Creates a project of the account for a folder on the application's computer. */
 export async function bindProject(page: Page, ask: CloudClient, folder: string) {
   const { device_id } = await callBridge<{ device_id: string }>(page, 'getDeviceIdentity');
   return ask('POST', '/projects', {

@@ -1,7 +1,6 @@
-// Prints how long the application takes to the first painted render of its interface, measured against
-// the browser alone: the same browser, started by the same path with the same switches, opening the same
-// built files from this computer. The first text or picture would tell less: each waits for an animation
-// or the network.
+// Measures how many times longer the application takes until its window is painted for the first time than the same
+// browser with the same switches and files. Later moments would be less accurate, because the first text and the first
+// image also wait for an animation or the network.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
@@ -14,7 +13,7 @@ import { runnerImport } from 'vite';
 import { build, outputFolder } from '../scripts/build.mjs';
 import { openDisplay } from './display.mjs';
 
-// Some workplaces set it, and Node.js then reads certificates at every start, whatever it runs.
+// If this variable is set, Node.js reads certificates at each start, which takes time.
 delete process.env.NODE_EXTRA_CA_CERTS;
 
 const ROUNDS = 10;
@@ -30,12 +29,12 @@ const renderer = join(outputFolder, 'renderer');
 const app = join(import.meta.dirname, '..', 'app');
 const loader = join(app, 'scripts', 'load-application.cjs');
 const { module: finder } = await runnerImport(join(app, '..', 'base', 'node', 'find-browser.ts'));
-/** Often a script that starts the browser itself, which takes its time. */
+/** This is often a script that starts the actual browser, which takes some time. */
 const executable = await finder.findBrowser();
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
-/** The built interface on a loopback address, with the settings script that the application answers. */
+/** Serves the built window on a local address, with the settings script that the application provides. */
 async function serveInterface() {
   const server = createServer(async (request, response) => {
     const path = new URL(request.url, 'http://localhost').pathname;
@@ -53,7 +52,7 @@ async function serveInterface() {
   return { server, address: `http://127.0.0.1:${server.address().port}/` };
 }
 
-/** When the interface was first painted, in milliseconds since the epoch. */
+/** Returns when the window was painted for the first time, in milliseconds since the epoch. */
 async function firstPaint(profile, isInterface) {
   const portFile = join(profile, 'DevToolsActivePort');
   for (;;) {
@@ -91,7 +90,7 @@ async function end(child, signal) {
   await ended;
 }
 
-/** The switches of the browser that works on this profile. */
+/** Returns the command-line switches of the browser that uses this profile. */
 async function browserSwitches(profile) {
   for (const id of await readdir('/proc')) {
     const command = await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '');
@@ -149,7 +148,7 @@ const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
 const { server, address } = await serveInterface();
 try {
   let switches = [];
-  // The first start of each makes its profile.
+  // The first starts aren't measured, because they create the profiles.
   await startApplication(home, async (profile) => {
     switches = await browserSwitches(profile);
   });

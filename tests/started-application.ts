@@ -12,7 +12,7 @@ import { killIfAlive } from './is-alive';
 
 const root = join(import.meta.dirname, '..');
 
-/** The application as a person starts it, by the start script, in a home folder of its own. */
+/** The application as a user starts it: through the start script, with its own home folder. */
 export class StartedApplication {
   output = '';
 
@@ -42,7 +42,7 @@ export class StartedApplication {
       stdio: ['pipe', 'pipe', 'pipe'],
       env: {
         ...process.env,
-        // The start script builds the window, and would build one for tests.
+        // The start script builds the window, and would otherwise build the version for tests.
         NODE_ENV: undefined,
         HOME: folder,
         XDG_CONFIG_HOME: join(folder, 'config'),
@@ -69,7 +69,7 @@ export class StartedApplication {
     }, WAIT);
   }
 
-  /** The window's page can be driven. */
+  /** Waits until the window's page can be controlled, and returns its debugging port. */
   async debuggingPort(): Promise<string> {
     return vi.waitFor(async () => {
       const port = await readDebuggingPort(this.userDataFolder).catch(() => null);
@@ -78,7 +78,7 @@ export class StartedApplication {
     }, WAIT);
   }
 
-  /** The exit code. */
+  /** Waits until the application has ended, and returns its exit code. */
   async end(): Promise<number | null> {
     if (this.child.exitCode === null && this.child.signalCode === null) {
       await once(this.child, 'exit');
@@ -86,7 +86,7 @@ export class StartedApplication {
     return this.child.exitCode;
   }
 
-  /** Command lines of all processes that live in this home folder, the cloud service apart. */
+  /** Returns the command lines of all processes that belong to this home folder, except for the cloud service. */
   async processes(): Promise<string[]> {
     return (await this.everyProcess())
       .map(({ command }) => command)
@@ -95,7 +95,7 @@ export class StartedApplication {
 
   async remove(): Promise<void> {
     await vi.waitFor(async () => {
-      // Each may have just started another.
+      // A process may have started another one in the meantime.
       const left = await this.everyProcess();
       for (const { id } of left) killIfAlive(id);
       if (left.length > 0) throw new Error(`Still running: ${left.map(({ command }) => command)}`);

@@ -6,7 +6,7 @@ import { ACCESS_TOKEN, type LoopbackService, RUNTIME_PROGRAM } from './agent-run
 export interface LinkOptions {
   folder: string;
   service: LoopbackService;
-  /** What goes wrong with the runtime. */
+  /** The faults that the agent runtime simulates. */
   faults?: object;
   command?: string;
   env?: Record<string, string>;
@@ -14,7 +14,7 @@ export interface LinkOptions {
   hostActions?: BackendConfig['hostActions'];
 }
 
-/** The application's link to a real agent runtime, without the rest of the application. */
+/** Creates the application's connection to a real agent runtime, without the rest of the application. */
 export function createLink({
   folder,
   service,

@@ -15,7 +15,7 @@ afterEach(() => working.stop());
 const create = (name: string, starter: string) =>
   working.call('session.createProjectFolder', name, starter);
 
-it('a new project begins with the files of a starter', async () => {
+it('a new project can be created with the files of a starter', async () => {
   const projects = join(working.application.home, 'vostrel-projects');
   for (const starter of ['nextjs', 'vite-fastapi']) {
     const folder = join(projects, starter);

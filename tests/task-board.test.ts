@@ -31,7 +31,10 @@ async function openBoard(page: Page, chat: string) {
   };
 }
 
-/** Event by event: a busy browser may begin a drag of its own, and then tells the page nothing of it. */
+/**
+ * Dispatches each event of a drag. With real input, a busy browser may start its own drag, about which it doesn't
+ * inform the page.
+ */
 async function drag(card: Locator, column: Locator): Promise<void> {
   await card.and(card.page().locator('[draggable="true"]')).waitFor(WAIT);
   const dataTransfer = await card.page().evaluateHandle('new DataTransfer()');
@@ -41,13 +44,13 @@ async function drag(card: Locator, column: Locator): Promise<void> {
   await card.dispatchEvent('dragend', { dataTransfer });
 }
 
-it('a board is kept by its user, his agent and a collaborator together', async () => {
+it('the user, an agent and a collaborator can change the same task board', async () => {
   const { page, cloud, checkout } = working;
   const chat = await working.newChat('ask_first');
   const board = await openBoard(page, chat);
 
   await board.panel.getByRole('button', { name: 'Add a task' }).dblclick(WAIT);
-  // A title on its way can't be changed, though its task may show by then.
+  // While a title is being saved, the field is read-only, although the task may already be displayed.
   const isWritable = () =>
     page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
   for (const title of ['Read notes', 'Write notes', 'Print notes']) {
@@ -56,7 +59,7 @@ it('a board is kept by its user, his agent and a collaborator together', async (
     await page.keyboard.press('Enter');
     await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
   }
-  // A title that was begun is gone on with, also after a look at something else.
+  // An unfinished title is kept while the user looks at another tab.
   await isWritable();
   await page.keyboard.type('Half');
   await board.panel.getByRole('button', { name: 'Open side panel tab' }).press('Enter');
@@ -72,11 +75,11 @@ it('a board is kept by its user, his agent and a collaborator together', async (
   await drag(board.panel.locator('.task-card', { hasText: 'Write' }), board.column('In Progress'));
   await board.shows('In Progress', ['Write notes']);
 
-  // What dragging does, and the rest, by keyboard alone.
+  // Everything that can be done by dragging also works with the keyboard.
   await board.panel.locator('.task-card', { hasText: 'Read' }).press('Enter');
   const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
   expect(await seriousFindings(page)).toEqual([]);
-  // In full screen the composer floats over the panel, and covers no button of a task.
+  // In full-screen mode, the composer is displayed above the panel, but must not cover any button of a task.
   await page.setViewportSize({ width: 1100, height: 800 });
   await board.panel.getByRole('button', { name: 'Full screen panel' }).press('Enter');
   await drawer.getByRole('button', { name: 'Move to' }).hover(WAIT);
@@ -120,6 +123,6 @@ it('a board is kept by its user, his agent and a collaborator together', async (
     await shows('Review', ['Print notes']);
     await shows('Done', ['Read notes aloud']);
   }
-  // It was no work on files: the chat stays where it was.
+  // Changing the board doesn't change files, so the chat stays in the project folder.
   expect(await working.folderOf(chat)).toBe(working.project);
 });

@@ -1,7 +1,7 @@
 /**
- * Part of `npm run bench:chat`. Prints task-log-longest-block: for how long the window's main thread was busy
- * at a stretch while a command in the background printed 20 MB into its open log. The second figure leaves out
- * the time in which the machine was busy with other programs.
+ * Part of `npm run bench:chat`. Prints task-log-longest-block: the longest time that the window's main thread was
+ * blocked while a background task prints 20 MB into its open log. The second figure leaves out the time in which other
+ * programs used the processor.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ import { WorkingApplication } from './working-application';
 const ROUNDS = 5;
 const LINE = 'GET /articles/a-long-way-home.html 200 in 12 ms';
 
-it('shows a log that grows quickly', async () => {
+it('displaying a log that grows quickly', async () => {
   const working = await WorkingApplication.start();
   onTestFinished(() => working.stop());
   const { page } = working;
@@ -38,7 +38,8 @@ it('shows a log that grows quickly', async () => {
     rounds.push(
       await longestTask(page, async () => {
         await writeFile(join(folder, `go${round}`), '');
-        // A search through the page for each frame would be measured with it.
+        // Checks only the end of the log at long intervals, because a search in the whole page would affect the
+        // measurement.
         const last = `document.querySelector('.activity-log')?.textContent.slice(-20)`;
         await vi.waitFor(
           async () => expect(await page.evaluate(last)).toContain(`That was ${round}`),

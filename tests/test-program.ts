@@ -4,14 +4,14 @@ import { build } from 'esbuild';
 
 const root = join(import.meta.dirname, '..');
 
-/** A small application of its own on the desktop shell: its main process, and the scripts of its pages. */
+/** The source files of a small application that uses the desktop shell. */
 export interface TestProgram {
   main: string;
-  /** By the name under which the main process finds them. */
+  /** The scripts for pages by the names under which the main process finds them. */
   pageScripts: Record<string, string>;
 }
 
-/** Built inside the repository, where the program finds its packages. Answers the folder. */
+/** Builds a test program in a new folder of the repository, where it finds its packages. Returns the folder. */
 export async function buildTestProgram({ main, pageScripts }: TestProgram): Promise<string> {
   const outdir = await mkdtemp(join(root, 'dist', 'test-program-'));
   const common = { bundle: true, absWorkingDir: root, outdir, logLevel: 'warning' } as const;

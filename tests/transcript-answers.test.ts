@@ -16,7 +16,7 @@ async function openAnswer(name: string): Promise<Page> {
   return page;
 }
 
-it('runs nothing that an answer holds, and loads nothing from elsewhere', async () => {
+it("an answer can't run scripts, and loads nothing from other sites", async () => {
   const page = await openAnswer('Hostile');
   const strangers: string[] = [];
   page.on('request', (request) => {
@@ -39,7 +39,7 @@ it('runs nothing that an answer holds, and loads nothing from elsewhere', async 
   await page.context().close();
 });
 
-it('runs from the right where its letters do, with code as it is written', async () => {
+it("an answer in a right-to-left language begins on the right, but its code doesn't change direction", async () => {
   const page = await openAnswer('From the right');
   const [before, code, after, edge] = await page.evaluate<number[]>(`(() => {
     const paragraph = document.querySelector('main .markdown-content p');
@@ -56,7 +56,7 @@ it('runs from the right where its letters do, with code as it is written', async
   await page.context().close();
 });
 
-it('keeps the icon of a link beside its words where a note stands in the same line', async () => {
+it('the icon of a link stays next to its text if a footnote is in the same line', async () => {
   const page = await openAnswer('An answer');
   const [before, after] = await page.evaluate<number[]>(`(() => {
     const icon = document.querySelector('.markdown-link__inline-icon');
@@ -70,14 +70,14 @@ it('keeps the icon of a link beside its words where a note stands in the same li
   await page.context().close();
 });
 
-it('leaves room for the text beside a long name in a table', async () => {
+it('a long name in a table leaves enough room for the text in the other columns', async () => {
   const page = await openAnswer('A wide table');
   const box = await page.getByRole('cell').first().boundingBox();
   expect(box?.height).toBeLessThan(100);
   await page.context().close();
 });
 
-it('keeps the columns of a table where they are while it grows', async () => {
+it('the columns of a table keep their positions while the answer is being written', async () => {
   const page = await openAnswer('Growing answer');
   const places = await page.evaluate<string[]>(`new Promise((resolve) => {
     const seen = new Set();
@@ -94,7 +94,7 @@ it('keeps the columns of a table where they are while it grows', async () => {
   await page.context().close();
 });
 
-it('opens what its links name', async () => {
+it('links to files and documents in an answer open them', async () => {
   const page = await openAnswer('An answer');
   await page.getByRole('link', { name: 'draft-store.ts:12' }).click();
   await page.getByRole('link', { name: 'format notes' }).click();
@@ -105,7 +105,7 @@ it('opens what its links name', async () => {
   await page.context().close();
 });
 
-it('leaves the words of an answer clear of what can be done with its prompt', async () => {
+it("the buttons of a prompt don't cover the text of its answer", async () => {
   const page = await openAnswer('Answers');
   const covered = await page.evaluate(`
     [...document.querySelectorAll('.chat-message-meta')].flatMap((actions) => {
@@ -132,7 +132,7 @@ it('leaves the words of an answer clear of what can be done with its prompt', as
   await page.context().close();
 });
 
-it('shows a diagram large, to be zoomed around a point', async () => {
+it('a diagram can be enlarged, and zoomed around the pointer', async () => {
   const page = await openAnswer('A diagram');
   await page.getByRole('button', { name: 'Maximise' }).click();
   const dialog = page.getByRole('dialog', { name: 'Diagram preview' });
@@ -157,7 +157,7 @@ it('shows a diagram large, to be zoomed around a point', async () => {
   await page.keyboard.up('Control');
   await expect.poll(() => zoom.textContent()).toBe('222%');
   const after = await middleOf();
-  // Only sideways is there more than fits.
+  // Only the horizontal position can be compared exactly, because the diagram fits vertically.
   expect(Math.abs(after.x - before.x)).toBeLessThan(4);
 
   await page.mouse.down();
@@ -172,14 +172,24 @@ it('shows a diagram large, to be zoomed around a point', async () => {
   await page.context().close();
 });
 
-it.each(['light', 'dark'])('has no serious fault in the %s theme', async (theme) => {
-  const page = await site.open({ reducedMotion: 'reduce' });
-  if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
-  await page.locator('.mermaid-diagram__svg').nth(5).waitFor();
-  await page.locator('.code-word').first().waitFor();
-  for (const name of [/^Worked for/, /^Listed 1 time/, 'Show details for Run npm run typecheck']) {
-    await page.getByRole('region', { name: 'Finished turn' }).getByRole('button', { name }).click();
-  }
-  expect(await seriousFindings(page, 'main')).toEqual([]);
-  await page.context().close();
-});
+it.each(['light', 'dark'])(
+  'the transcript has no serious accessibility problem in the %s theme',
+  async (theme) => {
+    const page = await site.open({ reducedMotion: 'reduce' });
+    if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
+    await page.locator('.mermaid-diagram__svg').nth(5).waitFor();
+    await page.locator('.code-word').first().waitFor();
+    for (const name of [
+      /^Worked for/,
+      /^Listed 1 time/,
+      'Show details for Run npm run typecheck',
+    ]) {
+      await page
+        .getByRole('region', { name: 'Finished turn' })
+        .getByRole('button', { name })
+        .click();
+    }
+    expect(await seriousFindings(page, 'main')).toEqual([]);
+    await page.context().close();
+  },
+);

@@ -1,5 +1,5 @@
 import type { Locator } from 'playwright-core';
 
-/** For a page that may try again by itself at any moment, and take the button away. */
+/** Clicks a "Retry" button. The page may also retry by itself at any time, which removes the button. */
 export const tryAgain = (retry: Locator) =>
   Promise.race([retry.click().catch(() => {}), retry.waitFor({ state: 'detached' })]);

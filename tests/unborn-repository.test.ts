@@ -8,7 +8,7 @@ import { sendPrompt } from './send-prompt';
 import { openNewChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-it("brings a chat's work home where the project had no commit yet", async () => {
+it("a chat's work can be merged into a project that had no commits", async () => {
   const working = await WorkingApplication.start(async (folder) => {
     await runGit(['init', '-q', '-b', 'main'], folder);
     await setGitIdentity(folder);
@@ -28,7 +28,7 @@ it("brings a chat's work home where the project had no commit yet", async () => 
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^shop.txt Untracked/);
-  // A backup in between changes nothing of what the chat is compared with.
+  // A backup in the meantime must not affect the changes that the chat displays.
   const request = { projectId: working.checkout.id, projectPath: project };
   expect(await working.call('custodyRequestBackup', request)).toEqual({ success: true });
   await press('Create pull request');

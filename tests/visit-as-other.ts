@@ -13,7 +13,7 @@ for (let i = 0; i < 20; i += 1) {
   });
 }`;
 
-/** Only root can be somebody else, and only Linux tells servers who that is. */
+/** Whether a process can be run as another user, and servers can detect that. This requires root and Linux. */
 export const canBeOther = process.platform === 'linux' && process.getuid?.() === 0;
 
 async function runAsOther(script: string, ...args: string[]): Promise<string> {
@@ -25,9 +25,9 @@ async function runAsOther(script: string, ...args: string[]): Promise<string> {
   return stdout.trim();
 }
 
-/** What another user of this computer gets there: the answer's text, or why there is none. */
+/** Requests a page as another user of this computer. Returns the text of the response, or the error code. */
 export const visitAsOther = (url: string) => runAsOther(VISIT, url);
 
-/** He sends requests, and hangs up at once. */
+/** Sends requests as another user, and closes each connection immediately. */
 export const orderAsOther = (port: number, goodbye: 'destroy' | 'resetAndDestroy') =>
   runAsOther(ORDERS, String(port), goodbye);

@@ -12,7 +12,7 @@ interface Person {
   accountId: string;
 }
 
-/** A request to the cloud service as this person. */
+/** Sends a request to the cloud service as this person. */
 export async function askCloud(
   address: string,
   path: string,
@@ -30,7 +30,7 @@ export async function askCloud(
   return (await response.json()) as Record<string, string>;
 }
 
-/** The parts of the application that back projects up, put together as it does, without a window. */
+/** Creates the parts of the application that back up projects, without its window. */
 export async function startBackups(address: string, home: string, scripts: string) {
   const signIn = await askCloud(address, '/auth/dev-login', { profile: 'host' });
   const person = { accessToken: String(signIn.access_token), accountId: 'ada' };
@@ -62,7 +62,7 @@ export async function startBackups(address: string, home: string, scripts: strin
 
   return {
     broker,
-    /** A project that has no other home. */
+    /** Creates a project that is only stored on Vostrel Git. */
     async newProject(folder: string): Promise<string> {
       const checkout = {
         device_id: 'd',

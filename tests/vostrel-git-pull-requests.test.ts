@@ -20,7 +20,7 @@ const CALLS: Record<string, { name: string; arguments: Record<string, unknown> }
   },
 };
 
-/** Does what the newest prompt asks for, and has a message for the commit. */
+/** Does what the last prompt asks for, and also returns the message for a commit. */
 function play({ body }: ModelRequest) {
   const places = Object.keys(CALLS).map((prompt) => ({ prompt, at: body.lastIndexOf(prompt) }));
   const newest = places.reduce((one, other) => (other.at > one.at ? other : one));
@@ -57,7 +57,7 @@ async function newProject(working: WorkingApplication) {
   return { folder, project: project as unknown as WorkingApplication['checkout'] };
 }
 
-it("a chat's branch is pushed, proposed, named to the agent and merged, and the work goes on from there", async () => {
+it('a chat pushes its branch, its pull request is merged, and the next changes start from the merged work', async () => {
   const { providers, working } = await start();
   const { folder, project } = await newProject(working);
   const chat = await working.newChat('full_access', CLAUDE, project);
@@ -67,7 +67,8 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
     expect(await readFile(join(place, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
     return place;
   });
-  // As the chat's page asks after each turn; the first backup brings the project to Vostrel Git.
+  // Requests a backup like the chat's page does after each turn. The first backup connects the project with Vostrel
+  // Git.
   const place = { projectId: project.id, projectPath: folder };
   expect(await working.call('custodyRequestBackup', place)).toEqual({ success: true });
   await eventually(async () => {
@@ -86,7 +87,7 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
     title: 'Keep notes',
     body: '',
   });
-  // A look that takes too long is left to the next one.
+  // If a refresh takes too long, the next one returns the result.
   await eventually(async () => {
     expect(await working.call('refreshGitActionView', scope)).toMatchObject({
       snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },

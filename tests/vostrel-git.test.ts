@@ -26,7 +26,7 @@ let project: string;
 let projectId: string;
 let backups: Backups;
 
-/** Git as the user starts it in a terminal. */
+/** Runs git like the user would in a terminal. */
 const git = async (...args: string[]) => {
   const env = { ...process.env, GIT_TERMINAL_PROMPT: '0' };
   return (await run('git', args, { cwd: project, env })).stdout.trim();
@@ -52,7 +52,7 @@ beforeEach(async () => {
   await writeFile(join(project, 'a.txt'), 'one');
 });
 
-it('keeps all states of a project without its secrets, and git can fetch them', async () => {
+it('backups on Vostrel Git contain all states of a project without its secret files, and can be fetched', async () => {
   await writeFile(join(project, '.env'), 'PASSWORD=1');
   expect(await backUp()).toMatchObject({ kind: 'backed-up', excluded: 1 });
   await writeFile(join(project, 'a.txt'), 'two');
@@ -67,7 +67,7 @@ it('keeps all states of a project without its secrets, and git can fetch them', 
   expect(names).not.toContain('.env');
 });
 
-it('works behind a proxy, and beside certificates of the user', async () => {
+it('backups work if the user has configured a proxy and other certificates', async () => {
   const own = join(home, 'own.pem');
   await writeFile(own, 'Certificates of a company');
   vi.stubEnv('https_proxy', 'http://127.0.0.1:9');
@@ -78,7 +78,7 @@ it('works behind a proxy, and beside certificates of the user', async () => {
   await git('fetch', 'origin');
 });
 
-it('goes on where this computer has lost what it knew', async () => {
+it('backups continue after this computer has lost its data about earlier ones', async () => {
   const chat = join(home, 'chat');
   await git('worktree', 'add', '--quiet', '-b', 'chat', chat);
   await writeFile(join(chat, 'a.txt'), 'work of the chat');
@@ -98,13 +98,13 @@ it('goes on where this computer has lost what it knew', async () => {
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('more of the chat');
   expect(await git('log', '-p', '--format=', 'FETCH_HEAD')).toContain('+work of the chat');
   await git('fetch', 'origin', 'refs/vostrel/checkpoints');
-  // Both what the host had and what was made here since have led to it.
+  // The history contains both the backups of the host and the new states of this computer.
   const all = ['log', '-p', '--format=', '--full-history', 'FETCH_HEAD', '--', 'a.txt'];
   expect(await git(...all)).toContain('+one');
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');
 });
 
-it('signs in nobody but git, for the project alone', async () => {
+it('only git receives credentials for Vostrel Git, and only for its own project', async () => {
   await backUp();
   const other = await backups.newProject(join(home, 'other'));
   const url = new URL(await git('remote', 'get-url', 'origin'));

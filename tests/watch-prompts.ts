@@ -5,11 +5,14 @@ import { onTestFinished } from 'vitest';
 
 interface Arrival {
   at: number;
-  /** What the runtime's socket asks of its callers. */
+  /** The secret that the agent runtime requires from its callers. */
   secret: string;
 }
 
-/** Tells which prompts have reached the agent runtime of an application started with this environment. */
+/**
+ * Records the prompts that reach the agent runtime of an application. The application must be started with the returned
+ * environment.
+ */
 export async function watchPrompts() {
   const folder = await mkdtemp(join(tmpdir(), 'prompts-'));
   onTestFinished(() => rm(folder, { recursive: true }));

@@ -33,7 +33,7 @@ const expectShown = (...items: Partial<Item>[]) =>
   eventually(async () => expect(await shown()).toMatchObject(items));
 const expectNothingLeft = () => eventually(async () => expect(await heldByService()).toEqual([]));
 
-/** Lets the test decide over the next request of that kind. */
+/** Intercepts the next request whose URL matches, so that the test can decide what happens to it. */
 const next = (kind: RegExp) =>
   new Promise<Route>((resolve) => {
     void window.page.route(kind, resolve, { times: 1 });
@@ -52,12 +52,12 @@ afterAll(() => window.close());
 
 beforeEach(async () => {
   conversationId = await newConversation();
-  // Each with an account of its own, which has no files from before.
+  // Each test uses another account ID, so that it has no files of earlier tests.
   await run(`globalThis.drafts = new clients.AttachmentDrafts('${conversationId}'); null`);
 });
 afterEach(() => window.page.unrouteAll());
 
-it('leaves nothing behind of a file that is removed while it is uploaded', async () => {
+it('a file that is removed during its upload is also deleted from the cloud service', async () => {
   const bytes = next(BYTES);
   const id = await stage();
   await run(`drafts.startUpload('${conversationId}', '${id}')`);
@@ -70,12 +70,12 @@ it('leaves nothing behind of a file that is removed while it is uploaded', async
   await expectNothingLeft();
 });
 
-it('uploads again what was lost on its way, and keeps only the last record', async () => {
+it('an interrupted upload can be repeated, and only the last copy is kept', async () => {
   const completion = next(COMPLETION);
   const id = await stage();
   await run(`drafts.startUpload('${conversationId}', '${id}')`);
   const route = await completion;
-  // The service has the file, but its answer never arrives.
+  // The cloud service has stored the file, but its response doesn't arrive.
   await route.fetch();
   expect(await heldByService()).toHaveLength(1);
   await route.abort();
@@ -92,7 +92,7 @@ it('uploads again what was lost on its way, and keeps only the last record', asy
   }
 });
 
-it('brings a file back from a prompt that never left, and takes its record away with it', async () => {
+it("a prompt that couldn't be sent returns its file, which then moves to the chat it is sent in", async () => {
   const id = await stage(true);
   const send = (conversation: string) =>
     run(`(async () => {
@@ -110,14 +110,14 @@ it('brings a file back from a prompt that never left, and takes its record away 
   await expectNothingLeft();
   expect(await heldByService(other)).toHaveLength(1);
 
-  // A failed prompt can be sent again as it was: its file stays.
+  // The file is kept, because a failed prompt can be sent again with it.
   await run('drafts.clear(sent)');
   expect(await shown()).toEqual([]);
   await run("fetch('/')");
   expect(await heldByService(other)).toHaveLength(1);
 });
 
-it('sends a file as it was chosen, and says at once when it is none', async () => {
+it('a file is sent with the content it had when it was selected, and unreadable files are reported immediately', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'window-attachments-'));
   onTestFinished(() => removeFolder(folder));
   await run(
@@ -126,7 +126,7 @@ it('sends a file as it was chosen, and says at once when it is none', async () =
   const choose = async (name: string) => {
     await writeFile(join(folder, name), 'Hello');
     await window.page.locator('body > input').setInputFiles(join(folder, name));
-    // Only when asked for its size does the browser look at the file.
+    // The browser only accesses the file when its size is read.
     await run("globalThis.file = document.querySelector('body > input').files[0]; file.size");
   };
   await choose('notes.txt');
@@ -136,7 +136,7 @@ it('sends a file as it was chosen, and says at once when it is none', async () =
   await run(`drafts.prepare('${conversationId}', drafts.list('chat'))`);
   expect(await heldByService()).toMatchObject([{ filename: 'notes.txt', size: 5 }]);
 
-  // The browser reads a folder as little as a file that is gone.
+  // The browser can read neither folders nor deleted files.
   await choose('gone');
   await rm(join(folder, 'gone'));
   await run("drafts.stage('chat', file, true)");
@@ -150,7 +150,7 @@ it('sends a file as it was chosen, and says at once when it is none', async () =
   });
 });
 
-it('ends with its account, whatever is still under way', async () => {
+it('signing out cancels uploads and removes the selected files', async () => {
   const bytes = next(BYTES);
   await stage(true);
   await run(`globalThis.sending = drafts.prepare('${conversationId}', drafts.list('chat'))
@@ -163,7 +163,7 @@ it('ends with its account, whatever is still under way', async () => {
   expect(await shown()).toEqual([]);
 });
 
-it('shows the files of messages by their names, also of one that comes while its chat is open', async () => {
+it('the files of a message are displayed by name, also if the message arrives while its chat is open', async () => {
   const chat = await window.createProjectChat('desk');
   const runtime = await window.linkRuntime('desk');
   const sendWith = async (name: string) => {

@@ -1,9 +1,10 @@
-// Prints the longest time for which the window's main thread was busy at a stretch, in milliseconds,
-// while the sidebar of somebody with 5,000 chats in 100 projects is opened, scrolled through with all chats
-// of a project, and told of 1,000 changes at once: the median of several rounds. The second figure leaves
-// out the time in which the machine was busy with other programs. "project-switch" is the time from the
-// click on a project to its painted chats. The last line is for dragging the sidebar's edge, where each
-// frame is a task of its own: its second figure is the page's own work for one frame.
+// Prints the longest time in milliseconds that the window's main thread was blocked with 5,000 chats in 100 projects:
+// while the sidebar is opened, while all chats of a project are scrolled, and while 1,000 changes arrive at once. Each
+// result is the median of several rounds. The second figure leaves out the time in which other programs used the
+// processor.
+//
+// "project-switch" is the time from clicking a project until its chats are painted. "drag-longest-frame" measures
+// dragging the sidebar's edge, where each frame is a separate task.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
@@ -26,7 +27,7 @@ async function repeat(count, work) {
   await Promise.all(Array.from({ length: REQUESTS_AT_A_TIME }, worker));
 }
 
-/** Can keep the service's realtime messages back, to let them all go at once. */
+/** Intercepts the realtime messages of the cloud service, so that they can be held back and delivered all at once. */
 async function interceptMessages() {
   let held = null;
   let toPage;
@@ -40,7 +41,10 @@ async function interceptMessages() {
     hold() {
       held = [];
     },
-    /** Answered requests may be ahead of what the service tells of them. */
+    /**
+     * Waits until this many updates were held back. They may arrive after the responses to the requests that caused
+     * them.
+     */
     async hasHeld(count) {
       while (held.join('\n').split('"conversation.updated"').length <= count) await delay(50);
     },
@@ -59,7 +63,7 @@ async function openList() {
 
 const rowsOf = (project) => page.getByText(`${project}, chat 49`, { exact: true });
 
-/** Until the last page of the project's chats is there. */
+/** Loads all chats of the project. */
 async function readAllChats() {
   const more = page.getByRole('button', { name: 'More chats' });
   while (await more.isVisible()) {
@@ -82,7 +86,7 @@ async function scrollThrough() {
   await delay(300);
 }
 
-/** From the click until the project's chats are painted. */
+/** Selects a project, and waits until its chats are painted. */
 async function switchTo(project) {
   await page.locator('.project-selector__name').click();
   const item = page.getByRole('button', { name: new RegExp(`^${project} `) });
@@ -98,7 +102,7 @@ async function switchTo(project) {
             requestAnimationFrame(look);
             return;
           }
-          // What this frame draws is on the screen by the next task.
+          // The content of this frame is on the screen when the next task runs.
           const { port1, port2 } = new MessageChannel();
           port1.onmessage = () => {
             performance.mark('project-painted');
@@ -140,7 +144,7 @@ async function takeBurst() {
 
 afterAll(() => window.close());
 
-it('lists many chats', async () => {
+it('displaying many chats', async () => {
   for (let number = 0; number < PROJECTS; number++) {
     const name = `Project ${number}`;
     const { id: project_id } = await call('POST', '/projects', { name });

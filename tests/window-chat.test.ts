@@ -17,7 +17,7 @@ interface Row {
 let window: WindowPage;
 let runtime: Awaited<ReturnType<WindowPage['linkRuntime']>>;
 let conversationId: string;
-/** What becomes of a message from the service, on its way into the page. */
+/** Decides what happens to a message from the cloud service before it reaches the page. */
 let onTheWay: (message: string, deliver: (message: string) => void) => void;
 
 const run = <Result>(script: string) => window.page.evaluate<Result>(script);
@@ -30,7 +30,7 @@ const prompt = (id: string) =>
 const report = (id: string, revision: number, status: TurnReport['status'], text: string) =>
   runtime.report(conversationId, id, revision, status, text);
 
-/** The page shows what the service has, which ends with this answer. */
+/** Waits until the page shows the same messages as the cloud service, the last one with this text. */
 const expectTheRecord = (end: string) =>
   eventually(async () => {
     const rows = await rowsOfRecord();
@@ -63,7 +63,7 @@ afterEach(async () => {
   await window.close();
 });
 
-it('shows the service’s record, whatever becomes of the frames on their way', async () => {
+it('a chat shows all messages, even if events are lost, repeated or delayed', async () => {
   let frames = 0;
   onTheWay = (message, deliver) => {
     const fate = message.includes('actor_projection') ? FATES[frames++ % FATES.length] : 'brought';
@@ -74,10 +74,10 @@ it('shows the service’s record, whatever becomes of the frames on their way', 
   for (const id of ['a', 'b', 'c']) {
     await prompt(id);
     for (let revision = 1; revision <= 20; revision++) {
-      // Some are larger than what the channel carries.
+      // Some texts are too large for the realtime channel.
       const text = `${id} ${'word '.repeat(revision % 7 === 0 ? 60_000 : revision)}`;
       report(id, revision, revision === 20 ? 'completed' : 'streaming', text);
-      // The service joins those that come faster.
+      // The cloud service combines reports that arrive faster.
       await new Promise((resolve) => setTimeout(resolve, 60));
     }
   }
@@ -91,7 +91,7 @@ it('shows the service’s record, whatever becomes of the frames on their way', 
   );
 });
 
-it('goes on with an answer in which the service was restarted', async () => {
+it('an answer continues after the cloud service was restarted', async () => {
   await prompt('a');
   report('a', 1, 'streaming', 'It begins');
   await eventually(async () => expect((await shownRows())[1]?.content).toBe('It begins'));

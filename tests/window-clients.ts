@@ -11,7 +11,9 @@ const EXPORTS = `
   export { openChat, rowsOfRecord, shown } from './conversation/thread/chat-page-fixture';
 `;
 
-/** Puts the window's clients into a signed-in page as `clients`, for what no screen shows yet. */
+/**
+ * Loads the window's clients into a signed-in page as the variable `clients`, for functions that no screen uses yet.
+ */
 export async function loadClients(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Account menu' }).waitFor();
   const { outputFiles } = await build({

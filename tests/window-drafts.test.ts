@@ -24,7 +24,7 @@ afterAll(async () => {
   await window.close();
 });
 
-it('keeps a draft whose last word was typed as the page closed, or the chat changed', async () => {
+it('a draft keeps its last word if the page is reloaded or the chat is changed immediately afterwards', async () => {
   const { page } = window;
   await page.locator('.prompt-markdown-editor').waitFor();
   await field().click();
@@ -47,10 +47,10 @@ it.each([
   ['a new chat', '', 'For the new chat'],
   ['another chat', 'Begun. ', 'Begun. For the new chat'],
 ])(
-  'keeps what is typed after a click on %s for it, however late it is drawn',
+  'text that is typed after a click on %s belongs to it, even if it is rendered late',
   async (name, draft, kept) => {
     const { page } = window;
-    // Chats without a draft: the page may move the caret while `fill` replaces one.
+    // Uses chats without a draft, because the page may move the caret while `fill` replaces one.
     const other = await window.createProjectChat(DESK);
     const former = await window.createProjectChat(DESK);
     if (draft) await window.call('PATCH', `/chat/conversations/${other}`, { title: name });
@@ -59,7 +59,7 @@ it.each([
       await page.locator('.prompt-markdown-editor').waitFor();
       await field().fill(text);
     }
-    // What the window draws later, it begins with a message to itself: these wait here.
+    // The window schedules its rendering with messages to itself. They are held back here.
     await page.evaluate(`
     const { postMessage } = MessagePort.prototype;
     const held = [];
@@ -90,7 +90,7 @@ it.each([
   },
 );
 
-it('joins a suggested prompt with what was typed a moment before', async () => {
+it('a suggested prompt is inserted before text that has just been typed', async () => {
   const { page } = window;
   await page.getByRole('button', { name: 'New chat inside this project' }).click();
   await page.getByRole('button', { name: 'Give me a tour' }).waitFor();
@@ -109,7 +109,7 @@ it('joins a suggested prompt with what was typed a moment before', async () => {
 });
 
 it.each(['list', 'search'])(
-  'writes what is typed right after opening a chat from the %s into its message field',
+  'text that is typed immediately after opening a chat from the %s appears in its message field',
   async (place) => {
     const { page } = window;
     const sought = await window.createProjectChat(DESK);

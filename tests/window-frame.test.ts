@@ -24,7 +24,10 @@ async function newChat(name: string, project_id: string): Promise<string> {
   return id;
 }
 
-/** The page hears what its user is told. A first new name may be one that it has read as it opened. */
+/**
+ * Waits until the page receives events for its user. The first new name may have been loaded when the page opened, so a
+ * second one follows.
+ */
 async function isListening(chat: string): Promise<void> {
   let name = 0;
   for (const _news of ['read', 'heard']) {
@@ -32,7 +35,7 @@ async function isListening(chat: string): Promise<void> {
       name += 1;
       await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${name}` });
       const shown = page.getByText(`Name ${name}`, { exact: true }).first();
-      // A busy page is given more time each time.
+      // Waits longer each time, because the page may be busy.
       await shown.waitFor({ timeout: 1000 * name });
     });
   }
@@ -53,7 +56,7 @@ beforeEach(async () => {
 });
 afterEach(() => window.close());
 
-it('can be used by keyboard alone, and read aloud, by day and by night', async () => {
+it('the window can be used with the keyboard, and has no serious accessibility problem in either theme', async () => {
   const focused = (name: string) =>
     page.locator(`:focus:is([aria-label="${name}"], :has-text("${name}"))`).waitFor();
 
@@ -98,11 +101,11 @@ it('can be used by keyboard alone, and read aloud, by day and by night', async (
   await eventually(async () => expect(await width()).toBe(before + 16));
 });
 
-it('leaves Enter, Escape and the arrows to an input method that is at a word', async () => {
+it('Enter, Escape and the arrow keys have no other effect while an input method is composing a word', async () => {
   const method = await page.context().newCDPSession(page);
   const compose = (text: string) =>
     method.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: text.length });
-  /** The page hears each key, and which of them the method has taken. */
+  /** The page receives each key with the code that marks it as handled by the input method. */
   const choose = async () => {
     for (const key of ['ArrowDown', 'Escape', 'Enter']) {
       const press = { key, code: key, windowsVirtualKeyCode: 229 };
@@ -117,7 +120,7 @@ it('leaves Enter, Escape and the arrows to an input method that is at a word', a
   await press('Enter');
   await opens('税金');
 
-  // A method that hands on the press by which it has completed a word.
+  // Some input methods also pass on the key that has completed a word.
   await title().dblclick();
   await page.locator('[aria-label="Rename chat"]:focus').waitFor();
   await compose('한글');
@@ -139,7 +142,7 @@ it('leaves Enter, Escape and the arrows to an input method that is at a word', a
   await field.waitFor({ state: 'detached' });
 });
 
-it('leaves a chat’s title its room in a narrow window', async () => {
+it('the title of a chat has enough room in a narrow window, because the buttons move to a menu', async () => {
   const share = () => page.getByRole('button', { name: 'Share conversation' });
   const more = () => page.getByRole('button', { name: 'More actions' });
   await share().waitFor();
@@ -153,7 +156,7 @@ it('leaves a chat’s title its room in a narrow window', async () => {
   await more().waitFor({ state: 'detached' });
 });
 
-it('begins a title on the right where its letters do', async () => {
+it('a title in a right-to-left language begins on the right', async () => {
   await isListening(totals);
   await window.call('PATCH', `/chat/conversations/${totals}`, { title: 'תקן את app.ts' });
   const shown = page.getByText('תקן את app.ts', { exact: true });
@@ -171,7 +174,7 @@ it('begins a title on the right where its letters do', async () => {
   }
 });
 
-it('gives the old title back when a new one is refused, and says why', async () => {
+it('the old title returns with an error message if the new one is rejected', async () => {
   const body = { error: { message: 'The title is taken.' } };
   await cause({
     kind: 'status',
@@ -188,7 +191,7 @@ it('gives the old title back when a new one is refused, and says why', async () 
   await opens('Mend the totals');
 });
 
-it('leaves what its user may no longer see, and nothing else', async () => {
+it('the window only leaves a chat if the user has lost access to that chat', async () => {
   const revoke = (conversation_id: string) =>
     cause({
       kind: 'publish',
@@ -207,7 +210,7 @@ it('leaves what its user may no longer see, and nothing else', async () => {
   const other = await newChat('Another one', project_id);
   await isListening(other);
 
-  // A check that could not be made takes nothing away.
+  // If the access can't be checked, nothing is closed.
   const refuse = { kind: 'status', status: 503, method: 'GET', times: 1 } as const;
   await cause({ ...refuse, path: `/projects/${project_id}` });
   await cause({ ...refuse, path: `/chat/conversations/${totals}` });
@@ -244,7 +247,7 @@ it('leaves what its user may no longer see, and nothing else', async () => {
   expect(new URL(page.url()).pathname).toBe('/');
 });
 
-it('has the project in its active tab whose chat an address or the history leads to', async () => {
+it('the active tab shows the project of the current chat when the user opens an address or goes back', async () => {
   const active = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
   await openProjectTab(page, 'Website');
   await active('Website');
@@ -266,7 +269,7 @@ it('has the project in its active tab whose chat an address or the history leads
   await active('Checkout');
 });
 
-it('keeps its tabs when the service fails at the start', async () => {
+it('tabs are restored even if the cloud service fails while the window opens', async () => {
   await openProjectTab(page, 'Website');
   await opens('New chat');
   const names = () => page.getByRole('tab').allInnerTexts();
@@ -283,7 +286,7 @@ it('keeps its tabs when the service fails at the start', async () => {
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
 });
 
-it('leaves the title in its place while the side panel comes and goes, and takes the text straight to its own', async () => {
+it("the title doesn't move when the side panel opens or closes, and the chat moves directly to its new position", async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.getByRole('button', { name: 'Open side panel' }).waitFor();
   for (const [name, end] of [
@@ -311,7 +314,7 @@ it('leaves the title in its place while the side panel comes and goes, and takes
   }
 });
 
-it('turns the side panel back from where it stands', async () => {
+it('a side panel that is opening can be closed from its current position, and the other way round', async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.getByRole('button', { name: 'Open side panel' }).waitFor();
   const places = await page.evaluate<number[][]>(`(async () => {

@@ -19,7 +19,7 @@ async function createConversation(title: string, projectId?: string): Promise<st
 const rename = (id: string, title: string) =>
   window.call('PATCH', `/chat/conversations/${id}`, { title });
 
-/** Once the page hears what its user is told: earlier news pass it by. */
+/** Waits until the page receives events for its user, because it would miss earlier ones. */
 const isListening = (page: Page) =>
   new Promise<void>((resolve) => {
     page.on('websocket', (socket) => {
@@ -31,7 +31,7 @@ const isListening = (page: Page) =>
 
 afterEach(() => window.close());
 
-it('shows projects and conversations, and what becomes of them', async () => {
+it('projects and chats appear, change and disappear in the sidebar without reloading', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
   const listening = isListening(page);
@@ -56,7 +56,7 @@ it('shows projects and conversations, and what becomes of them', async () => {
   await shows('Create new Project');
 });
 
-it('lets no late answer take back what was told since', async () => {
+it("a delayed response doesn't replace a newer title", async () => {
   window = await prepareWindowPage();
   const { page } = window;
   const project = await window.call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
@@ -80,7 +80,7 @@ it('lets no late answer take back what was told since', async () => {
     await released;
     await route.fulfill({ response });
   });
-  // A conversation that the page does not know makes it read the list again.
+  // A chat that the page doesn't know makes it load the list again.
   await createConversation('Another one', project.id);
   await held;
   await rename(id, 'The second title');
@@ -91,10 +91,10 @@ it('lets no late answer take back what was told since', async () => {
   await shows('The second title');
 });
 
-it('opens a conversation that was shared by a link, and can be used by all', async () => {
+it('a chat that was shared by a link can be opened, and the pages have no accessibility problem', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
-  // What fades in is hard to read meanwhile.
+  // Text has too little contrast while it fades in.
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const id = await createConversation('Plan the release');
   const { invite_url } = await call<{ invite_url: string }>(
@@ -112,11 +112,11 @@ it('opens a conversation that was shared by a link, and can be used by all', asy
   const card = page.getByRole('complementary', { name: 'Use an AI provider' });
   await card.waitFor();
   await page.getByRole('button', { name: 'Open conversation' }).click();
-  // The prompt will stand where the button was, and would explain itself.
+  // Moves the pointer away, because a tooltip would appear for the message field at this position.
   await page.mouse.move(0, 0);
   await page.waitForURL(`**/chat/${id}`);
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
-  // Here the host's AI answers.
+  // The card disappears because the host's API key is used in this chat.
   await card.waitFor({ state: 'detached' });
   expect(await allFindings(page)).toEqual([]);
 });

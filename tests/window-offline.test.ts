@@ -31,7 +31,7 @@ async function callAsHost() {
   };
 }
 
-it('shows the saved lists without the service, and goes on when it is back', async () => {
+it('saved projects and chats are displayed without the cloud service, and updated when it is available again', async () => {
   const call = await callAsHost();
   const project = await call('POST', '/projects', { name: 'Checkout' });
   const { id } = await call('POST', '/chat/conversations', { project_id: project.id });

@@ -26,7 +26,7 @@ const MEDIA_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** Serves the built window as the application does, with the addresses that it asks for. */
+/** Serves the built window like the application does, with settings that contain the address of the cloud service. */
 async function serveWindow() {
   let settings = '';
   const server = createServer(async ({ url = '/' }, response) => {
@@ -65,20 +65,20 @@ async function signIn(address: string, profile: Profile) {
 
 export interface WindowPage {
   page: Page;
-  /** Asks the service in the host's name. */
+  /** Sends a request to the cloud service as the host. */
   call: Call;
-  /** A conversation in a project whose folder lies where this agent runtime of the host works. */
+  /** Creates a chat in a new project. The project's folder belongs to the agent runtime with this ID. */
   createProjectChat(originRuntimeId: string): Promise<string>;
-  /** The prompts that the service holds of a conversation. */
+  /** Returns the prompts of a chat that the cloud service has stored. */
   heldPrompts(conversationId: string): Promise<string[]>;
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
-  /** Connects an agent runtime of the host, played by the test. */
+  /** Connects a simulated agent runtime of the host. */
   linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof linkRuntime>;
   close(): Promise<void>;
 }
 
-/** The built window in an ordinary browser, signed in at a cloud service of its own. */
+/** Opens the built window in an ordinary browser, with a user who is signed in to a separate cloud service. */
 export async function prepareWindowPage(profile: Profile = 'host'): Promise<WindowPage> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'window-page-'));
   const window = await serveWindow();

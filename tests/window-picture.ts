@@ -10,7 +10,7 @@ import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { callBridge, createCloudClient, signIn } from './signed-in-window';
 
-/** Draws the picture of the first page: the real application at work, with a scripted model. */
+/** Creates the pictures for the README: the real application with a scripted model. */
 
 const SAMPLE = join(import.meta.dirname, 'window-picture');
 const PICTURES = join(import.meta.dirname, '../build');
@@ -73,7 +73,7 @@ interface Message {
   content: string | { type: string; text?: string }[];
 }
 
-/** The next step for the last prompt: each one before it has ended with the answer of a tool. */
+/** Returns the next response to the last prompt. Each earlier response has led to a result of a tool. */
 function play({ body }: ModelRequest, project: string, marsh: string): ModelStep {
   const { messages } = JSON.parse(body) as { messages: Message[] };
   const textOf = ({ role, content }: Message) =>
@@ -91,7 +91,7 @@ function play({ body }: ModelRequest, project: string, marsh: string): ModelStep
 const load = (page: Page) =>
   Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
 
-/** Twice as fine as it is shown: many screens are. */
+/** Takes a screenshot with twice the resolution, because many screens have it. */
 async function take(page: Page, theme: 'light' | 'dark'): Promise<void> {
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setDeviceMetricsOverride', {
@@ -106,13 +106,13 @@ async function take(page: Page, theme: 'light' | 'dark'): Promise<void> {
   await page.getByRole('button', { name: /index\.html/ }).click(WAIT);
   await page.evaluate('document.activeElement.blur()');
   await page.mouse.move(0, 0);
-  // The preview draws itself anew, in a browser of its own.
+  // Waits until the preview, which has its own browser, has been rendered again.
   await page.waitForTimeout(SETTLES_MS);
   const { data } = await session.send('Page.captureScreenshot', { format: 'webp', quality: 70 });
   await writeFile(join(PICTURES, `window-${theme}.webp`), Buffer.from(data, 'base64'));
 }
 
-it('shows a chat beside its preview', async () => {
+it('displaying a chat next to its preview', async () => {
   const closeDisplay = await openDisplay();
   const marsh = await readFile(join(SAMPLE, 'marsh.svg'), 'utf8');
   const providers = new LoopbackProviders((request) => play(request, folder, marsh));
@@ -138,7 +138,7 @@ it('shows a chat beside its preview', async () => {
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await callBridge(page, 'credentials.saveApiKeys', keys, { anthropic: state });
-  // The page needs none of what a new project begins with.
+  // The sample page doesn't need this file of the starter.
   await rm(join(folder, 'postcss.config.mjs'));
   for (const name of ['index.html', 'style.css']) await cp(join(SAMPLE, name), join(folder, name));
   await cp(FONT, join(folder, 'inter.woff2'));
@@ -160,7 +160,7 @@ it('shows a chat beside its preview', async () => {
     await callBridge(page, 'sidecar.submitPrompt', { ...prompt, clientMessageId: title });
   }
   const id = await newChat('Pictures for the notes');
-  // The window learns of keys that it did not save itself when it is loaded.
+  // The window only notices keys that it hasn't saved itself when it is loaded.
   await load(page);
   await showChat(page, id);
   await sendPrompt(page, START);

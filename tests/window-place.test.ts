@@ -6,7 +6,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 
-async function plugInScreen(size: string): Promise<string> {
+async function startScreen(size: string): Promise<string> {
   const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', `${size}x24`], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
@@ -15,9 +15,9 @@ async function plugInScreen(size: string): Promise<string> {
   return `:${String(number).trim()}`;
 }
 
-it('opens where and as large as it was, or on the screen that is left', async () => {
+it('the window opens with its last position and size, or fits into the remaining screen', async () => {
   const cloud = await TestCloud.start();
-  const env = { DISPLAY: await plugInScreen('2560x1440') };
+  const env = { DISPLAY: await startScreen('2560x1440') };
   const application = await TestApplication.start(cloud.address, env);
   onTestFinished(async () => {
     await application.remove();
@@ -41,7 +41,7 @@ it('opens where and as large as it was, or on the screen that is left', async ()
   await session.send('Browser.setWindowBounds', { windowId, bounds });
   const chosen = Object.values(bounds);
   await eventually(async () => expect(await place()).toEqual(chosen));
-  // The application hears of a move a moment after the browser.
+  // The application is informed of the new position a moment after the browser.
   const kept = join(application.userDataFolder, 'window-place.json');
   await eventually(async () =>
     expect(Object.values(JSON.parse(await readFile(kept, 'utf8')))).toEqual(chosen),
@@ -53,7 +53,7 @@ it('opens where and as large as it was, or on the screen that is left', async ()
   await eventually(async () => expect(await second.place()).toEqual(chosen));
   await application.stop();
 
-  env.DISPLAY = await plugInScreen('1280x720');
+  env.DISPLAY = await startScreen('1280x720');
   await application.resume();
   const third = await openWindow();
   await eventually(async () => {

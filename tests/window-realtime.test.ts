@@ -6,10 +6,12 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
 let conversationId: string;
-/** The page has one of its own, which may come before the transport's or after it. */
+/**
+ * The connections to the cloud service. The page has its own, which may be opened before or after the one of the test.
+ */
 let sockets: WebSocketRoute[];
 
-/** What the conversation's transport has told since the last look. */
+/** Returns the events of the chat's connection since the last call. */
 const heard = () =>
   window.page.evaluate<[string, Record<string, unknown>?][]>('heard.splice(0, heard.length)');
 
@@ -71,8 +73,8 @@ beforeEach(async () => {
 
 afterEach(() => window.close());
 
-describe('a conversation that is followed', () => {
-  it('tells what was missed while the network was away', async () => {
+describe('the realtime connection of a chat', () => {
+  it('delivers events that were missed while the network was unavailable', async () => {
     const context = window.page.context();
     await context.setOffline(true);
     await expectToHear(['reconnecting', { attempt: 1 }]);
@@ -85,12 +87,12 @@ describe('a conversation that is followed', () => {
     );
   });
 
-  it('asks to be read again when the service no longer knows what was missed', async () => {
+  it('requests a complete update if the cloud service no longer has the missed events', async () => {
     await window.restartService();
     await expectToHear(['connect', undefined], signal('stream_recovered'), ['reconcileRequired']);
   });
 
-  it('comes back with the right to it, after the service has ended its channel', async () => {
+  it('is restored when the user gets access to the chat again', async () => {
     await window.call(
       'DELETE',
       `/chat/conversations/${conversationId}/collaborators/${await userIdOf('collaborator')}`,
@@ -103,7 +105,7 @@ describe('a conversation that is followed', () => {
     await expectToHear(renamed('Renamed for both'));
   });
 
-  it('comes back after a connection that the service ended for good', async () => {
+  it('can be opened again after the cloud service has closed it permanently', async () => {
     for (const socket of sockets) await socket.close({ code: 3500, reason: 'disconnect' });
     await expectToHear(['disconnect', undefined]);
     await follow();

@@ -4,7 +4,7 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
 
-/** Runs a script in the page, in which `api` is the window's client of the service. */
+/** Runs a script in the page. In the script, `api` is the window's client for the cloud service. */
 const ask = <Answer>(script: string): Promise<Answer> =>
   window.page.evaluate(`(async () => { const api = clients.cloudApi; ${script} })()`);
 
@@ -16,7 +16,7 @@ beforeAll(async () => {
 
 afterAll(() => window.close());
 
-it('makes, shares and removes projects', async () => {
+it("the window's client can create, share, rename and delete projects", async () => {
   const answer = await ask(`
     const { id } = await api.createProject({ name: 'Checkout', project_origin: 'new' });
     await api.addProjectMember(id, 'collaborator@vostrel.localhost');
@@ -44,7 +44,7 @@ it('makes, shares and removes projects', async () => {
   });
 });
 
-it('keeps conversations in order, and finds what was written in them', async () => {
+it("the window's client can send prompts, and search, pin, archive and delete chats", async () => {
   const answer = await ask(`
     const me = (await api.createConversation({})).user_id;
     const { id } = await api.createConversation({});
@@ -91,7 +91,7 @@ it('keeps conversations in order, and finds what was written in them', async () 
   });
 });
 
-it('stores attachments and gets the same bytes back, also from a service in trouble', async () => {
+it("the window's client can upload and download attachments, even if the cloud service fails temporarily", async () => {
   await window.call('POST', '/test/faults', {
     kind: 'status',
     status: 503,
@@ -122,7 +122,7 @@ it('stores attachments and gets the same bytes back, also from a service in trou
   });
 });
 
-it('knows which models can be used, and what they may cost', async () => {
+it("the window's client returns the available models and the credits", async () => {
   const answer = await ask<{ models: number; source: string; ready: boolean }>(`
     const availability = await api.getProviders();
     const { onboarding_complete } = await api.getReadiness();
@@ -135,7 +135,7 @@ it('knows which models can be used, and what they may cost', async () => {
   expect(answer).toMatchObject({ ready: false, source: 'wallet' });
 });
 
-it('tells what the service said when a send was refused', async () => {
+it("the window's client reports that the result is unknown if sending a prompt has failed", async () => {
   await window.call('POST', '/test/faults', {
     kind: 'status',
     status: 503,

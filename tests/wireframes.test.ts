@@ -20,7 +20,9 @@ let port: number;
 let udpPort: number;
 const closing: (() => void)[] = [];
 
-/** Tries every way out that a page has, then shows by its colour that it ran. */
+/**
+ * Returns a page that tries to send data in every possible way, and finally changes its color to show that it has run.
+ */
 const hostilePage = () => `<!doctype html>
   <link rel="stylesheet" href="http://localhost:${port}/style">
   <link rel="preconnect" href="http://localhost:${port}">
@@ -91,7 +93,7 @@ beforeEach(async () => {
     () => datagrams.close(),
   );
 
-  // By itself the browser keeps pages from this computer's own addresses, but from no others.
+  // The browser itself only prevents pages from accessing the addresses of this computer. The test disables that.
   const browser = join(folder, 'browser');
   const switches = '--disable-features=LocalNetworkAccessChecks,Translate';
   await writeFile(browser, `#!/bin/sh\nexec '${await findBrowser()}' "$@" ${switches}\n`);
@@ -117,7 +119,7 @@ beforeEach(async () => {
       await writeFile(join(project, 'wireframes', `${name}.html`), writeWireframe(header, html));
     }
   });
-  // The page of the sign-in has another one.
+  // Waits until the user is signed in, because the page for signing in has another background.
   await working.page.getByRole('button', { name: 'New project' }).waitFor(WAIT);
   before = await colour();
 });
@@ -142,24 +144,24 @@ const show = (previewId = 'tab') =>
     bounds: { x: 100.4, y: 50, width: 200, height: 100, visible: true, reason: 'layout' },
   });
 
-/** The colour of the window in the middle of the preview. */
+/** Returns the window's color in the middle of the preview. */
 async function colour(): Promise<number[]> {
   const picture = await working.page.screenshot({ clip: { x: 150, y: 80, width: 1, height: 1 } });
   return [...(await sharp(picture).removeAlpha().raw().toBuffer())];
 }
 
-it('shows wireframes whose scripts reach nothing, and of several the last', async () => {
+it("wireframes can't access the network, and only the last opened one is displayed", async () => {
   expect(await open('hostile')).toMatchObject({ success: true, title: 'The hostile one' });
   await show();
   await vi.waitFor(async () => expect(await colour()).toEqual([0, 128, 0]), WAIT);
-  // What goes out by itself takes its time.
+  // Some requests are only sent after a delay.
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(reached).toEqual([]);
 
   await Promise.all([open('blue'), open('red')]);
   await vi.waitFor(async () => expect(await colour()).toEqual([255, 0, 0]), WAIT);
 
-  // In one go: the page that opens would be there before a second message of the test.
+  // Both calls are made in one script, because the preview would be open before a second call of the test.
   const place = { previewId: 'tab', projectPath: working.project, path: 'wireframes/blue.html' };
   const overtaken = await working.page.evaluate(`(async () => {
     const opening = DesktopBridge.wireframePreview.open(${JSON.stringify(place)});

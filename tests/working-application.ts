@@ -31,7 +31,7 @@ interface Question {
   choices: { choiceId: string; label: string }[];
 }
 
-/** The real application of a signed-in user, with a project in which agents can work. */
+/** The real application with a signed-in user, and with a project in which agents can work. */
 export class WorkingApplication {
   private constructor(
     readonly cloud: TestCloud,
@@ -42,7 +42,7 @@ export class WorkingApplication {
     readonly checkout: { id: string; checkout_binding_id: string },
   ) {}
 
-  /** For one test, or for all of a file, each of which works in chats of its own. */
+  /** Starts the application for one test, or for all tests of a file if each of them uses its own chats. */
   static async start(
     prepare: (project: string) => Promise<void> = async () => {},
     env: Record<string, string> = {},
@@ -54,7 +54,7 @@ export class WorkingApplication {
       await mkdir(project);
       await prepare(project);
       const page = await application.page();
-      // The window opens empty: a call there would be lost with it.
+      // Waits for the page, because a call in the initial empty window would be lost.
       await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor();
       const ask = await createCloudClient(cloud);
       const bound = (await bindProject(page, ask, project)) as WorkingApplication['checkout'];
@@ -64,14 +64,14 @@ export class WorkingApplication {
       return working;
     } catch (error) {
       console.log(application.output);
-      // Nobody else knows of them yet.
+      // The caller can't stop them, because it doesn't get a result.
       await application.remove();
       await cloud.stop();
       throw error;
     }
   }
 
-  /** In a repository in which agents may do whatever they like, with a new chat on screen. */
+  /** Starts the application with a repository and an open new chat, in which agents need no permissions. */
   static async startInRepository(): Promise<WorkingApplication> {
     const working = await WorkingApplication.start(async (folder) => {
       await makeRepository(folder);
@@ -86,7 +86,7 @@ export class WorkingApplication {
   call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
     callBridge<Answer>(this.page, member, ...args);
 
-  /** Agents can work, and the account's folders are known. */
+  /** Waits until agents can work and the account's folders are known. */
   isReady = () =>
     vi.waitFor(async () => {
       expect(await this.call('getStatus')).toMatchObject({ runtimeConnected: true });
@@ -96,7 +96,7 @@ export class WorkingApplication {
     }, WAIT);
 
   async restart(): Promise<void> {
-    // A second one would only hand over to the one that still runs.
+    // Ends the application first, because a second one would only pass its request to the running one.
     await this.application.stop();
     await this.application.resume();
     this.page = await this.application.page();
@@ -125,7 +125,7 @@ export class WorkingApplication {
   ) =>
     this.call('sidecar.submitPrompt', { conversationId, message, clientMessageId, modelSelection });
 
-  /** What the agents ask the user, who is asked one thing at a time here. */
+  /** Waits until agents need exactly one permission, and returns its request. */
   question = (): Promise<Question> =>
     vi.waitFor(async () => {
       const { prompts } = await this.call<{ prompts: Question[] }>('getPermissionSnapshot');
@@ -135,7 +135,7 @@ export class WorkingApplication {
 
   allowOnce = () => this.allow('Allow once');
 
-  /** Answers with the button that is named so. */
+  /** Answers the current permission request with the button that has this label. */
   async allow(name: string): Promise<void> {
     const { requestId, conversationId, choices } = await this.question();
     const choiceId = choices.find(({ label }) => label === name)?.choiceId;
@@ -144,7 +144,7 @@ export class WorkingApplication {
     expect(answer).toEqual({ success: true });
   }
 
-  /** The agent runtime of this application alone: between two of them there is none. */
+  /** Waits until this application has an agent runtime, other than the killed one, and returns its process ID. */
   runtimeProcess = (killed?: number): Promise<number> =>
     eventually(async () => {
       const { userDataFolder } = this.application;
@@ -157,7 +157,7 @@ export class WorkingApplication {
 
   addCollaborator = () => addCollaborator(this.cloud, this.ask, this.checkout);
 
-  /** Those of a project on Vostrel Git. */
+  /** Returns the pull requests of a project on Vostrel Git. */
   async pullRequests(project_id: string) {
     const answer = await this.ask('POST', '/forge/pull-requests', {
       project_id,
@@ -167,7 +167,7 @@ export class WorkingApplication {
     return answer.items as unknown as { head: { sha: string }; merged: boolean }[];
   }
 
-  /** Where the cloud service knows the conversation to work. */
+  /** Returns the folder in which a chat works, according to the cloud service. */
   async folderOf(conversationId: string): Promise<string> {
     const { metadata } = await this.ask('GET', `/chat/conversations/${conversationId}`);
     const { git } = metadata as unknown as { git?: { resolved_project_path: string } };

@@ -27,7 +27,10 @@ function asCloudError(error: unknown): CloudError {
   return UNEXPECTED;
 }
 
-/** Clients look for the reason under `detail` or under `error`. */
+/**
+ * Converts an error to a response. It contains the message twice, because some clients read `detail`, and others
+ * `error`.
+ */
 export function describeFailure(error: unknown) {
   const { status, code, message, retryable } = asCloudError(error);
   const record = { message, code, error_code: code, retryable };
@@ -38,7 +41,7 @@ export function failureAnswer(error: unknown, c: Context): Response {
   const { status, body } = describeFailure(error);
   const { message, code } = body.detail;
   return c.json(
-    // Whoever renews a session wants a plain text.
+    // For this endpoint, clients expect `detail` to be plain text.
     c.req.path === '/auth/refresh' ? { detail: message, error_code: code } : body,
     status as ContentfulStatusCode,
   );

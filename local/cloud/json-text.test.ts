@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { lasting, writeJson, writtenJson } from './json-text';
 
-it('writes what lasts once, wherever it stands', () => {
+it('a cached value is converted to JSON only once, wherever it appears', () => {
   let read = 0;
   const answer = {
     get content() {

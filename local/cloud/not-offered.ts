@@ -3,7 +3,7 @@ import { requireParticipant } from './caller-checks';
 
 const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
 
-/** What needs machines or programs that a service on one's own computer does not have: it says so. */
+/** Responds to requests for features that a local service can't offer, with an explanation. */
 export function createNotOffered(context: CloudContext): CloudArea {
   return {
     name: 'not-offered',

@@ -1,4 +1,4 @@
-/** Measures for how long the main process stands still while an agent reads a large page. */
+/** Measures how long the main process is blocked while an agent reads a large page. */
 import { once } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
@@ -17,7 +17,7 @@ const PAGE = `<!doctype html><title>Rows</title>${Array.from(
   (_, row) => `<p style="color: hsl(${row % 360} 80% 40%)"><a href="#${row}">Row ${row}</a></p>`,
 ).join('')}`;
 
-/** How long this thread has waited until now for a processor that other programs had. */
+/** Returns how long this thread has waited for a processor so far, because other programs were using it. */
 const waitedMs = () => Number(readFileSync('/proc/self/schedstat', 'utf8').split(' ')[1]) / 1e6;
 
 const [, , interfaceFolder = ''] = process.argv;
@@ -35,7 +35,7 @@ const { application, call } = await openBrowser(
   userDataFolder,
 );
 await call('browser_navigate', { url: `http://localhost:${port}/` });
-// The first reading also loads what all need.
+// The first call also loads the scripts that all calls need.
 await call('browser_snapshot', { timeout_ms: 10_000 });
 
 let longest = 0;

@@ -1,4 +1,4 @@
-/** The in-app browser in a small window of its own, which gives each tab its guest and does no more. */
+/** The built-in browser in a small window of its own, which only displays the guest pages of its tabs. */
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -68,7 +68,7 @@ export async function openBrowser(
     const tab = wanted.shift();
     if (!tab) return;
     const registration = { ...tab, webContentsId: guest.id, ...PANE };
-    // Its tab may have been closed meanwhile.
+    // The tab may have been closed in the meantime.
     service.registerGuest(registration, contents).catch(() => {});
   });
   window.on('ready-to-show', () => window.show());
@@ -79,7 +79,7 @@ export async function openBrowser(
   const conversation = { conversationId: 'chat', projectPath: project };
   const { workspaceId } = await service.conversations.resolveForConversation(conversation);
   let calls = 0;
-  /** A tool as the agent of a chat calls it. */
+  /** Calls a tool like the agent of a chat does. */
   const call = async (
     toolName: string,
     input: Record<string, unknown> = {},
@@ -98,7 +98,7 @@ export async function openBrowser(
     const { outcome } = result;
     return Object.values(outcome ?? {})[1] as Record<string, unknown>;
   };
-  /** The page of a tab, once it is there: the call that opens it may answer before. */
+  /** Waits for the page of a tab and returns it, because the call that opens a tab may return earlier. */
   const guestOf = async (tabId: string) => {
     for (;;) {
       const guest = await service.resolveActiveGuest(workspaceId, tabId, contents);

@@ -1,4 +1,4 @@
-/** The in-app browser, controlled by a test over the channel to its parent. */
+/** The built-in browser, controlled by the test that has started this process. */
 import { openBrowser } from './browser';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;

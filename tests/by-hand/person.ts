@@ -11,10 +11,10 @@ import { type Colour, findColour } from './screen';
 
 const run = promisify(execFile);
 
-/** Nobody is quicker. */
-const A_MOMENT_MS = 500;
+/** A pause between actions. No user is faster. */
+const PAUSE_MS = 500;
 
-/** Somebody at a computer of their own, with nothing but a screen, a keyboard and a pointer. */
+/** Simulates a user at a separate computer, who only has a screen, a keyboard and a pointer. */
 export class Person {
   private constructor(
     private readonly pictureFile: string,
@@ -23,10 +23,10 @@ export class Person {
 
   static async sitDown(): Promise<Person> {
     const folder = await mkdtemp(join(tmpdir(), 'screen-'));
-    // On a busy machine a key would be held for so long that it repeats itself. And the display would
-    // begin anew, and refuse others for a moment, whenever its only program has ended.
+    // `-r` turns off the repetition of keys, which a busy computer may hold for too long. `-noreset` keeps the display
+    // running after its last program has ended.
     const closeDisplay = await openDisplay('-fbdir', folder, '-r', '-noreset');
-    // Accents lie on dead keys that are reached with AltGr.
+    // This layout has accents on keys that are reached with AltGr.
     await run('setxkbmap', ['us', 'altgr-intl']);
     const windows = spawn('openbox', { stdio: 'ignore', env: { ...process.env, HOME: folder } });
     const person = new Person(join(folder, 'Xvfb_screen0'), async () => {
@@ -42,7 +42,7 @@ export class Person {
     await this.move('key', ...keys);
   }
 
-  /** A new line begins without sending what stands there. */
+  /** Types a text. Line breaks don't send it. */
   async type(text: string): Promise<void> {
     for (const [index, line] of text.split('\n').entries()) {
       if (index > 0) await this.press('shift+Return');
@@ -50,7 +50,9 @@ export class Person {
     }
   }
 
-  /** Answers the lowest place with the colour, once as many points have it: a letter has but a few. */
+  /**
+   * Waits until enough pixels have a color, and returns the lowest one. A letter only has a few pixels of its color.
+   */
   async see(colour: Colour, points = 5): Promise<{ x: number; y: number }> {
     return eventually(async () => {
       const places = await findColour(this.pictureFile, colour);
@@ -60,11 +62,14 @@ export class Person {
     });
   }
 
-  /** Once it rests: an answer that grows moves what stands below. */
+  /**
+   * Clicks the lowest pixel of a color after it has stopped moving, because an answer that grows moves everything below
+   * it.
+   */
   async click(colour: Colour): Promise<void> {
     let place = await this.see(colour);
     for (let isMoving = true; isMoving; ) {
-      await pause(A_MOMENT_MS);
+      await pause(PAUSE_MS);
       const now = await this.see(colour);
       isMoving = now.x !== place.x || now.y !== place.y;
       place = now;
@@ -72,7 +77,7 @@ export class Person {
     await this.move('mousemove', String(place.x), String(place.y), 'click', '1');
   }
 
-  /** Waits until the window that has the keyboard is called so. */
+  /** Waits until the focused window has this title. */
   async isIn(title: string): Promise<void> {
     await eventually(async () => {
       const shown = await this.move('getactivewindow', 'getwindowname');
@@ -80,13 +85,13 @@ export class Person {
     });
   }
 
-  /** Puts the window in front away, and brings it back when a moment has gone. */
+  /** Minimizes the focused window, and restores it after a pause. */
   async putAwayAndBack(): Promise<void> {
     const window = (await this.move('getactivewindow')).trim();
     await this.move('windowminimize', window);
-    await pause(A_MOMENT_MS);
+    await pause(PAUSE_MS);
     await this.move('windowactivate', window);
-    await pause(A_MOMENT_MS);
+    await pause(PAUSE_MS);
   }
 
   private async move(...how: string[]): Promise<string> {

@@ -3,18 +3,18 @@ import { readFile } from 'node:fs/promises';
 export type Colour = readonly [red: number, green: number, blue: number];
 
 /**
- * The places where a display shows exactly this colour, from the top down. The file in which it keeps its
- * picture is that of a window dump: a head of big numbers, a table of colours, and blue, green, red and
- * nothing for each point.
+ * Returns the positions of all pixels with exactly this color, from top to bottom. The display stores its picture in
+ * the XWD format: a header of big-endian numbers, a color table, and four bytes for each pixel (blue, green, red and an
+ * unused one).
  */
 export async function findColour(
   pictureFile: string,
   [red, green, blue]: Colour,
 ): Promise<{ x: number; y: number }[]> {
   const file = await readFile(pictureFile);
-  const head = (index: number) => file.readUInt32BE(index * 4);
-  const begin = head(0) + head(19) * 12;
-  const [width, height] = [head(4), head(5)];
+  const readHeader = (index: number) => file.readUInt32BE(index * 4);
+  const begin = readHeader(0) + readHeader(19) * 12;
+  const [width, height] = [readHeader(4), readHeader(5)];
   const places: { x: number; y: number }[] = [];
   for (let index = 0; index < width * height; index++) {
     const at = begin + index * 4;

@@ -4,10 +4,10 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { eventually } from '../eventually';
 
-/** Where a pointer finds them. */
+/** The colors by which the pointer finds the fields. */
 export const FIELD = [0, 255, 170] as const;
 export const FILE_FIELD = [255, 170, 0] as const;
-/** Names the page's tab. */
+/** The color of the icon in the page's tab. */
 export const ICON = [0, 170, 255] as const;
 
 const TELL = `const tell = (text) => fetch('/', { method: 'POST', body: text });`;
@@ -27,7 +27,7 @@ const page = (port: number) => `<!doctype html><title>Telling</title>
   new Worker('/worker').onmessage = ({ data }) => tell('worker: ' + data);
 </script>`;
 
-/** A page in the browser that tells what reaches it: nobody looks into it. */
+/** A page that reports to the test what has happened in it, because the test has no other access to it. */
 export class TellingPage {
   private constructor(
     readonly address: string,
@@ -53,7 +53,7 @@ export class TellingPage {
     });
   }
 
-  /** `act` is done again until then. */
+  /** Waits until the page has reported a text. Repeats `act` until then. */
   tells(what: string | RegExp, act = async () => {}): Promise<void> {
     return eventually(async () => {
       await act();

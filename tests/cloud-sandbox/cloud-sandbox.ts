@@ -37,10 +37,10 @@ import { saveAndPush } from './save-and-push';
 
 type Fields = Record<string, unknown>;
 
-/** One chat's machine in the cloud. No agent runs there: tests do its work. */
+/** The simulated machine of a chat in the cloud. No agent runs there: tests change its files instead. */
 interface Sandbox {
   record: RuntimeHandoffStatus;
-  /** What the record goes through next, a step for each question about it. */
+  /** The next phases of the record. Each request for the status moves it one step further. */
   next: (RuntimeHandoffPhase | (() => Promise<void>))[];
   host?: SourceHost;
   folder: string;
@@ -67,21 +67,21 @@ const ON_THE_WAY: RuntimeHandoffPhase[] = ['allocating', 'provisioning', 'syncin
 const newId = () => `move-${randomBytes(8).toString('hex')}`;
 
 /**
- * A cloud service's sandboxes, which the local one doesn't have. It takes over what the service is asked
- * of moves, and lets chats be where their sandboxes are.
+ * Simulates the cloud sandboxes, which the local cloud service doesn't have. It handles the requests for handoffs, and
+ * changes the chats in responses so that they appear to be in the cloud.
  */
 export class CloudSandbox {
-  /** As they came, such as "POST prepare". */
+  /** The requests in their original order, such as "POST prepare". */
   readonly requests: string[] = [];
-  /** Answers in the place of a route, as often as it is there. */
+  /** Called before each request. If it returns a response, that one is sent, and the request has no other effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Comes after the work of a route is done; an answer of its own hides the usual one. */
+  /** Called after each request has had its effect. If it returns a response, that one replaces the usual one. */
   afterRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Where the sandboxes' previews are seen; without one nothing runs there. */
+  /** The address of the sandboxes' previews. Without one, no preview is running. */
   previewUrl: string | null = null;
-  /** Whether the service answers a move's facts all at once. */
+  /** Whether the service provides all data for the preparation of a handoff in a single response. */
   preparesContext = false;
   private readonly sandboxes = new Map<string, Sandbox>();
   private server!: Server;
@@ -116,14 +116,14 @@ export class CloudSandbox {
 
   statusOf = (conversationId: string): RuntimeHandoffStatus => this.of(conversationId).record;
 
-  /** Says something else of the chat than what came about by itself. */
+  /** Changes the status of a chat's handoff directly. */
   tell(conversationId: string, facts: Partial<RuntimeHandoffStatus>): void {
     Object.assign(this.of(conversationId).record, facts);
   }
 
   previewOf = (conversationId: string) => this.of(conversationId).preview;
 
-  /** What an agent's turn there leaves. */
+  /** Writes files into the sandbox, like an agent's turn would. */
   async work(conversationId: string, files: Record<string, string>): Promise<void> {
     const sandbox = this.of(conversationId);
     for (const [path, text] of Object.entries(files)) {
@@ -135,7 +135,7 @@ export class CloudSandbox {
     }
   }
 
-  /** A chat that was begun in the cloud, and saved on a branch of its own. */
+  /** Creates a chat that was started in the cloud, and saves it on its own branch. */
   async begin(conversationId: string, host: SourceHost, files: Record<string, string>) {
     const sandbox = this.of(conversationId);
     sandbox.host = host;
@@ -183,7 +183,7 @@ export class CloudSandbox {
     else if (next) sandbox.record.phase = next;
   }
 
-  /** The chat's code and private files come to the machine. */
+  /** Copies the chat's code and private files to the sandbox. */
   private async unpack(sandbox: Sandbox, revision: HandoffRevision): Promise<void> {
     const { host, folder } = sandbox;
     if (!host) throw new Error('Nobody has prepared this move.');
@@ -245,7 +245,7 @@ export class CloudSandbox {
     });
   }
 
-  /** A chat whose work is in the cloud is shown there, wherever the service speaks of it. */
+  /** Changes all chats in a response whose work is in the cloud, so that they appear to run there. */
   private place(value: unknown): unknown {
     if (Array.isArray(value)) return value.map((entry) => this.place(entry));
     if (typeof value !== 'object' || value === null) return value;

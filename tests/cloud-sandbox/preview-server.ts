@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { generate } from 'selfsigned';
 
-/** What a sandbox shows to everybody who knows the address, under a certificate of its own. */
+/** Starts an HTTPS server with its own certificate, which simulates the preview of a sandbox. */
 export async function startPreviewServer(folder: string) {
   const altNames = [{ type: 7 as const, ip: '127.0.0.1' }];
   const made = await generate([{ name: 'commonName', value: 'Previews' }], {
@@ -20,7 +20,7 @@ export async function startPreviewServer(folder: string) {
   await once(server, 'listening');
   return {
     url: `https://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** For programs of Node.js, by `NODE_EXTRA_CA_CERTS`. */
+    /** The path of the certificate, which Node.js programs trust through `NODE_EXTRA_CA_CERTS`. */
     certificate,
     close() {
       server.close();

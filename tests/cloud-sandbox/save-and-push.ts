@@ -11,8 +11,8 @@ import type { HandoffRevision } from '../../app/shared/runtime-handoff';
 const IDENTITY = { name: 'Cloud', email: 'cloud@vostrel.invalid' };
 
 /**
- * How the cloud saves a chat that was begun there, and so has no branch of a desktop: on one that it
- * makes for the chat. Only the cloud does this.
+ * Saves a chat that was started in the cloud, and therefore has no branch from a desktop. It creates a branch for the
+ * chat. Only the cloud does this.
  */
 export const saveAndPush = (
   workspace: HandoffWorkspace,

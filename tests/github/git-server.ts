@@ -16,7 +16,7 @@ import { generate } from 'selfsigned';
 export interface GitRequest {
   fullName: string;
   isPush: boolean;
-  /** The password that git sent. */
+  /** The password that git has sent. */
   token: string;
 }
 
@@ -24,7 +24,10 @@ const SERVICES = ['git-upload-pack', 'git-receive-pack'];
 
 const API_HOST = 'api.github.com';
 
-/** Bare repositories and the API behind GitHub's secure addresses, which programs reach by a proxy. */
+/**
+ * Starts a server for bare repositories and GitHub's API. Programs reach it through a proxy under GitHub's own HTTPS
+ * addresses.
+ */
 export async function startGitServer(
   folder: string,
   mayUse: (request: GitRequest) => boolean,

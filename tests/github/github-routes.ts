@@ -7,7 +7,7 @@ import { pullRequestRoutes } from './pull-request-routes';
 const newToken = (prefix: string) => prefix + randomBytes(18).toString('hex');
 const fieldsOf = async (c: Context) => new URLSearchParams(await c.req.text());
 
-/** The pages by which a device is signed in to the user's own GitHub App. */
+/** Creates the routes through which a device is signed in to the user's GitHub App. */
 export function loginRoutes(github: GitHub): Hono {
   const waiting = new Map<string, string>();
   const renewals = new Map<string, User>();
@@ -53,7 +53,7 @@ export function loginRoutes(github: GitHub): Hono {
     });
 }
 
-/** The API, as far as `gh` and the application ask it. */
+/** Creates the routes of the API that `gh` and the application use. */
 export function apiRoutes(github: GitHub): Hono<{ Variables: { token: Token } }> {
   const api = new Hono<{ Variables: { token: Token } }>();
   api.use(async (c, next) => {

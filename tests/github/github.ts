@@ -15,7 +15,7 @@ import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';
 import type { Check, PullRequest } from './pull-requests';
 
-/** Tests that need it are skipped without. */
+/** Whether `gh` is installed. Tests that need it are skipped otherwise. */
 export const hasGh = spawnSync('gh', ['--version']).status === 0;
 
 export interface User {
@@ -25,7 +25,7 @@ export interface User {
 
 export interface Repository {
   id: number;
-  /** "ada/shop". */
+  /** The owner and the name, such as "ada/shop". */
   full_name: string;
   visibility: string;
   default_branch: string;
@@ -33,7 +33,7 @@ export interface Repository {
   permissions: { push: boolean };
 }
 
-/** Whose it is; the tokens of the GitHub App reach only the repositories that it was given. */
+/** An access token of a user. Tokens of the GitHub App can only access the repositories that were selected for it. */
 export interface Token {
   user: User;
   isApps?: boolean;
@@ -44,7 +44,7 @@ const GRACE: User = { id: 8, login: 'grace' };
 
 type Requested = { Bindings: HttpBindings };
 
-/** A network error in place of an answer breaks the connection. */
+/** Sends a response that replaces the usual one. If it is a network error, closes the connection instead. */
 function sendInstead(c: Context<Requested>, answer: Response): Response {
   if (answer.type !== 'error') return answer;
   c.env.incoming.socket.destroy();
@@ -52,31 +52,31 @@ function sendInstead(c: Context<Requested>, answer: Response): Response {
 }
 
 /**
- * GitHub on this computer, for the real `gh` and the real git: its API, its sign-in of devices, and
- * repositories. The product's own addresses stay; `signIn` leads the programs of a user here.
+ * Simulates GitHub for the real `gh` and git: its API, the sign-in of devices, and repositories. The programs use
+ * GitHub's own addresses, which `signIn` redirects to this computer.
  */
 export class GitHub {
   readonly users = [ADA, GRACE];
   readonly tokens = new Map<string, Token>();
-  /** By their names in lower case. */
+  /** The repositories by their lower-case names. */
   readonly repositories = new Map<string, Repository>();
   readonly pullRequests: PullRequest[] = [];
-  /** Of whatever commit. */
+  /** The checks that all commits have. */
   readonly checks: Check[] = [];
-  /** What its repositories ask of a merge. */
+  /** The rules for merging that all repositories have. */
   readonly policy = { state: 'CLEAN', reviewDecision: '', allowsSquash: true };
-  /** Names in lower case that the App may not use. */
+  /** The lower-case names of repositories that the GitHub App can't access. */
   readonly withheld = new Set<string>();
-  /** By the codes that people type on GitHub's page. */
+  /** The state of each sign-in by the code that the user enters on GitHub's page. */
   readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
-  /** What was asked, also by git, such as "POST /graphql". */
+  /** All requests, including those of git, such as "POST /graphql". */
   readonly requests: string[] = [];
-  /** Comes before each usual answer, and may replace it. */
+  /** Called before each request. If it returns a response, that one is sent, and the request has no other effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Comes after the work of each request is done; an answer of its own hides the usual one. */
+  /** Called after each request has had its effect. If it returns a response, that one replaces the usual one. */
   afterRequest: (request: string) => Response | undefined = () => undefined;
-  /** How long the App's tokens live. */
+  /** How many seconds the tokens of the GitHub App are valid. */
   secondsToLive = 8 * 60 * 60;
   private address = '';
   private servers: Server[] = [];
@@ -124,7 +124,9 @@ export class GitHub {
     return `${this.address}/api`;
   }
 
-  /** For the application and the local cloud service, with the user's own App. */
+  /**
+   * The settings that make the application and the local cloud service use this GitHub, with the user's own GitHub App.
+   */
   get settings(): Record<string, string> {
     return {
       [SETTING.githubApiUrl]: this.apiUrl,
@@ -135,8 +137,8 @@ export class GitHub {
   }
 
   /**
-   * Leads git and `gh` of a user here, and signs `gh` in when there is somebody to sign in. Git comes
-   * only where `GIT_SSL_CAINFO` is unset, which would make it trust nobody else.
+   * Configures git and `gh` of a home folder to use this GitHub, and signs the user in to `gh`, if there is one. For
+   * git, `GIT_SSL_CAINFO` must be unset, because it would replace the certificate.
    */
   async signIn(
     homeFolder: string,
@@ -153,12 +155,15 @@ export class GitHub {
       const lines = ['github.com:', `user: ${user.login}`, `oauth_token: ${token}`];
       await writeFile(join(folder, 'hosts.yml'), `${lines.join('\n    ')}\n`);
     }
-    // As `gh` writes it, but it does nothing with what git tells it besides.
+    // `gh` writes the same setting, but its helper ignores the other data that git passes.
     const settings = `${this.git?.settings}[credential "https://github.com"]\n\thelper = "${GH_HELPER}"\n`;
     await appendFile(join(homeFolder, '.gitconfig'), settings);
   }
 
-  /** Leads the `gh` here that the application brings along, which knows nothing of its user. */
+  /**
+   * The environment variables that redirect a `gh` without a configuration of its own, such as the one the application
+   * starts.
+   */
   get network(): Record<string, string> {
     return this.git?.environment ?? {};
   }
@@ -170,7 +175,7 @@ export class GitHub {
     return isOpen ? repository : null;
   }
 
-  /** Null when there is one of that name. */
+  /** Returns null if the name is already taken. */
   async createRepository(fullName: string): Promise<Repository | null> {
     const key = fullName.toLowerCase();
     const owner = this.users.find(({ login }) => key.startsWith(`${login}/`));
@@ -188,7 +193,7 @@ export class GitHub {
     return repository;
   }
 
-  /** It is found by its earlier name, too. */
+  /** Renames a repository. It can still be found by its earlier name. */
   async rename(earlier: string, fullName: string): Promise<void> {
     const repository = this.repositories.get(earlier.toLowerCase());
     if (!repository) throw new Error(`There is no ${earlier}.`);
@@ -203,7 +208,7 @@ export class GitHub {
 
   pathOf = (fullName: string) => join(this.folder, `${fullName.toLowerCase()}.git`);
 
-  /** Asks a repository itself, as in `github.read('ada/shop', 'log', '--format=%s')`. */
+  /** Runs git in a repository and returns its output, as in `github.read('ada/shop', 'log', '--format=%s')`. */
   read = (fullName: string, ...args: string[]) =>
     runGit(['--git-dir=.', ...args], this.pathOf(fullName), { gitPath: 'git' });
 

@@ -4,7 +4,7 @@ import type { GitHub, Repository, Token, User } from './github';
 import { type Check, type PullRequest, PullRequests, Refused } from './pull-requests';
 
 let known: Promise<GraphQLSchema> | undefined;
-/** What GitHub itself has published: a question that it would refuse is refused here. */
+/** Returns the schema that GitHub has published, so that invalid queries are rejected like by GitHub itself. */
 const schema = () => {
   known ??= import('@octokit/graphql-schema').then(
     ({ schema: published }: { schema: typeof GitHubSchema }) =>
@@ -58,7 +58,7 @@ function describeCommit(requests: PullRequests, oid: string) {
   };
 }
 
-const BEGINNING = '2026-01-01T00:00:00Z';
+const CREATED_AT = '2026-01-01T00:00:00Z';
 export const idOf = ({ number, repository }: PullRequest) => `PR_${repository}/${number}`;
 const stateOf = ({ merge, state }: PullRequest) => (merge ? 'MERGED' : state.toUpperCase());
 
@@ -78,8 +78,8 @@ function describePullRequest(requests: PullRequests, pr: PullRequest) {
     headRefName: pr.head,
     baseRefName: pr.base,
     headRefOid: head,
-    createdAt: BEGINNING,
-    updatedAt: BEGINNING,
+    createdAt: CREATED_AT,
+    updatedAt: CREATED_AT,
     author: describeUser(pr.author),
     url: `https://github.com/${repository.full_name}/pull/${pr.number}`,
     headRepository: describeRepository(requests),
@@ -154,7 +154,7 @@ function describeRepository(requests: PullRequests): object {
 
 type Input<Members> = { input: Members };
 
-/** The roots of all questions, over the plain records of this GitHub. */
+/** Returns the resolvers for all queries and mutations. */
 function rootFor(github: GitHub, token: Token) {
   const { user } = token;
   const repositoryOf = (fullName: string): Repository => {

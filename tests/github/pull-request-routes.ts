@@ -7,7 +7,7 @@ const PATCH = ['format-patch', '--stdout'];
 
 const describeUser = ({ id, login }: User) => ({ id, login, type: 'User' });
 
-/** A pull request as GitHub's REST interface describes it. */
+/** Returns a pull request in the format of GitHub's REST API. */
 async function describe(requests: PullRequests, pr: PullRequest) {
   const { repository } = requests;
   const url = `https://github.com/${repository.full_name}/pull/${pr.number}`;
@@ -44,7 +44,7 @@ async function describe(requests: PullRequests, pr: PullRequest) {
   };
 }
 
-/** What the API has below the address of a repository. */
+/** Creates the API routes of a repository for pull requests, comments and branches. */
 export function pullRequestRoutes(github: GitHub) {
   const routes = new Hono<{ Variables: { token: Token; requests: PullRequests } }>();
   routes.onError((error, c) => {

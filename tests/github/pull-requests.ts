@@ -3,23 +3,23 @@ import type { GitHub, Repository, User } from './github';
 
 export interface Check {
   name: string;
-  /** As GitHub writes it; null while it runs. */
+  /** The result as GitHub writes it, or null while the check is running. */
   conclusion: 'SUCCESS' | 'FAILURE' | null;
   isRequired: boolean;
 }
 
 export interface PullRequest {
-  /** The repository's, in lower case. */
+  /** The lower-case name of the repository. */
   repository: string;
   number: number;
   title: string;
   body: string;
-  /** Names of branches. */
+  /** The names of the branches. */
   head: string;
   base: string;
-  /** Of a closed one whose branch is gone. */
+  /** The last commit of a closed pull request whose branch was deleted. */
   lastHead?: string;
-  /** A merged one is closed, too. */
+  /** Merged pull requests are closed as well. */
   state: 'open' | 'closed';
   draft: boolean;
   author: User;
@@ -27,7 +27,7 @@ export interface PullRequest {
   merge?: { headSha: string; commit: string; by: User; at: string };
 }
 
-/** A refusal with the status of GitHub's. */
+/** An error that is returned with the same status code as GitHub's. */
 export class Refused extends Error {
   constructor(
     readonly status: number,
@@ -44,7 +44,7 @@ const MERGER = {
   GIT_COMMITTER_EMAIL: 'noreply@github.com',
 };
 
-/** The pull requests of one repository, over the real commits of its branches. */
+/** The pull requests of a repository. They are based on real commits. */
 export class PullRequests {
   private readonly name: string;
 
@@ -65,7 +65,7 @@ export class PullRequests {
   headOf = async (pr: PullRequest): Promise<string> =>
     pr.merge?.headSha ?? pr.lastHead ?? this.shaOf(pr.head);
 
-  /** The newest first. */
+  /** Returns all pull requests, beginning with the newest one. */
   all = (): PullRequest[] =>
     this.github.pullRequests.filter(({ repository }) => repository === this.name).reverse();
 

@@ -8,7 +8,7 @@ import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 
-/** What the small `gh` does with its words: it prints, clones if told to, and ends. */
+/** What the simulated `gh` does when it is called: it prints text, clones a repository if requested, and exits. */
 interface GhAnswer {
   code?: number;
   stdout?: string;
@@ -26,7 +26,7 @@ interface Repository {
 
 const ADA = 'ghp_standInForTheTokenOfAda0';
 
-/** Asks the stand-in what to do, as the real one asks GitHub. */
+/** Returns the source code of a `gh` that requests its answers from this server. */
 const ghProgram = (address: string) => `#!${process.execPath}
 const { spawnSync } = require('node:child_process');
 const args = process.argv.slice(2);
@@ -44,20 +44,20 @@ fetch('${address}/gh', { method: 'POST', body }).then((answer) => answer.json())
 `;
 
 /**
- * For what no real `gh` of this computer says when asked: it comes with a small one, whose every answer
- * a test can choose, as an older version or a refusal of GitHub would give it.
+ * Simulates GitHub with its own `gh`, whose answers a test can choose. Tests use it for answers that the installed `gh`
+ * doesn't give, such as those of an older version or errors of GitHub.
  */
 export class ScriptedGitHub {
   address = '';
-  /** By the names in lower case under which they are found; a renamed one has two. */
+  /** The repositories by their lower-case names. A renamed one has two names. */
   readonly repositories = new Map<string, Repository>();
-  /** The tokens that may read everything. */
+  /** The tokens that can read all repositories. */
   readonly tokens = new Set([ADA]);
   isSignedIn = true;
   isOldGh = false;
-  /** Answers every question about a repository. */
+  /** The response to all requests for a repository, if it is set. */
   refusal: { status: number; headers?: Record<string, string> } | null = null;
-  /** Comes before the usual answer of `gh`. */
+  /** Called before `gh` gives its usual answer, and can replace it. */
   onGh: (args: string[]) => GhAnswer | undefined | Promise<GhAnswer | undefined> = () => undefined;
 
   private constructor(
@@ -83,7 +83,7 @@ export class ScriptedGitHub {
     return standIn;
   }
 
-  /** The folder of `gh`, for the search path. */
+  /** The folder that contains `gh`, for the `PATH`. */
   get programs(): string {
     return join(this.folder, 'programs');
   }

@@ -1,4 +1,4 @@
-/** Measures how quickly the window shows what a guest page does. */
+/** Measures how quickly the window displays the changes of a guest page. */
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { mkdtemp, readFile } from 'node:fs/promises';
@@ -30,7 +30,7 @@ const RESTING = `<!doctype html><title>Resting</title>
 <h1>A page to type into</h1><textarea autofocus rows="10" cols="80"></textarea>
 <p>${'Some text around the field. '.repeat(100)}</p>`;
 
-/** Notes in the window's page, by the clock of the system, when it draws a picture of the guest. */
+/** Records in the window's page when it draws a frame of the guest. */
 const OBSERVER = `
   globalThis.drawn = [];
   const { prototype } = ImageBitmapRenderingContext;
@@ -90,12 +90,12 @@ print('guest-input-to-frame', median(waits), 'ms');
 
 await driver.close();
 
-/** The page itself, in a window as large as the guest. */
+/** A window that displays the same page directly, with the same size as the guest. */
 const ownWindow = windows.create({ title: 'The same page', width: 1200, height: 800 });
 await ownWindow.contents.load(`${origin}/resting`);
 ownWindow.show();
 
-/** How often an expression grows within a second. */
+/** Returns by how much the value of an expression increases in a second. */
 const rateOf = (page: PageContents, count: string) =>
   page.evaluate<number>(`new Promise((resolve) => {
     const before = ${count};
@@ -104,7 +104,7 @@ const rateOf = (page: PageContents, count: string) =>
   })`);
 const rates: number[] = [];
 const ratios: number[] = [];
-// In turn, so that both have the same of whatever else the computer does.
+// Measures both in turn, so that other programs affect them equally.
 for (let round = 0; round < ROUNDS; round++) {
   await ownWindow.contents.load(`${origin}/resting`);
   await guest.load(`${origin}/moving`);

@@ -1,4 +1,4 @@
-/** A window that holds guest pages, controlled by a test over the channel to its parent. */
+/** A window with guest pages, controlled by the test that has started this process. */
 import { join } from 'node:path';
 import { event, request, synchronousRequest } from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
@@ -6,7 +6,7 @@ import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
-  // Its end comes when the test has hung up, and still closes guests.
+  // When the test has disconnected, this process closes its guests and ends, which causes further events.
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 
@@ -62,7 +62,7 @@ contents.on('guest-attached', (guest) => {
   tell('attached', guest.id);
 });
 
-/** What the test's own code sees, so that it can drive guests as main-process code does. */
+/** The variables that the scripts of the test can use to control guests like the main process does. */
 const scope = { window, contents, guests, sessions, theme, news, tell };
 
 process.on('message', async ({ id, command }: { id: number; command: { script: string } }) => {

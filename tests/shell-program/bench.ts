@@ -1,6 +1,6 @@
 /**
- * Measures the desktop shell with the built interface and its release policy. Run with "idle", it
- * only opens the window and tells what the main process takes at rest.
+ * Measures the desktop shell with the built window and its content security policy. With the argument "idle", it only
+ * opens the window and reports the memory of the main process.
  */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
@@ -35,7 +35,7 @@ const median = (values: number[]) =>
 const print = (name: string, value: number, unit: string) =>
   console.log([name, Math.round(value * 100) / 100, unit].join('\t'));
 
-/** When the page was first painted, as a moment that every process of this computer knows. */
+/** Returns when the page was painted for the first time, in milliseconds since the epoch. */
 const FIRST_PAINT = `new Promise((resolve) => {
   const answer = () => {
     const [paint] = performance.getEntriesByName('first-paint');
@@ -69,7 +69,7 @@ async function openWindow() {
   return { window, start };
 }
 
-/** The browser alone, with the same switches, opening the same files from a loopback server. */
+/** Measures the browser without the shell. It has the same switches, and loads the same files from a local server. */
 async function measureBrowserAlone(address: string, profileFolder: string): Promise<number> {
   const executable = await findBrowser();
   const start = now();
@@ -126,7 +126,7 @@ async function measureStarts(): Promise<void> {
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const shellTimes: number[] = [];
   const browserTimes: number[] = [];
-  // The first round warms both profiles.
+  // The first round isn't measured, because it creates both profiles.
   for (let round = 0; round <= STARTS; round++) {
     const { window, start } = await openWindow();
     const painted = await window.contents.evaluate<number>(FIRST_PAINT);
@@ -188,7 +188,7 @@ async function measureChannels(): Promise<void> {
 async function measureIdleMemory(): Promise<void> {
   const child = fork(import.meta.filename, [interfaceFolder, 'idle']);
   const bytes = await new Promise<number>((resolve) => {
-    // It also tells its starter how it gets on.
+    // The launcher also receives other messages.
     child.on('message', (message) => typeof message === 'number' && resolve(message));
   });
   print('idle-memory-over-browser', bytes / 1024 / 1024, 'MB');

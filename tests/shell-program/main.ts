@@ -1,4 +1,4 @@
-/** A small application on the real shell, which a test controls over the channel to its parent. */
+/** A small application that uses the real shell, controlled by the test that has started this process. */
 import { join } from 'node:path';
 import type { ThemeSource } from '../../app/shell/system';
 import type { ShellWindow } from '../../app/shell/window';

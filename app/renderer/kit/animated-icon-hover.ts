@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import type { AnimatedIconHandle } from './animated-icon';
 
-/** Plays an icon while the pointer is anywhere on the control around it. */
+/** Animates an icon while the pointer is anywhere on the control that contains it. */
 export function useAnimatedIconHover() {
   const ref = useRef<AnimatedIconHandle>(null);
   const [hoverProps] = useState(() => ({

@@ -3,7 +3,7 @@ import { type Ref, useImperativeHandle, useRef } from 'react';
 import { classNames } from './class-names';
 import { prefersReducedMotion } from './media';
 
-/** One part of a glyph and how it moves; without a part the whole glyph moves. */
+/** The animation of one part of an icon, or of the whole icon if `part` is undefined. */
 export type IconMotion = {
   part?: number;
   frames: Keyframe[] | 'draw';
@@ -18,19 +18,19 @@ export type AnimatedIconHandle = {
 
 export type AnimatedIconProps = {
   size?: number;
-  /** Factor of all timings: 0.6 plays in 0.6 of the time. */
+  /** Multiplies all durations and delays: 0.6 takes 60 % of the usual time. */
   duration?: number;
-  /** Whether the icon plays when the pointer is on itself. */
+  /** Whether the icon animates while the pointer is on it. */
   animated?: boolean;
   className?: string;
   'aria-hidden'?: boolean;
-  /** Who holds the handle plays the icon; its own hover does nothing then. */
+  /** Lets the caller start and stop the animation. The icon then ignores the pointer. */
   ref?: Ref<AnimatedIconHandle>;
 };
 
 const returnToRest = { duration: 120, easing: 'ease-out' };
 
-function drawn(element: Element): Keyframe[] {
+function createDrawFrames(element: Element): Keyframe[] {
   const length = element instanceof SVGGeometryElement ? element.getTotalLength() : 0;
   return [
     { strokeDasharray: `${length}`, strokeDashoffset: length },
@@ -38,7 +38,7 @@ function drawn(element: Element): Keyframe[] {
   ];
 }
 
-/** Gives a glyph of the icon set a short motion of its own. */
+/** Creates a component for an icon with a short animation. */
 export function createAnimatedIcon(Glyph: LucideIcon, motions: IconMotion[]) {
   return function AnimatedIcon({
     size = 16,
@@ -62,7 +62,7 @@ export function createAnimatedIcon(Glyph: LucideIcon, motions: IconMotion[]) {
       playing.current = motions.flatMap(({ part, frames, ms, delayMs = 0 }) => {
         const element = part === undefined ? glyph : glyph.children[part];
         if (!element) return [];
-        return element.animate(frames === 'draw' ? drawn(element) : frames, {
+        return element.animate(frames === 'draw' ? createDrawFrames(element) : frames, {
           duration: ms * duration,
           delay: delayMs * duration,
           easing: 'ease-in-out',

@@ -22,7 +22,7 @@ function SecondPage({ onBack }: { onBack: () => void }) {
   );
 }
 
-it('keeps the focus where the history ends, and goes no further', async () => {
+it('the “Back” button keeps the keyboard focus at the first page, although it has no effect there', async () => {
   const onBack = vi.fn();
   render(<SecondPage onBack={onBack} />);
   const back = screen.getByRole('button', { name: 'Back' });
@@ -32,7 +32,7 @@ it('keeps the focus where the history ends, and goes no further', async () => {
   expect(document.activeElement).toBe(back);
 });
 
-it('leaves the sidebar open in the settings, and says so', async () => {
+it('in the settings, the sidebar can’t be collapsed, and the button’s tooltip says so', async () => {
   const onToggleCollapsed = vi.fn();
   render(
     <AppChromeControls

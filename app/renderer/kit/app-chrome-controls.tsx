@@ -6,7 +6,7 @@ import { ShortcutTooltip } from './shortcut-tooltip';
 type ChromeButtonProps = {
   icon: IconGlyph;
   name: string;
-  /** What the tooltip says, where it isn't the name. */
+  /** The text of the tooltip, if it differs from the name. */
   hint?: string;
   shortcut?: string;
   disabled: boolean;
@@ -21,7 +21,7 @@ function ChromeButton({ icon, name, hint = name, shortcut, disabled, onClick }: 
         size="icon-sm"
         aria-label={name}
         className="icon-button"
-        // Not `disabled`: whoever went back to the first page would lose the focus with it.
+        // Not `disabled`: the button would lose the keyboard focus when the user gets back to the first page.
         aria-disabled={disabled}
         onClick={disabled ? undefined : onClick}
       >
@@ -32,10 +32,10 @@ function ChromeButton({ icon, name, hint = name, shortcut, disabled, onClick }: 
 }
 
 export type AppChromeControlsProps = {
-  /** Whether the sidebar is folded away. */
+  /** Whether the sidebar is collapsed. */
   collapsed: boolean;
   collapseDisabled?: boolean;
-  /** As this system names the keys. */
+  /** The shortcut for collapsing the sidebar, as users of this operating system know it. */
   collapseShortcut?: string;
   onToggleCollapsed: () => void;
   onNavigateBack: () => void;
@@ -55,7 +55,7 @@ export function AppChromeControls({
   canNavigateForward = false,
 }: AppChromeControlsProps) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div role="group" aria-label="Sidebar and history controls" className="chrome-controls">
       <ChromeButton
         icon={collapsed ? PanelLeftOpen : PanelLeft}

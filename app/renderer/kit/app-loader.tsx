@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import appIcon from '../../../build/icon.svg';
 
 export type AppLoaderProps = {
-  /** The quiet moment before the sign-in screen appears. */
+  /** Shows an empty screen, for the moment before the sign-in screen appears. */
   authIntro?: boolean;
-  /** Takes the place of the progress bar. */
+  /** Replaces the progress bar. */
   children?: ReactNode;
 };
 

@@ -15,21 +15,21 @@ export type AppModalProps = {
   describedBy?: string;
   size?: 'sm' | 'md' | 'lg';
   className?: string;
-  /** The user wants to leave; without it neither Escape nor the backdrop dismisses. */
+  /** Called when the user presses Escape or clicks outside. Without it, neither closes the modal. */
   onClose?: () => void;
   closeOnOverlayClick?: boolean;
 };
 
-/** Counts the modals on the page: while there are any, the window's bars don't drag it. */
+/** Counts the open modals on the page. While there is one, the window's title bars can't be dragged. */
 function markModalOpen(): () => void {
   const { body } = document;
   const count = (absent: number) => Number(body.dataset.modalCount ?? absent);
   body.dataset.modalCount = String(count(0) + 1);
   body.classList.add('has-modal-open');
   return () => {
-    const left = count(1) - 1;
-    if (left > 0) {
-      body.dataset.modalCount = String(left);
+    const remaining = count(1) - 1;
+    if (remaining > 0) {
+      body.dataset.modalCount = String(remaining);
       return;
     }
     delete body.dataset.modalCount;
@@ -37,9 +37,9 @@ function markModalOpen(): () => void {
   };
 }
 
-const leaveFocusToUs = (event: Event) => event.preventDefault();
+const preventAutoFocus = (event: Event) => event.preventDefault();
 
-/** A modal over the whole window, with one panel in it. It keeps the keyboard inside. */
+/** A modal panel in front of the whole window. The keyboard focus can't leave it. */
 export function AppModal({
   open,
   children,
@@ -70,7 +70,7 @@ export function AppModal({
       aria-hidden={closing || undefined}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
-        // The focus stays in the panel.
+        // Keeps the focus in the panel.
         event.preventDefault();
         if (closeOnOverlayClick && wasOnTop()) onClose?.();
       }}
@@ -80,8 +80,8 @@ export function AppModal({
         asChild
         loop
         trapped={open}
-        onMountAutoFocus={leaveFocusToUs}
-        onUnmountAutoFocus={leaveFocusToUs}
+        onMountAutoFocus={preventAutoFocus}
+        onUnmountAutoFocus={preventAutoFocus}
       >
         <div
           ref={setSurface}

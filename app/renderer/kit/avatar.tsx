@@ -17,7 +17,7 @@ export function Avatar({ className, size = 'default', ...props }: AvatarProps) {
   );
 }
 
-/** Shown once it has loaded; until then, or if it fails, the fallback is. */
+/** The image of an avatar. The fallback is shown until it has loaded, or if that fails. */
 export function AvatarImage({ className, ...props }: ComponentProps<typeof Primitive.Image>) {
   return (
     <Primitive.Image

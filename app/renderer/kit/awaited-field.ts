@@ -1,20 +1,25 @@
 import { createContext } from 'react';
 
-/** Text that the user typed for a page before it appeared. */
+/** Text that the user typed while a page was still loading, for the page's main text field. */
 export interface AwaitedText {
-  /** The prompts that the user sent with Enter, in this order. */
+  /** The prompts that the user submitted with Enter, in this order. */
   sent: string[];
   /** The text typed after the last Enter. */
   rest: string;
 }
 
-/** What the page's main text field asks as it is drawn. */
+/** Lets a page's main text field take over what the user typed while the page was loading, and the keyboard focus. */
 export const AwaitedField = createContext({
-  /** Null where the user has not begun. */
+  /** Returns the text that was typed while the page was loading, or null if there is none. */
   read: (): AwaitedText | null => null,
-  /** Where the user has the keyboard meanwhile; null where nobody took it for the page. */
+  /**
+   * Returns whether the keyboard focus is in the loading page or elsewhere. Null if the user hasn't used the keyboard.
+   */
   keyboard: (): 'here' | 'elsewhere' | null => null,
-  /** For a field whose user was on the way to another page, and is back with the keyboard. */
+  /**
+   * Registers a function that focuses the field. It is called if the user leaves and returns before another page
+   * appears.
+   */
   onReturn:
     (_focus: () => void): (() => void) =>
     () => {},

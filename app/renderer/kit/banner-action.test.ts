@@ -7,7 +7,7 @@ const action = (label: string, variant?: BannerAction['variant']): BannerAction 
   onClick: () => {},
 });
 
-it('leads with links on a single line and with buttons on a row of their own', () => {
+it('a banner’s links come before its buttons on the title’s line, and after them on a line of their own', () => {
   const actions = {
     disclosure: action('details'),
     primary: action('retry', 'primary'),

@@ -7,7 +7,7 @@ export type BannerAction = {
   disabled?: boolean;
   variant?: 'link' | 'primary' | 'secondary';
   size?: 'xs' | 'sm';
-  /** Shown as a link's address; activating it still only runs `onClick`. */
+  /** Shown as the address of a link. Clicking it only calls `onClick`. */
   href?: string;
   expanded?: boolean;
   /** The id of the element that the action opens and closes. */
@@ -22,7 +22,7 @@ export type BannerActions = {
 
 const isLink = (action: BannerAction) => (action.variant ?? 'link') === 'link';
 
-/** Links lead on a single line; on a row of their own the buttons do. */
+/** Sorts the actions for display. Next to the title, links come first; on a row of their own, buttons do. */
 export function orderBannerActions(
   { disclosure, primary, secondary }: BannerActions,
   multiline: boolean,

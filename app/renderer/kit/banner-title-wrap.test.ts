@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { exceedsOneLine, nextTitleWrap, unmeasuredTitle } from './banner-title-wrap';
 
-it('keeps lines of its own until the banner is wider than where the title wrapped', () => {
+it('a banner keeps the layout for long titles until it is wider than when its title wrapped', () => {
   let measured = 0;
   const banner = (width: number, wraps: boolean, title = 'Behind main') => ({
     width,
@@ -27,10 +27,10 @@ it('keeps lines of its own until the banner is wider than where the title wrappe
 });
 
 it.each([
-  ['one line', 20, { lineHeight: '20px', fontSize: '13px' }, false],
-  ['two lines', 40, { lineHeight: '20px', fontSize: '13px' }, true],
-  ['a line height in words', 19.5, { lineHeight: 'normal', fontSize: '13px' }, false],
-  ['no figures at all', 21, { lineHeight: 'normal', fontSize: '' }, true],
-])('measures %s', (_name, height, style, wraps) => {
+  ['a text of one line', 20, { lineHeight: '20px', fontSize: '13px' }, false],
+  ['a text of two lines', 40, { lineHeight: '20px', fontSize: '13px' }, true],
+  ['a text without a numeric line height', 19.5, { lineHeight: 'normal', fontSize: '13px' }, false],
+  ['a text without any numeric style', 21, { lineHeight: 'normal', fontSize: '' }, true],
+])('the height of %s tells whether there is more than one line', (_name, height, style, wraps) => {
   expect(exceedsOneLine(height, style)).toBe(wraps);
 });

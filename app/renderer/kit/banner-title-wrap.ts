@@ -1,4 +1,4 @@
-/** What a banner knows of its title: whether it wraps, and the width at which it last did. */
+/** Whether a banner's title wraps, and the banner's width when it last did. */
 export type TitleWrap = {
   multiline: boolean;
   wrapWidth: number | null;
@@ -8,25 +8,26 @@ export type TitleWrap = {
 export const unmeasuredTitle: TitleWrap = { multiline: false, wrapWidth: null, title: null };
 
 /**
- * Decides whether the title needs lines of its own. Once it has wrapped, the banner keeps that
- * layout until it gets wider: the layout itself gives the title other room, and would flip for ever.
+ * Decides whether the banner uses its layout for long titles. Once a title has wrapped, the banner keeps this layout
+ * until it becomes wider. Otherwise, it could switch back and forth forever, because the layouts leave different widths
+ * for the title.
  */
 export function nextTitleWrap(
-  known: TitleWrap,
+  previous: TitleWrap,
   banner: { width: number; title: string; titleWraps: () => boolean },
 ): TitleWrap {
-  if (banner.width === 0) return known;
-  const wrapWidth = known.title === banner.title ? known.wrapWidth : null;
+  if (banner.width === 0) return previous;
+  const wrapWidth = previous.title === banner.title ? previous.wrapWidth : null;
   if (wrapWidth !== null) {
     return banner.width <= wrapWidth + 1
-      ? known
+      ? previous
       : { multiline: false, wrapWidth: null, title: banner.title };
   }
   const multiline = banner.titleWraps();
   return { multiline, wrapWidth: multiline ? banner.width : null, title: banner.title };
 }
 
-/** Whether a text is taller than one line; odd computed values fall back to the interface's own. */
+/** Returns whether a text is taller than one line. Uses default sizes if the computed ones aren't numbers. */
 export function exceedsOneLine(height: number, style: { lineHeight: string; fontSize: string }) {
   const fontSize = Number.parseFloat(style.fontSize);
   const lineHeight = Number.parseFloat(style.lineHeight);

@@ -11,7 +11,7 @@ export const brandColors = {
   geminiEnd: '#D96570',
 };
 
-/** What all marks share. */
+/** Returns the SVG attributes that all logos share. */
 export function logoSvgFrame({ size = 16, className, style }: LogoProps) {
   return {
     width: size,
@@ -22,7 +22,7 @@ export function logoSvgFrame({ size = 16, className, style }: LogoProps) {
   };
 }
 
-/** A mark stands beside the name of its party, so it says nothing itself. */
+/** The frame of a logo. It is hidden from screen readers, because the name is always next to it. */
 function Mark({
   children,
   viewBox,
@@ -83,9 +83,9 @@ export function OpenAILogo(props: LogoProps) {
 export function OpenRouterLogo(props: LogoProps) {
   return (
     <Mark {...props} viewBox="0 0 1024 730">
-      {/* Drawn for a square of 24 units: brought to the full width, centred on the height. */}
+      {/* Scales a drawing of 24 by 24 units to the full width, and centers it vertically. */}
       <path
-        // The mark's purple falls to 2.5:1 on the dark sheet.
+        // Lighter on a dark background, where the brand color has too little contrast.
         fill="light-dark(#7624F4, #A17BF7)"
         transform="translate(0 365) scale(42.667) translate(0 -12)"
         d={siOpenrouter.path}
@@ -114,7 +114,7 @@ export function GoogleLogo(props: LogoProps) {
   );
 }
 
-/** Of the model that comes with the application, and only plays an AI. */
+/** The icon of the built-in rehearsal model, which only simulates an AI. */
 const RehearsalMark = ({ size = 16 }: LogoProps) => (
   <Drama size={size} strokeWidth={1.75} aria-hidden="true" />
 );
@@ -127,7 +127,7 @@ const providerMarks = new Map<string, (props: LogoProps) => ReactNode>([
   ['built-in', RehearsalMark],
 ]);
 
-/** The mark of a model provider; nothing for one without a mark. */
+/** The logo of a model provider, or nothing if the provider has none. */
 export function ProviderLogo({ provider, size }: { provider?: string | null; size?: number }) {
   const Logo = providerMarks.get(provider ?? '');
   return Logo ? <Logo size={size} /> : null;

@@ -11,14 +11,14 @@ export type ButtonSize = 'xs' | 'sm' | 'default' | 'lg' | 'icon-xs' | 'icon-sm' 
 export type ButtonProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** Why the button is disabled, shown on hover and on keyboard focus while it is. */
+  /** The reason why the button is disabled, shown on hover and on keyboard focus. */
   disabledReason?: string;
-  /** Gives the child, usually a link, the look of the button. */
+  /** Applies the button's style to its child, such as a link. */
   asChild?: boolean;
   ref?: Ref<HTMLButtonElement>;
 };
 
-function refuse(event: MouseEvent) {
+function blockClick(event: MouseEvent) {
   event.preventDefault();
   event.stopPropagation();
 }
@@ -44,14 +44,16 @@ export function Button({
   };
   if (asChild) return <Slot.Root ref={ref} {...look} {...attributes} />;
   const reason = attributes.disabled ? disabledReason : undefined;
-  const isRefusing = attributes.disabled && (reason || isHeld(control));
+  const staysFocusable = attributes.disabled && (reason || isHeld(control));
   return (
     <>
       <button
         ref={composedRef}
         type={type}
         {...look}
-        {...(isRefusing ? { ...refusingAttributes(attributes), onClick: refuse } : attributes)}
+        {...(staysFocusable
+          ? { ...refusingAttributes(attributes), onClick: blockClick }
+          : attributes)}
         aria-describedby={reason ? reasonId : attributes['aria-describedby']}
       />
       {reason && <ControlHint id={reasonId} reason={reason} control={control} />}

@@ -1,4 +1,4 @@
-/** Joins the class names that are there. */
+/** Joins the class names that aren't empty. */
 export function classNames(...names: Array<string | false | null | undefined>): string | undefined {
   return names.filter(Boolean).join(' ') || undefined;
 }

@@ -3,15 +3,18 @@ import { tabInstanceAttribute } from './tab-drag';
 
 export type CloseTabScope = 'workspace' | 'side-panel';
 
-/** Which tabs the close-tab shortcut means while this element has the focus. */
+/**
+ * Returns whether the shortcut for closing a tab applies to the side panel's tabs or the window's, by the focused
+ * element.
+ */
 export function closeTabScopeOf(element: Element | null): CloseTabScope {
-  // Such pages lie over the side panel, not in it.
+  // Guest pages are drawn above the side panel, but aren't inside it in the document.
   if (element?.localName.startsWith(GUEST_ELEMENT)) return 'side-panel';
   const scope = element?.closest('[data-close-tab-scope]')?.getAttribute('data-close-tab-scope');
   return scope === 'side-panel' ? 'side-panel' : 'workspace';
 }
 
-/** The instance id of the tab that holds an element. */
+/** Returns the instance ID of the tab that contains the element. */
 export function tabInstanceIdOf(element: Element | null): string | null {
   return element?.closest(`[${tabInstanceAttribute}]`)?.getAttribute(tabInstanceAttribute) ?? null;
 }

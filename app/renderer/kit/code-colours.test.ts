@@ -3,7 +3,7 @@ import { createCodeCache, hasLongLine } from './code-colours';
 import { wordsBetween } from './code-words';
 import { findWords } from './highlighter';
 
-it('colours again only what was used longest ago', async () => {
+it('the cache for syntax highlighting keeps the 50 most recently used texts', async () => {
   const findNone = vi.fn(async () => null);
   const cache = createCodeCache(findNone);
   for (let index = 0; index < 50; index++) await cache.colour(`${index}`, 'ts');
@@ -16,7 +16,7 @@ it('colours again only what was used longest ago', async () => {
   expect(cache.find('1', 'ts')).toBeUndefined();
 });
 
-it('knows the words of any part of a code, also where it cuts through one', () => {
+it('a part of highlighted code contains the words between two positions, cut off at its edges', () => {
   const code = 'const a = `x $' + '{b(1)}`; /* one\ntwo */\nlet c;';
   const words = findWords(code, 'ts');
   if (!words) throw new Error('No words');
@@ -33,7 +33,7 @@ it('knows the words of any part of a code, also where it cuts through one', () =
   expect(findWords(code, 'klingon')).toBeNull();
 });
 
-it('finds a line that is too long wherever it stands', () => {
+it('a line of more than 10,000 characters is found at the start, in the middle and at the end of a text', () => {
   const long = 'x'.repeat(10_001);
   const short = `${long.slice(1)}\n`;
   for (const code of [long, `${long}\n`, short + long, `\n${short}${long}\n${short}`]) {

@@ -1,43 +1,43 @@
 import type { CodeWords } from './code-words';
 import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 
-const KEPT_TEXTS = 50;
-const LONGEST_LINE = 10_000;
-/** Some patterns need for ever for some texts. */
-const PATIENCE_MS = 10_000;
+const MAX_CACHED_TEXTS = 50;
+const MAX_LINE_LENGTH = 10_000;
+/** The time limit for highlighting one text. Some texts would keep the highlighter busy practically forever. */
+const TIMEOUT_MS = 10_000;
 
 export function hasLongLine(code: string): boolean {
   let start = 0;
-  // From one line's beginning to the last one that is near enough, however many lie between them.
-  while (code.length - start > LONGEST_LINE) {
-    const end = code.lastIndexOf('\n', start + LONGEST_LINE);
+  // Skips as many whole lines at once as fit into the limit.
+  while (code.length - start > MAX_LINE_LENGTH) {
+    const end = code.lastIndexOf('\n', start + MAX_LINE_LENGTH);
     if (end < start) return true;
     start = end + 1;
   }
   return false;
 }
 
-interface AskedCode {
+interface PendingRequest {
   request: HighlightRequest;
   settle(words: CodeWords | null): void;
 }
 
 let worker: Worker | null = null;
 let lastId = 0;
-let patience: ReturnType<typeof setTimeout> | undefined;
-/** The worker reads them in this order, one at a time. */
-const asked = new Map<number, AskedCode>();
+let timeout: ReturnType<typeof setTimeout> | undefined;
+/** The requests that the worker hasn't answered yet. It processes them one at a time, in this order. */
+const pending = new Map<number, PendingRequest>();
 
 function settle(id: number, words: CodeWords | null): void {
-  asked.get(id)?.settle(words);
-  asked.delete(id);
-  waitForFirst();
+  pending.get(id)?.settle(words);
+  pending.delete(id);
+  restartTimeout();
 }
 
-function waitForFirst(): void {
-  clearTimeout(patience);
-  const [first] = asked.values();
-  if (first) patience = setTimeout(() => skip(first.request), PATIENCE_MS);
+function restartTimeout(): void {
+  clearTimeout(timeout);
+  const [first] = pending.values();
+  if (first) timeout = setTimeout(() => skip(first.request), TIMEOUT_MS);
 }
 
 function endWorker(reason: string): void {
@@ -46,17 +46,17 @@ function endWorker(reason: string): void {
   worker = null;
 }
 
-/** What waits behind it is read by another worker. */
+/** Gives up on a text that takes too long to highlight. The texts after it are sent to a new worker. */
 function skip({ id, language }: HighlightRequest): void {
   endWorker(`${language} took too long.`);
   settle(id, null);
-  for (const { request } of asked.values()) post(request);
+  for (const { request } of pending.values()) post(request);
 }
 
-/** Whoever waits gets the code without colours; it can be read without them, too. */
+/** Ends all requests without a result, so that their code stays uncolored. Called if the worker has failed. */
 function giveUp(reason: string): void {
   endWorker(reason);
-  for (const id of Array.from(asked.keys())) settle(id, null);
+  for (const id of Array.from(pending.keys())) settle(id, null);
 }
 
 function startWorker(): Worker {
@@ -78,20 +78,20 @@ function post(request: HighlightRequest): void {
 function findWordsInWorker(code: string, language: string): Promise<CodeWords | null> {
   const request = { id: ++lastId, code, language };
   return new Promise((resolve) => {
-    asked.set(request.id, { request, settle: resolve });
-    if (asked.size === 1) waitForFirst();
+    pending.set(request.id, { request, settle: resolve });
+    if (pending.size === 1) restartTimeout();
     post(request);
   });
 }
 
-/** Keeps what was coloured last: a transcript shows the same code again and again. */
+/** Creates a cache of highlighted code, because a transcript often shows the same code again. */
 export function createCodeCache(findWords: typeof findWordsInWorker) {
-  // A list, as a key made of both would be a copy of a text that may be very long.
+  // A list, because the key of a map would need a copy of the code, which may be very long.
   const kept: { code: string; language: string; words: CodeWords | null }[] = [];
-  /** Undefined for what was never coloured, or long ago. */
+  /** Returns undefined if the code isn't in the cache. */
   const find = (code: string, language: string) => {
-    const place = kept.findIndex((held) => held.language === language && held.code === code);
-    const [held] = place < 0 ? [] : kept.splice(place, 1);
+    const index = kept.findIndex((held) => held.language === language && held.code === code);
+    const [held] = index < 0 ? [] : kept.splice(index, 1);
     if (held) kept.push(held);
     return held?.words;
   };
@@ -102,7 +102,7 @@ export function createCodeCache(findWords: typeof findWordsInWorker) {
       if (known !== undefined) return known;
       const words = hasLongLine(code) ? null : await findWords(code, language);
       kept.push({ code, language, words });
-      if (kept.length > KEPT_TEXTS) kept.shift();
+      if (kept.length > MAX_CACHED_TEXTS) kept.shift();
       return words;
     },
   };

@@ -1,4 +1,4 @@
-/** What a word of code is; each has its colour. */
+/** The kinds of words in highlighted code. Each has a color of its own. */
 export const wordKinds = [
   'plain',
   'comment',
@@ -13,7 +13,7 @@ export const wordKinds = [
 
 export type WordKind = (typeof wordKinds)[number];
 
-/** A text's words one after the other: where each ends, and its place among the kinds. */
+/** The words of a text in their order: where each one ends, and the index of its kind in `wordKinds`. */
 export interface CodeWords {
   ends: Uint32Array;
   kinds: Uint8Array;
@@ -25,19 +25,19 @@ export interface CodeWord {
   kind: WordKind;
 }
 
-/** The first word that reaches beyond this place. */
-function firstWordAfter({ ends }: CodeWords, place: number): number {
+/** Returns the index of the first word that ends after the given position. */
+function firstWordAfter({ ends }: CodeWords, position: number): number {
   let low = 0;
   let high = ends.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if ((ends[middle] ?? 0) > place) high = middle;
+    if ((ends[middle] ?? 0) > position) high = middle;
     else low = middle + 1;
   }
   return low;
 }
 
-/** The words of a part of the code; those at its edges are cut there. */
+/** Returns the words between two positions. A word that extends beyond them is cut off. */
 export function wordsBetween(code: string, words: CodeWords, from: number, to: number): CodeWord[] {
   const found: CodeWord[] = [];
   let start = from;

@@ -8,11 +8,11 @@ it.each([
   ['Remove chat?\n\n  For good. \nReally.', 'Remove chat?', 'For good.\nReally.'],
   ['Merge?', 'Merge?', ''],
   [' \n ', ' \n ', ''],
-])('splits %j into heading and description', (title, heading, rest) => {
+])('the question %j is split into heading and description', (title, heading, rest) => {
   expect(splitConfirmTitle(title)).toEqual({ heading, rest });
 });
 
-it('stays while cancelling is disabled, but lets the third way out', () => {
+it('a confirmation that can’t be canceled stays open, but its third button works', () => {
   const onCancel = vi.fn();
   const question = (cancelDisabled: boolean) => (
     <ConfirmDialog
@@ -39,7 +39,7 @@ it('stays while cancelling is disabled, but lets the third way out', () => {
   expect(onCancel).toHaveBeenCalledTimes(2);
 });
 
-it('counts the modals on the page until the last is gone', () => {
+it('the page is marked as covered until the last open confirmation has closed', () => {
   const two = (first: boolean, second: boolean) =>
     [first, second].map((open, index) => (
       <ConfirmDialog
@@ -60,7 +60,7 @@ it('counts the modals on the page until the last is gone', () => {
   expect(document.body.className).toBe('');
 });
 
-it('keeps the second press of a double click on an answer from what lies beneath', () => {
+it('double-clicking a button of a confirmation doesn’t click the page behind it', () => {
   const reached = vi.fn();
   const draw = (open: boolean) => (
     <>

@@ -6,7 +6,10 @@ import { Icon, iconSizes } from './icon';
 
 export type ConfirmDialogProps = {
   open: boolean;
-  /** The heading; without a description its further lines become the description. */
+  /**
+   * The heading. If there is no description and this has several lines, the lines after the first become the
+   * description.
+   */
   title: string;
   description?: string;
   confirmLabel?: string;

@@ -8,14 +8,14 @@ const hoverDelayMs = 350;
 type Point = { x: number; y: number };
 
 export type ControlHintProps = {
-  /** What the control names as its description. */
+  /** The ID by which the control refers to the description. */
   id: string;
   reason: string;
-  /** What hears the pointer and takes the focus. */
+  /** The element that receives the focus and the pointer events. */
   control: RefObject<HTMLElement | null>;
 };
 
-/** Tells why a control can't be used: a description, and a tooltip that follows the pointer. */
+/** Explains why a control is disabled, with a description and a tooltip next to the pointer. */
 export function ControlHint({ id, reason, control }: ControlHintProps) {
   const [shown, setShown] = useState(false);
   const [pointer, setPointer] = useState<Point | null>(null);
@@ -32,7 +32,8 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
       window.clearTimeout(timer);
       setShown(true);
     };
-    const follow = (event: PointerEvent) => setPointer({ x: event.clientX, y: event.clientY });
+    const updatePointer = (event: PointerEvent) =>
+      setPointer({ x: event.clientX, y: event.clientY });
 
     const listeners = new AbortController();
     const options = { signal: listeners.signal };
@@ -40,13 +41,13 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
       'pointerenter',
       (event) => {
         if (event.pointerType === 'touch') return;
-        follow(event);
+        updatePointer(event);
         window.clearTimeout(timer);
         timer = window.setTimeout(show, hoverDelayMs);
       },
       options,
     );
-    element.addEventListener('pointermove', follow, options);
+    element.addEventListener('pointermove', updatePointer, options);
     element.addEventListener('pointerleave', hide, options);
     element.addEventListener(
       'focus',
@@ -88,7 +89,7 @@ function HintTooltip({
 }) {
   const tooltip = useRef<HTMLDivElement>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new reason changes the size
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the size of the tooltip changes with `reason`
   useLayoutEffect(() => {
     const element = tooltip.current;
     if (!element) return;

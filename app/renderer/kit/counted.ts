@@ -1,7 +1,7 @@
-/** "1 file", "2 files". */
-export const counted = (count: number, word: string): string =>
-  `${count.toLocaleString()} ${word}${count === 1 ? '' : 's'}`;
+/** Returns a count with its noun, such as "1 file" or "2 files". */
+export const counted = (count: number, singularNoun: string): string =>
+  `${count.toLocaleString()} ${singularNoun}${count === 1 ? '' : 's'}`;
 
-/** "50+" where these are not all. */
+/** Returns the number of items, with a plus sign if there are more, such as "50+". */
 export const countOf = (items: readonly unknown[], hasMore: boolean): string =>
   `${items.length}${hasMore ? '+' : ''}`;

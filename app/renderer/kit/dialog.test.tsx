@@ -7,7 +7,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('waits with the focus until the window has it', () => {
+it('a dialog that opens in a background window takes the focus when the user returns to the window', () => {
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   render(
     <Dialog>

@@ -29,15 +29,15 @@ export function Dialog({
     defaultProp: defaultOpen,
     onChange: onOpenChange,
   });
-  // Drawn in a task of its own: the press that opens it is work enough for one.
+  // Renders the content in a separate task, so that the click that opens the dialog doesn't block the page too long.
   const [isDrawn, setDrawn] = useState(false);
   useEffect(() => {
     setDrawn(isOpen);
     if (!isOpen || isDrawn) return;
-    // Whoever types at once means the dialog, also on a busy computer.
-    const drawNow = () => flushSync(() => setDrawn(true));
-    window.addEventListener('keydown', drawNow, true);
-    return () => window.removeEventListener('keydown', drawNow, true);
+    // Renders the content at once if the user presses a key, so that the dialog receives this key.
+    const renderNow = () => flushSync(() => setDrawn(true));
+    window.addEventListener('keydown', renderNow, true);
+    return () => window.removeEventListener('keydown', renderNow, true);
   }, [isOpen, isDrawn]);
   const isShown = isOpen && isDrawn;
   return (
@@ -111,14 +111,15 @@ export function DialogContent({
   const { setSurface, wasOnTop } = useSurface(open, { onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal data-slot="dialog-portal">
-      {/* The primitive's own adds a stylesheet that keeps the page from scrolling, which it never does. */}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a press on it only leaves the focus where it is */}
+      {/* Replaces the primitive's overlay, which adds a style sheet that prevents the page from scrolling. Here the
+          page never scrolls. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the handler only keeps the focus in the dialog */}
       <div
         data-slot="dialog-overlay"
         data-state={open ? 'open' : 'closed'}
         className="dialog__overlay"
         inert={!open}
-        // The focus stays in the dialog.
+        // Keeps the focus in the dialog.
         onMouseDown={(event) => event.preventDefault()}
       />
       <Primitive.Content
@@ -134,7 +135,7 @@ export function DialogContent({
           }
           onOpenAutoFocus?.(event);
         }}
-        // The focus has returned by now.
+        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onPointerDownOutside={(event) => {
           if (!wasOnTop()) event.preventDefault();

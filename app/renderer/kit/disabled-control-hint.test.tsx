@@ -21,7 +21,7 @@ const push = (disabledReason?: string) => (
 );
 const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
-it('keeps its control mounted while a reason comes and goes', () => {
+it('a control isn’t created again when the reason why it is disabled appears or disappears', () => {
   const { rerender } = render(push());
   const button = screen.getByRole('button');
   const wrapper = button.parentElement;
@@ -38,7 +38,7 @@ it('keeps its control mounted while a reason comes and goes', () => {
   expect(screen.getByRole('button').parentElement).toBe(wrapper);
 });
 
-it('waits for a pointer that rests, and not for a finger', () => {
+it('the reason why a control is disabled appears when a mouse pointer rests on it, but not on touch', () => {
   render(push(reason));
   const wrapper = screen.getByRole('group');
 
@@ -61,7 +61,7 @@ it('waits for a pointer that rests, and not for a finger', () => {
 });
 
 it.each([reason, undefined])(
-  'keeps the focus on a button that gets disabled (reason: %s), and does nothing then',
+  'a focused button that becomes disabled (reason: %s) keeps the focus, but ignores clicks',
   (disabledReason) => {
     const onAct = vi.fn();
     const publish = (disabled: boolean) => (
@@ -81,7 +81,7 @@ it.each([reason, undefined])(
     const button = screen.getByRole('button');
     act(() => button.focus());
     rerender(publish(true));
-    // The browser takes the focus from one that has the attribute.
+    // With the `disabled` attribute, the button would lose the focus.
     expect(button.hasAttribute('disabled')).toBe(false);
     expect(button.getAttribute('aria-disabled')).toBe('true');
     expect(button.getAttribute('aria-describedby') !== null).toBe(disabledReason !== undefined);

@@ -3,16 +3,16 @@ import { classNames } from './class-names';
 import { ControlHint } from './control-hint';
 
 export type DisabledControlHintProps = {
-  /** Why the control can't be used; without one there is no hint. */
+  /** Why the control is disabled. Without a reason, there is no hint. */
   reason?: string;
   /** The control. */
   children: ReactElement<{ 'aria-describedby'?: string }>;
   className?: string;
-  /** Keeps the wrapper while there is no reason, so that the control is not mounted anew. */
+  /** Keeps the wrapper even without a reason, so that the control isn't mounted again when the reason changes. */
   stableWrapper?: boolean;
 };
 
-/** Explains a control that can't be used. It hears the pointer and takes the focus in its place. */
+/** Explains why a control is disabled. The wrapper receives the focus and the pointer events instead of the control. */
 export function DisabledControlHint({
   reason,
   children,
@@ -34,7 +34,7 @@ export function DisabledControlHint({
       tabIndex={active ? 0 : undefined}
       aria-describedby={active ? reasonId : undefined}
     >
-      {/* One place for the child in either state: it stays mounted. */}
+      {/* The child has the same position in both cases, so that it stays mounted. */}
       {active ? cloneElement(children, { 'aria-describedby': reasonId }) : children}
       {reason && <ControlHint id={reasonId} reason={reason} control={wrapper} />}
     </span>

@@ -7,7 +7,7 @@ export type DotMatrixSpinnerProps = {
   variant?: DotMatrixVariant;
 };
 
-/** The interface's mark of activity. The text beside it says what is under way. */
+/** The animated symbol for any activity. The text next to it says what is happening. */
 export function DotMatrixSpinner({ size = 14, color, variant = 'drive' }: DotMatrixSpinnerProps) {
   const { shape, delaysMs } = dotMatrixTimings[variant] ?? dotMatrixTimings.drive;
   const style = {
@@ -25,7 +25,7 @@ export function DotMatrixSpinner({ size = 14, color, variant = 'drive' }: DotMat
     >
       {delaysMs.map((delay, cell) => (
         <span
-          // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place in the grid
+          // biome-ignore lint/suspicious/noArrayIndexKey: cells have no ID, only their position in the grid
           key={cell}
           className="dot-spinner__dot"
           data-parked={delay === null || undefined}

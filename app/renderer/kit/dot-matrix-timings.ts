@@ -1,23 +1,23 @@
 export type DotMatrixVariant = 'drive' | 'dots' | 'orbit';
 
-const parked = null;
+const neverLit = null;
 
 type Timing = {
   cycleMs: number;
   shape: 'square' | 'circle';
-  /** When each cell lights, row by row; a parked one never does. */
-  delaysMs: Array<number | typeof parked>;
+  /** When each cell lights up, row by row. */
+  delaysMs: Array<number | typeof neverLit>;
 };
 
 const chevron = [90, 180, 270, 0, 90, 180, 90, 180, 270];
 
-/** After a change, `npm run draw:motion` draws the pictures that the spinner is lit by anew. */
+/** After a change, run `npm run draw:motion` to create the images for the animation again. */
 export const dotMatrixTimings: Record<DotMatrixVariant, Timing> = {
   drive: { cycleMs: 650, shape: 'square', delaysMs: chevron },
   dots: { cycleMs: 650, shape: 'circle', delaysMs: chevron },
   orbit: {
     cycleMs: 950,
     shape: 'square',
-    delaysMs: [0, 110, 220, 770, parked, 330, 660, 550, 440],
+    delaysMs: [0, 110, 220, 770, neverLit, 330, 660, 550, 440],
   },
 };

@@ -9,7 +9,7 @@ import { useSurface } from './use-surface';
 
 const Menu = createContext({ open: false, close() {} });
 
-/** Not modal by itself: that has the browser style everything on the page anew, twice. */
+/** Not modal by default, because a modal menu makes the browser recalculate the styles of the whole page twice. */
 export function DropdownMenu({
   open,
   defaultOpen = false,
@@ -76,9 +76,9 @@ export function DropdownMenuContent({
         collisionPadding={8}
         className={classNames('u-picker-panel dropdown-menu', className)}
         inert={!open}
-        // The focus has returned by now.
+        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
-        // Before the primitive, which knows no way to an item that is disabled.
+        // Handles arrow keys before the library does, which would skip disabled items.
         onKeyDownCapture={(event) => {
           onKeyDownCapture?.(event);
           moveInMenu(event.currentTarget, event.nativeEvent);
@@ -92,7 +92,7 @@ export function DropdownMenuContent({
 export type DropdownMenuItemProps = ComponentProps<typeof Primitive.Item> & {
   inset?: boolean;
   variant?: 'default' | 'destructive';
-  /** Shown only while the item is disabled. */
+  /** Explains why the item is disabled. Ignored while the item is enabled. */
   disabledReason?: string;
 };
 

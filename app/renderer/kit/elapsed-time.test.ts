@@ -10,11 +10,11 @@ it.each([
   [61_000, '1m 1s'],
   [3_600_000, '1h 0m 0s'],
   [3_723_000, '1h 2m 3s'],
-])('writes %i ms as %s', (milliseconds, text) => {
+])('a duration of %i ms is shown as %s', (milliseconds, text) => {
   expect(formatElapsed(milliseconds)).toBe(text);
 });
 
-it('shows nothing before the minimum and counts on from there', () => {
+it('the elapsed time appears after the minimum time, and is then updated every second', () => {
   vi.useFakeTimers({ now: 50_000 });
   const { result, rerender } = renderHook(({ start }) => useElapsedTime(start, 1000), {
     initialProps: { start: 50_000 as number | undefined },

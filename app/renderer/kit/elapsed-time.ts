@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** "1h 2m 3s", "2m 5s", "45s". */
+/** Formats a duration, such as "1h 2m 3s", "2m 5s" or "45s". */
 export function formatElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   const hours = Math.floor(seconds / 3600);
@@ -11,7 +11,7 @@ export function formatElapsed(milliseconds: number): string {
   return parts.join(' ');
 }
 
-/** Milliseconds from a start to its end, counted every second until there is one, but not in a pause. */
+/** Returns the time from start to end in milliseconds. Without an end, it is updated every second unless paused. */
 export function useElapsed(
   startedAt: number | null | undefined,
   endedAt?: number | null,
@@ -29,7 +29,7 @@ export function useElapsed(
   return startedAt ? Math.max(0, (endedAt || now) - startedAt) : null;
 }
 
-/** The time since a start; no text without a start or below the minimum. */
+/** Returns the formatted time since the start. The text is empty without a start, or before `minimumMs` have passed. */
 export function useElapsedTime(
   startedAt: number | null | undefined,
   minimumMs = 0,

@@ -17,7 +17,7 @@ import subagentsLight from './artwork/subagents-light.svg';
 
 const notification = { light: notificationLight, dark: notificationDark };
 
-/** One square picture for each theme. */
+/** A square image for each theme. */
 export const emptyStateArtwork = {
   browser: { light: browserLight, dark: browserDark },
   deployment: { light: deploymentLight, dark: deploymentDark },

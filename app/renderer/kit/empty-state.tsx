@@ -13,7 +13,7 @@ const pointerProperties = [
 
 const clamp = (value: number) => Math.max(0, Math.min(1, value));
 
-/** Written onto the element itself, so that a moving pointer renders nothing anew. */
+/** Sets the pointer's position as style properties of the element, so that React doesn't have to render. */
 function followPointer({ currentTarget: element, clientX, clientY }: PointerEvent<HTMLElement>) {
   const box = element.getBoundingClientRect();
   const x = clamp((clientX - box.left) / box.width);

@@ -12,22 +12,22 @@ export type BannerTone = 'error' | 'warning' | 'info' | 'success';
 export type ErrorBannerProps = {
   title: ReactNode;
   description?: ReactNode;
-  /** Replaces the tone's glyph. */
+  /** Replaces the default icon of the banner's `tone`. */
   icon?: ReactNode;
   action?: BannerAction;
   secondaryAction?: BannerAction;
-  /** Opens and closes the children; the caller flips its `expanded`. */
+  /** A button that expands and collapses the children. The caller has to update its `expanded` property. */
   disclosureAction?: BannerAction;
   onDismiss?: () => void;
   tone?: BannerTone;
   loading?: boolean;
-  /** `error-banner--soft` gives the quiet look without a border. */
+  /** The class `error-banner--soft` gives the banner a less prominent look without a border. */
   className?: string;
   alertId?: string;
   children?: ReactNode;
 };
 
-/** Whether the title needs more than one line beside the banner's other parts. */
+/** Returns whether the title needs more than one line next to the other parts of the banner. */
 function useTitleWraps(
   banner: RefObject<HTMLElement | null>,
   title: RefObject<HTMLElement | null>,
@@ -36,7 +36,7 @@ function useTitleWraps(
 ): boolean {
   const [multiline, setMultiline] = useState(false);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other actions leave the title other room
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must measure again when the buttons change
   useLayoutEffect(() => {
     const root = banner.current;
     const text = title.current;
@@ -44,7 +44,7 @@ function useTitleWraps(
     let known = unmeasuredTitle;
 
     const titleWraps = () => {
-      // Measured as it stands on a single line, whatever the layout is now.
+      // Measures the title in the layout for short titles, even if the banner currently uses the one for long titles.
       const shown = root.dataset.multiline;
       root.dataset.multiline = 'false';
       const wraps = exceedsOneLine(text.getBoundingClientRect().height, getComputedStyle(text));
@@ -101,7 +101,7 @@ export function ErrorBanner({
       data-alert-id={alertId}
     >
       <span
-        // A new glyph enters as the banner did.
+        // A new key replays the animation with which the icon appears.
         key={`${tone}-${loading}`}
         className="error-banner__icon"
         data-custom={(icon !== undefined && !loading) || undefined}

@@ -4,16 +4,16 @@ import { classNames } from './class-names';
 
 export type FieldProps = {
   label: ReactNode;
-  /** Stands below the control. */
+  /** Shown below the control. */
   hint?: ReactNode;
-  /** Takes the hint's place and marks the control as invalid. */
+  /** Replaces the hint, and marks the control as invalid. */
   error?: ReactNode;
   className?: string;
-  /** The control itself, which gets its name and its id from here: an `Input`, a `RadioGroup`. */
+  /** The control, such as an `Input` or a `RadioGroup`. It gets its ID and its label from the field. */
   children: ReactElement;
 };
 
-/** A control of a form or a dialog, with its label. */
+/** A control in a form, with its label. */
 export function Field({ label, hint, error, className, children }: FieldProps) {
   const id = useId();
   const note = error || hint;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { placeOf, returnFocusTo } from './focus-place';
 
-it('stays on a page whose last button has gone', () => {
+it('the page itself gets the focus if its last button was removed', () => {
   document.body.innerHTML = `
     <button>Resize</button>
     <section tabindex="-1"><p>No chats</p><button>Restore</button></section>

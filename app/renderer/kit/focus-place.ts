@@ -1,55 +1,57 @@
 const stops =
   ':is(a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]):not([data-radix-focus-guard])';
 
-/** A place that the focus can return to, also when the element itself is gone by then. */
+/** Describes where the focus was, so that it can return to a nearby element if the focused one no longer exists. */
 export type FocusPlace = {
   element: HTMLElement;
-  /** What the element stood in, from the inside out, and as which child. */
+  /** The ancestors of the element, from the innermost one, with the index of the child that contains it. */
   path: { parent: Element; index: number }[];
-  /** The way back from the surface that the element stood in. */
+  /** Where the focus was before the menu or dialog opened that contains the element. */
   before: FocusPlace | null;
 };
 
-const waysBack = new WeakMap<Element, FocusPlace | null>();
+const placesBeforeSurface = new WeakMap<Element, FocusPlace | null>();
 
-/** Names the way back from a surface, for places inside that don't outlast it. */
-export function setWayBack(surface: Element, before: FocusPlace | null): void {
-  waysBack.set(surface, before);
+/**
+ * Stores where the focus was before a menu or dialog opened. `returnFocusTo` uses this if the elements in it are gone.
+ */
+export function setWayBack(surface: Element, previousFocus: FocusPlace | null): void {
+  placesBeforeSurface.set(surface, previousFocus);
 }
 
 export function placeOf(element: Element | null | undefined): FocusPlace | null {
   if (!(element instanceof HTMLElement) || element === document.body) return null;
   const path: FocusPlace['path'] = [];
   let child: Element = element;
-  while (child.parentElement && child !== document.body && !waysBack.has(child)) {
+  while (child.parentElement && child !== document.body && !placesBeforeSurface.has(child)) {
     const parent = child.parentElement;
     path.push({ parent, index: [...parent.children].indexOf(child) });
     child = parent;
   }
-  return { element, path, before: waysBack.get(child) ?? null };
+  return { element, path, before: placesBeforeSurface.get(child) ?? null };
 }
 
 /**
- * The browser is the judge: what is hidden, disabled, inert or gone does not take the focus. What
- * passes it on at once has taken it.
+ * Focuses an element, and returns whether that worked. It doesn't for hidden, disabled, inert and removed elements. It
+ * counts as successful if the element immediately passes the focus on to another one.
  */
 export function takesFocus(element: HTMLElement): boolean {
-  let isTaken = false;
-  const take = () => {
-    isTaken = true;
+  let hasReceivedFocus = false;
+  const onFocus = () => {
+    hasReceivedFocus = true;
   };
-  element.addEventListener('focus', take);
+  element.addEventListener('focus', onFocus);
   element.focus();
-  element.removeEventListener('focus', take);
-  // In a window that has not the keyboard itself nothing hears of it.
-  return isTaken || document.activeElement === element;
+  element.removeEventListener('focus', onFocus);
+  // In a background window, elements can become active without a focus event.
+  return hasReceivedFocus || document.activeElement === element;
 }
 
-/** Tries what stands in the child's place now, then what follows, then what comes before. */
+/** Focuses the first focusable element from the child with this index onwards, or else the nearest one before it. */
 function focusNear(parent: Element, index: number): boolean {
-  const here = parent.children[index];
+  const childNow = parent.children[index];
   const isBefore = (stop: Element) =>
-    !here || (here.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
+    !childNow || (childNow.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
   const all = [...parent.querySelectorAll<HTMLElement>(stops)].filter((stop) => stop.tabIndex >= 0);
   return [
     ...all.filter((stop) => !isBefore(stop)),
@@ -59,15 +61,15 @@ function focusNear(parent: Element, index: number): boolean {
 
 let returning = false;
 
-/** Whether the focus is just being returned, which is no sign that the user asks for anything. */
+/** Returns whether `returnFocusTo` is moving the focus right now. If not, the user has moved it. */
 export const isFocusReturning = () => returning;
 
-/** Where nothing is left to press, the page or panel itself keeps its user, if it can have the focus. */
+/** Focuses an element inside `parent` near the child with this index, or else `parent` itself. */
 const focusWithin = (parent: Element, index: number) =>
   focusNear(parent, index) ||
   (parent instanceof HTMLElement && parent.hasAttribute('tabindex') && takesFocus(parent));
 
-/** Moves the focus to the place or to the nearest thing still there. */
+/** Returns the focus to a previous place. If the element no longer exists there, focuses the nearest one that does. */
 export function returnFocusTo(place: FocusPlace): void {
   returning = true;
   try {

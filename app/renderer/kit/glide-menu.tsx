@@ -3,12 +3,12 @@ import { classNames } from './class-names';
 import { observeSize } from './observe-size';
 
 export type GlideMenuProps = HTMLAttributes<HTMLDivElement> & {
-  /** Finds the rows among all that the menu holds. */
+  /** The CSS selector for the menu's rows. */
   rowSelector: string;
   highlightClassName?: string;
 };
 
-function placeIn(menu: HTMLElement, row: HTMLElement) {
+function getPositionIn(menu: HTMLElement, row: HTMLElement) {
   let [left, top] = [0, 0];
   for (let box: Element | null = row; box instanceof HTMLElement && box !== menu; ) {
     left += box.offsetLeft;
@@ -18,7 +18,7 @@ function placeIn(menu: HTMLElement, row: HTMLElement) {
   return { left, top, width: row.offsetWidth, height: row.offsetHeight };
 }
 
-/** A list with one highlight, which glides to the row under the pointer or the keyboard's focus. */
+/** A list in which a single highlight moves to the row with the pointer or the keyboard focus. */
 export function GlideMenu({
   rowSelector,
   highlightClassName = 'u-glide-menu__highlight',
@@ -34,23 +34,23 @@ export function GlideMenu({
   const highlight = useRef<HTMLSpanElement>(null);
   const [row, setRow] = useState<HTMLElement | null>(null);
 
-  const rowOf = (target: EventTarget | null) => {
+  const findRow = (target: EventTarget | null) => {
     const found = target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null;
     const isOut = !found || !menu.current?.contains(found);
     return isOut || found.matches(':disabled, [aria-disabled="true"]') ? null : found;
   };
   const focusedRow = () => {
     const { activeElement } = document;
-    return activeElement?.matches(':focus-visible') ? rowOf(activeElement) : null;
+    return activeElement?.matches(':focus-visible') ? findRow(activeElement) : null;
   };
 
-  // After each render: the rows may be others now.
+  // Runs after each render, because the rows may have changed.
   useLayoutEffect(() => {
     const list = menu.current;
     if (!list || !row) return;
-    const place = () => {
+    const updateHighlight = () => {
       if (!highlight.current) return;
-      const { left, top, width, height } = placeIn(list, row);
+      const { left, top, width, height } = getPositionIn(list, row);
       Object.assign(highlight.current.style, {
         width: `${width}px`,
         height: `${height}px`,
@@ -61,17 +61,17 @@ export function GlideMenu({
       setRow(null);
       return;
     }
-    place();
-    return observeSize([list, row], place);
+    updateHighlight();
+    return observeSize([list, row], updateHighlight);
   });
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only the highlight follows them
+    // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only move the highlight
     <div
       ref={menu}
       className={classNames('u-glide-menu', className)}
       onPointerOver={(event) => {
-        setRow(rowOf(event.target) ?? focusedRow());
+        setRow(findRow(event.target) ?? focusedRow());
         onPointerOver?.(event);
       }}
       onPointerLeave={(event) => {
@@ -79,12 +79,12 @@ export function GlideMenu({
         onPointerLeave?.(event);
       }}
       onFocus={(event) => {
-        // A press gives the focus too, but there the pointer leads.
+        // Highlights the focused row only if the keyboard was used. After a click, the highlight follows the pointer.
         setRow((known) => focusedRow() ?? known);
         onFocus?.(event);
       }}
       onBlur={(event) => {
-        setRow(rowOf(event.relatedTarget));
+        setRow(findRow(event.relatedTarget));
         onBlur?.(event);
       }}
       {...attributes}

@@ -1,7 +1,7 @@
 import type { CodeWords } from './code-words';
 import { findWords } from './highlighter';
 
-/** Reads code beside the page, which a long file would hold up. */
+/** A request to highlight code in a worker. In the page itself, highlighting a long text would block the window. */
 
 export interface HighlightRequest {
   id: number;

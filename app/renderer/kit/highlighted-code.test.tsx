@@ -21,7 +21,7 @@ vi.stubGlobal(
 const wordsOf = (container: HTMLElement, kind: string) =>
   [...container.querySelectorAll(`.code-word--${kind}`)].map((word) => word.textContent);
 
-it('shows code at once, and its colours when there is time', async () => {
+it('code appears immediately, and gets its colors a moment later', async () => {
   const { container, rerender } = render(<HighlightedCode code="let a = 1;" language="ts" />);
   expect(container.textContent).toBe('let a = 1;');
   expect(wordsOf(container, 'keyword')).toEqual([]);
@@ -30,12 +30,12 @@ it('shows code at once, and its colours when there is time', async () => {
   rerender(<HighlightedCode code="npm test # now" language="bash" />);
   expect(container.textContent).toBe('npm test # now');
   await waitFor(() => expect(wordsOf(container, 'comment')).toEqual(['# now']));
-  // What was coloured before has its colours from the start.
+  // Code from the cache has its colors from the start.
   rerender(<HighlightedCode code="let a = 1;" language="ts" />);
   expect(wordsOf(container, 'keyword')).toEqual(['let']);
 });
 
-it('leaves code plain that is very long, or in a language that nobody knows', async () => {
+it('very long code and code in an unknown language stay without colors', async () => {
   const long = `let a = '${'x'.repeat(20_000)}';`;
   const { container } = render(
     <>
@@ -49,7 +49,7 @@ it('leaves code plain that is very long, or in a language that nobody knows', as
   expect(container.textContent).toBe(`${long}let blet clet d`);
 });
 
-it('goes on with the next code when one can not be read in time', async () => {
+it('if highlighting one text takes too long, the next text still gets its colors', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockReturnValue();
   const { container } = render(

@@ -3,21 +3,24 @@ import { hasLongLine } from './code-colours';
 import { type CodeWords, wordsBetween } from './code-words';
 import { useCodeWords } from './use-code-words';
 
-/** So much can be drawn in colours at once without holding up the page. */
-const LONGEST_CODE = 12_000;
+/** The maximum length of code that can be shown in color without blocking the page. */
+const MAX_HIGHLIGHTED_LENGTH = 12_000;
 
-/** For places where what is out of sight isn't laid out. */
-const roomOf = (piece: string) => ({ '--characters': piece.length }) as CSSProperties;
+/**
+ * Stores the length of a piece of code in a style property. Some views use it to estimate the height of code that is
+ * scrolled out of view.
+ */
+const lengthStyle = (piece: string) => ({ '--characters': piece.length }) as CSSProperties;
 
-/** A very long line is laid out many times faster in pieces. */
-const drawPlain = (code: string): ReactNode =>
+/** Returns code without colors. Very long lines are split, because the browser lays out pieces many times faster. */
+const renderPlain = (code: string): ReactNode =>
   hasLongLine(code)
     ? code.match(/\n+|[^\n]{1,1000}/g)?.map((piece, index) =>
         piece.startsWith('\n') ? (
           piece
         ) : (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
-          <span key={index} className="code-piece" style={roomOf(piece)}>
+          // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no ID, only their position in the line
+          <span key={index} className="code-piece" style={lengthStyle(piece)}>
             {piece}
           </span>
         ),
@@ -31,7 +34,7 @@ interface CodePartProps {
   to?: number;
 }
 
-/** A part of a code whose words are known, or not yet. */
+/** Shows a part of some code: plain at first, and in color once the words for syntax highlighting are known. */
 export const CodePart = memo(function CodePart({
   code,
   words,
@@ -39,9 +42,9 @@ export const CodePart = memo(function CodePart({
   to = code.length,
 }: CodePartProps) {
   const drawn = useMemo(() => {
-    if (!words) return drawPlain(code.slice(from, to));
+    if (!words) return renderPlain(code.slice(from, to));
     return wordsBetween(code, words, from, to).map(({ start, text, kind }) =>
-      // Half of all words are brackets, commas and the like, in the colour of the text around them.
+      // Half of all words, such as brackets and commas, have no color, and so need no element.
       kind === 'plain' ? (
         text
       ) : (
@@ -51,7 +54,7 @@ export const CodePart = memo(function CodePart({
       ),
     );
   }, [code, words, from, to]);
-  // Many words are laid out far faster in a new element than in the old one.
+  // A new key makes React replace the element, because the browser lays out many words much faster in a new one.
   return <span key={words ? 'coloured' : 'plain'}>{drawn}</span>;
 });
 
@@ -60,8 +63,8 @@ interface HighlightedCodeProps {
   language?: string | null;
 }
 
-/** Code in the colours of its language, for an element that gives it font and ground. */
+/** Code with syntax highlighting. The surrounding element determines font and background. */
 export function HighlightedCode({ code, language }: HighlightedCodeProps) {
-  const words = useCodeWords(code, code.length > LONGEST_CODE ? null : language);
+  const words = useCodeWords(code, code.length > MAX_HIGHLIGHTED_LENGTH ? null : language);
   return <CodePart code={code} words={words} />;
 }

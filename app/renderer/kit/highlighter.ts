@@ -33,7 +33,7 @@ import tsx from 'refractor/tsx';
 import yaml from 'refractor/yaml';
 import { type CodeWords, type WordKind, wordKinds } from './code-words';
 
-/** The languages that code is coloured in. Loaded with the first code that has one. */
+/** The languages with syntax highlighting. */
 
 const languages = [
   bash,
@@ -93,33 +93,33 @@ const kindsOfNames: Record<WordKind, string> = {
   tag: 'tag inserted selector',
   deleted: 'deleted',
 };
-const placeOfName = new Map(
+const kindIndexByName = new Map(
   wordKinds.flatMap((kind, place) => kindsOfNames[kind].split(' ').map((name) => [name, place])),
 );
 
 type Tree = ReturnType<typeof refractor.highlight>['children'];
 
-/** The words of the code with their kinds. Null for a language that is not known. */
+/** Splits code into words of different kinds. Returns null for an unknown language. */
 export function findWords(code: string, language: string): CodeWords | null {
   if (!refractor.registered(language)) return null;
   const ends: number[] = [];
   const kinds: number[] = [];
   let end = 0;
-  const read = (tree: Tree, kindAround: number): void => {
+  const collect = (tree: Tree, outerKind: number): void => {
     for (const node of tree) {
       if (node.type === 'text') {
         end += node.value.length;
-        if (kinds.at(-1) === kindAround) ends.pop();
-        else kinds.push(kindAround);
+        if (kinds.at(-1) === outerKind) ends.pop();
+        else kinds.push(outerKind);
         ends.push(end);
       } else if (node.type === 'element') {
-        // A word of no known kind keeps the colour around it.
+        // A word of an unknown kind keeps the color of the surrounding text.
         const names = [node.properties.className].flat().map(String);
-        const places = names.map((name) => placeOfName.get(name));
-        read(node.children, places.findLast((place) => place !== undefined) ?? kindAround);
+        const places = names.map((name) => kindIndexByName.get(name));
+        collect(node.children, places.findLast((place) => place !== undefined) ?? outerKind);
       }
     }
   };
-  read(refractor.highlight(code, language).children, 0);
+  collect(refractor.highlight(code, language).children, 0);
   return { ends: Uint32Array.from(ends), kinds: Uint8Array.from(kinds) };
 }

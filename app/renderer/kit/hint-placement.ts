@@ -1,7 +1,9 @@
 const offset = 12;
 const margin = 8;
 
-/** Where a hint of this size goes: beside its anchor point, turned over at the window's edges. */
+/**
+ * Returns the position of a tooltip next to a point. At the window's edges, it moves to the other side of the point.
+ */
 export function placeHintTooltip(
   x: number,
   y: number,

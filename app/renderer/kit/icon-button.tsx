@@ -5,12 +5,12 @@ import { Icon, type IconGlyph } from './icon';
 
 export type IconButtonProps = {
   icon: IconGlyph;
-  /** The tooltip and the accessible name. */
+  /** The tooltip, which is also the accessible name. */
   title?: string;
   onClick?: (event: MouseEvent<HTMLButtonElement>) => void;
   disabled?: boolean;
   disabledReason?: string;
-  /** Size of the icon in pixels. */
+  /** The size of the icon in pixels. */
   size?: number;
   className?: string;
 };

@@ -1,6 +1,6 @@
 import type { ComponentType, SVGAttributes } from 'react';
 
-/** A glyph of the icon set, or a mark such as `GitHubLogo`. */
+/** An icon from the icon set, or a logo such as `GitHubLogo`. */
 export type IconGlyph = ComponentType<
   SVGAttributes<SVGSVGElement> & { size?: number | string; color?: string }
 >;
@@ -10,7 +10,7 @@ export const iconSizes = { xs: 12, sm: 16, md: 16, lg: 20, xl: 24 } as const;
 export type IconProps = Omit<SVGAttributes<SVGSVGElement>, 'stroke'> & {
   icon: IconGlyph;
   size?: number;
-  /** Width of the lines. */
+  /** The width of the lines. */
   stroke?: number;
   color?: string;
 };

@@ -1,24 +1,26 @@
 const waiting = new Set<() => void>();
-const LONGEST_WAIT_MS = 2000;
+const MAX_WAIT_MS = 2000;
 
-// A page that draws no frames has no idle moments either.
-const requestMoment = (work: () => void) =>
-  globalThis.requestIdleCallback?.(work, { timeout: LONGEST_WAIT_MS }) ?? setTimeout(work);
+// Without frames, such as in a hidden window, the browser has no idle time either.
+const requestIdleTime = (work: () => void) =>
+  globalThis.requestIdleCallback?.(work, { timeout: MAX_WAIT_MS }) ?? setTimeout(work);
 
-function workOff(): void {
+function runNext(): void {
   const [work] = waiting;
   if (!work) return;
   waiting.delete(work);
   try {
     work();
   } finally {
-    if (waiting.size > 0) requestMoment(workOff);
+    if (waiting.size > 0) requestIdleTime(runNext);
   }
 }
 
-/** Does one piece of work after the other, each in a moment in which the page has nothing to do. */
+/**
+ * Runs a function when the page is idle. Several of them run one at a time. Returns a function that cancels the call.
+ */
 export function whenIdle(work: () => void): () => void {
-  if (waiting.size === 0) requestMoment(workOff);
+  if (waiting.size === 0) requestIdleTime(runNext);
   waiting.add(work);
   return () => void waiting.delete(work);
 }

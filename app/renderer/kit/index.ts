@@ -1,4 +1,4 @@
-/** The kit: what every screen is made of. `npm run kit` shows it. */
+/** The components that all screens share. `npm run kit` opens a page with samples. */
 export type { AnimatedIconHandle, AnimatedIconProps } from './animated-icon';
 export { useAnimatedIconHover } from './animated-icon-hover';
 export * from './animated-icons';

@@ -1,31 +1,34 @@
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 
-/** An input method is still choosing among words: its keys are its own. */
+/** Returns whether the key belongs to an input method that is still composing text. */
 export const isComposing = (press: KeyboardEvent): boolean =>
   press.isComposing || press.keyCode === 229;
 
-/** The shell has to hear these: it keeps the browser from acting on them. */
-const isOfBrowser = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+/**
+ * Returns whether the key may be a shortcut of the browser. The page has to receive such keys, because it disables some
+ * of these shortcuts.
+ */
+const isBrowserShortcut = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   /^F\d/.test(key) || (key !== 'Enter' && (ctrlKey || metaKey || altKey));
 
 const isForGuest = ({ target }: KeyboardEvent) =>
   target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
 /**
- * Lets nothing on the page hear the keys of an input method: Enter takes a word there, Escape leaves it, and
- * arrows walk through its words.
+ * Hides keys from the page that the user presses for an input method, such as Enter to accept a word or Escape to
+ * cancel it.
  *
- * Some complete what is written at any other key, and hand it on: the page hears that one press twice. Korean
- * is sent so by one Enter, as everywhere. Escape has done its work.
+ * With some input methods, the page receives the key a second time after the text has been accepted. This is useful for
+ * Enter, which then both completes Korean text and sends it. Only a second Escape is hidden as well.
  */
 export function leaveKeysToInputMethods(): void {
-  let takenAt = Number.NaN;
+  let composedAt = Number.NaN;
   const keep = (press: KeyboardEvent) => {
-    if (isOfBrowser(press) || isForGuest(press)) return;
+    if (isBrowserShortcut(press) || isForGuest(press)) return;
     if (isComposing(press)) {
-      if (press.isComposing) takenAt = press.timeStamp;
+      if (press.isComposing) composedAt = press.timeStamp;
     } else {
-      if (press.key !== 'Escape' || press.timeStamp !== takenAt) return;
+      if (press.key !== 'Escape' || press.timeStamp !== composedAt) return;
       press.preventDefault();
     }
     press.stopImmediatePropagation();

@@ -1,4 +1,4 @@
 const OPEN_MODALS = '.app-modal__overlay[data-state="open"], .dialog[data-state="open"]';
 
-/** Whether the page lies behind a modal, out of reach for its user. */
+/** Returns whether a modal covers the page. */
 export const isModalOpen = (): boolean => document.querySelector(OPEN_MODALS) !== null;

@@ -7,7 +7,7 @@ it.each([
   ['blocks a quick second Space on a button', ['button  '], false],
   ['lets the user type a space in a text field', ['textarea  '], true],
   ['lets Enter through after the user has typed', ['input a', 'textarea Enter'], true],
-])('after a key was pressed in a field, %s', (_, presses, expected) => {
+])('after the user has pressed Enter in a text field, the page %s', (_, presses, expected) => {
   document.body.innerHTML = '<input><textarea></textarea><button></button>';
   const pressed = document.querySelector('input') as Element;
   const onPress = ({ timeStamp }: Event) => keepSecondPress(pressed, { timeStamp, detail: 0 });

@@ -2,14 +2,13 @@ import { anyTextField } from './menu-focus';
 
 const DOUBLE_PRESS_MS = 500;
 
-/** Whether a key would activate a control or send a prompt. In a text field, Space only types a space. */
+/** Returns whether the key may press a button or send a prompt. Space does neither in a text field. */
 const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * Blocks the second of two quick presses on an element if it would reach another element that has
- * appeared or got the focus since. The same applies to a key that is still held. Any other press in
- * between ends this.
+ * Makes the second half of an accidental double click or double key press have no effect outside `pressed`. It could
+ * otherwise press a button that has just appeared there. Also ignores the repeated events of a key that is held down.
  */
 export function keepSecondPress(
   pressed: Element,
@@ -27,7 +26,7 @@ export function keepSecondPress(
       event.stopImmediatePropagation();
     }
   };
-  // A click by a key has no count.
+  // `detail` is the number of clicks. It is 0 if a key press has caused the click event.
   for (const type of detail
     ? (['mousedown', 'click', 'dblclick'] as const)
     : (['keydown'] as const)) {
@@ -36,8 +35,8 @@ export function keepSecondPress(
 }
 
 /**
- * The `ref` of a field that takes the focus as it opens: a double click on what has opened it would take that away
- * again, or press the button that stands there by then. One on what closes it would open it once more.
+ * A `ref` for a field that appears after a click. If the user double-clicks, the second click is ignored: it could move
+ * the focus out of the field, or press a button that has just appeared. The same applies when the field disappears.
  */
 export function keepDoubleClick(field: Element | null) {
   if (!field) return;

@@ -1,14 +1,17 @@
 import { createContext, useContext, useLayoutEffect, useRef } from 'react';
 
-/** Whether the page around is left, and only in sight until the next one is drawn. */
+/** Whether the user has left the surrounding page, which stays visible until the next one has rendered. */
 export const LeftPage = createContext(false);
 
-/** What belongs to the chat on screen is soon that of the next one: a page that is left keeps its own. */
+/**
+ * Returns the current value, or the last one from before the user left the page. Shared state may already belong to the
+ * next page, while the previous one is still visible.
+ */
 export function useUntilLeft<Value>(current: Value): Value {
   const isLeft = useContext(LeftPage);
-  const own = useRef(current);
+  const lastValue = useRef(current);
   useLayoutEffect(() => {
-    if (!isLeft) own.current = current;
+    if (!isLeft) lastValue.current = current;
   });
-  return isLeft ? own.current : current;
+  return isLeft ? lastValue.current : current;
 }

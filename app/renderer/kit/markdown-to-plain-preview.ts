@@ -3,7 +3,7 @@ import { truncateText } from '../../../base/common/truncate-text';
 
 const FENCED_CODE = /```[\s\S]*?(?:```|$)/g;
 
-/** A text in one line, as far as it fits. */
+/** Converts Markdown to plain text on a single line, which is shortened if necessary. */
 export function markdownToPlainPreview(text: string, maxLength = 120): string {
   const plain = markdownToPlainText(text.replace(FENCED_CODE, ' ')).replace(/\s+/g, ' ').trim();
   return plain.length > maxLength ? `${truncateText(plain, maxLength - 1).trimEnd()}…` : plain;

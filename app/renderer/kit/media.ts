@@ -1,4 +1,4 @@
-/** Outside a browser's page there is no media to ask about. */
+/** Returns undefined outside a browser page, where there are no media queries. */
 export function mediaQuery(query: string): MediaQueryList | undefined {
   return typeof window === 'undefined' ? undefined : window.matchMedia?.(query);
 }

@@ -1,6 +1,6 @@
 /**
- * A disabled item can't take the focus; the wrapper that explains it can. A row's further controls are
- * reached from its item.
+ * Matches the menu's items. A disabled item can't have the focus, so the wrapper with its explanation is used instead.
+ * Additional buttons in an item's row don't count as items.
  */
 const stops = [
   ':is(.u-picker-item, [role^="menuitem"]):not(:disabled, [data-disabled], .u-picker-row > .button)',
@@ -12,18 +12,18 @@ export const textField = 'input:is([type="text"], [type="search"], :not([type]))
 /** Matches text fields with one or more lines, and editors. */
 export const anyTextField = `textarea, [contenteditable="true"], ${textField}`;
 
-/** What moves something of its own with the arrow keys. */
+/** Matches controls in which the arrow keys already have a meaning, such as sliders. */
 const ownsArrows = [
   'textarea, select, [contenteditable="true"]',
   '[role="slider"], [role="spinbutton"], [role="radio"], [role="tab"]',
   'input:not([type="text"], [type="search"], [type="checkbox"], :not([type]))',
 ].join();
 
-const stopsOf = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLElement>(stops)];
+const findItems = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLElement>(stops)];
 
-const isChord = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey;
+const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey;
 
-/** The item that has the focus, itself or through another control of its row. */
+/** Returns the index of the item that has the focus, or whose row contains the focused button. */
 const focusedIndex = (items: HTMLElement[]) =>
   items.findIndex((item) =>
     (item.closest('.u-picker-row') ?? item).contains(document.activeElement),
@@ -38,23 +38,26 @@ function nextIndex(key: string, current: number, last: number): number | null {
   return null;
 }
 
-/** Moves the focus between the items of an open menu, where the key asks for that. */
+/** Handles the arrow keys, Home and End in an open menu by focusing another item. */
 export function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.shiftKey || isChord(event)) return;
+  if (event.defaultPrevented || event.shiftKey || hasModifier(event)) return;
   if (document.activeElement?.matches(ownsArrows)) return;
-  const items = stopsOf(menu);
+  const items = findItems(menu);
   const next = nextIndex(event.key, focusedIndex(items), items.length - 1);
   if (next === null || items.length === 0) return;
   event.preventDefault();
   items[next]?.focus();
 }
 
-/** Letters typed on an item go into the menu's text field, or to the next item that starts so. */
+/**
+ * Handles typing while a menu item has the focus. Moves the text to the menu's search field if there is one. Otherwise
+ * focuses the next item that starts with the letter.
+ */
 export function typeInMenu(menu: HTMLElement, event: KeyboardEvent): void {
   const { key } = event;
-  if (event.defaultPrevented || isChord(event)) return;
+  if (event.defaultPrevented || hasModifier(event)) return;
   if ((key.length !== 1 || key === ' ') && key !== 'Backspace') return;
-  const items = stopsOf(menu);
+  const items = findItems(menu);
   const current = items.indexOf(document.activeElement as HTMLElement);
   if (current < 0) return;
   const field = menu.querySelector<HTMLElement>(textField);

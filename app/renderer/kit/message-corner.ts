@@ -2,11 +2,11 @@ import { observeSize } from './observe-size';
 
 export const CORNER = 'toaster-corner';
 
-/** Messages of the window come up in this corner, which controls may reach. */
+/** The size of the corner in which the window's messages appear. Other controls may extend into this corner. */
 const MESSAGE_CORNER = { width: 380, height: 80 };
 
-/** Where it ends up, also while the page still slides. */
-function rightEdgeOf(element: HTMLElement): number {
+/** Returns the element's right edge, without the offset of an animation that is still running. */
+function getRightEdge(element: HTMLElement): number {
   let edge = element.offsetWidth;
   for (let at: Element | null = element; at instanceof HTMLElement; at = at.offsetParent) {
     edge += at.offsetLeft;
@@ -16,16 +16,16 @@ function rightEdgeOf(element: HTMLElement): number {
 
 export function heightInCorner(controls: HTMLElement): number {
   const { top, bottom, height } = controls.getBoundingClientRect();
-  const isThere =
+  const isInCorner =
     height > 0 &&
-    rightEdgeOf(controls) > window.innerWidth - MESSAGE_CORNER.width &&
+    getRightEdge(controls) > window.innerWidth - MESSAGE_CORNER.width &&
     bottom > window.innerHeight - MESSAGE_CORNER.height;
-  return isThere ? Math.ceil(window.innerHeight - top) : 0;
+  return isInCorner ? Math.ceil(window.innerHeight - top) : 0;
 }
 
 const reserved = new Map<Element, number>();
 
-/** Keeps the messages clear of these controls, up to this height. */
+/** Keeps the messages in the window's corner above these controls. A height of 0 ends this. */
 export function reserveCorner(controls: Element, height: number): void {
   if (height > 0) reserved.set(controls, height);
   else reserved.delete(controls);
@@ -34,7 +34,7 @@ export function reserveCorner(controls: Element, height: number): void {
     ?.style.setProperty('--corner-height', `${Math.max(0, ...reserved.values())}px`);
 }
 
-/** The `ref` of controls that may stand in the corner: no message covers them. */
+/** A `ref` for controls that may be in the window's corner for messages. Moves the messages above the controls. */
 export function keepInSight(controls: HTMLElement | null) {
   if (!controls) return;
   const stopObserving = observeSize([controls], () =>

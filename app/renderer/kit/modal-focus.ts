@@ -3,8 +3,8 @@ import { takesFocus } from './focus-place';
 const stops = ':is(a[href], button, input, select, textarea, [tabindex="0"])';
 
 /**
- * Moves the focus into a modal unless it is there: to the first field, else the answer that changes
- * nothing, else whatever comes first.
+ * Moves the focus into a modal, unless it is already there. Prefers a text field or other input, then the first button
+ * of a confirmation, which cancels it, and then any other element.
  */
 export function enterModal(modal: HTMLElement): void {
   if (modal.contains(document.activeElement)) return;

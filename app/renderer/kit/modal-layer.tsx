@@ -5,16 +5,16 @@ import { useLatest } from './use-latest';
 const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state="open"]';
 
 /**
- * Stands for an open modal among the layers of the primitives, so that Escape reaches the topmost
- * alone. What lies in the modal comes first: it may keep the key to itself.
+ * Closes a modal on Escape, unless a menu or dialog is open above it. Elements inside the modal receive the key first,
+ * and can prevent this by canceling the event.
  */
 export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
   const layer = useRef<HTMLDivElement>(null);
-  const ours = useRef<KeyboardEvent>(null);
+  const escapeForModal = useRef<KeyboardEvent>(null);
   const latest = useLatest(onEscape);
 
   useEffect(() => {
-    /** Menus further up in the document lie beneath. */
+    /** Returns whether a menu is open above the modal. Such a menu comes after the modal in the document. */
     const isMenuOpenAbove = () =>
       [...document.querySelectorAll(openMenus)].some(
         (menu) =>
@@ -22,7 +22,7 @@ export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
           layer.current.compareDocumentPosition(menu) & Node.DOCUMENT_POSITION_FOLLOWING,
       );
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event !== ours.current || event.defaultPrevented || isMenuOpenAbove()) return;
+      if (event !== escapeForModal.current || event.defaultPrevented || isMenuOpenAbove()) return;
       latest()?.();
     };
     document.addEventListener('keydown', onKeyDown);
@@ -34,7 +34,7 @@ export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
       ref={layer}
       hidden
       onEscapeKeyDown={(event) => {
-        ours.current = event;
+        escapeForModal.current = event;
       }}
     />
   );

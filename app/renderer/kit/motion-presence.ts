@@ -1,14 +1,14 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { prefersReducedMotion } from './media';
 
-/** Reads a duration such as "0.16s" or "160ms"; text without a number is no duration. */
+/** Parses a duration such as "0.16s" or "160ms". Returns 0 if the text has no number. */
 export function parseDurationMs(text: string): number {
   const value = Number.parseFloat(text);
   if (Number.isNaN(value)) return 0;
   return text.endsWith('ms') ? value : value * 1000;
 }
 
-function exitDurationOf(element: Element | null): number {
+function readExitDuration(element: Element | null): number {
   if (!element || prefersReducedMotion()) return 0;
   return parseDurationMs(
     getComputedStyle(element).getPropertyValue('--motion-exit-duration').trim(),
@@ -16,8 +16,8 @@ function exitDurationOf(element: Element | null): number {
 }
 
 /**
- * Keeps a closing surface mounted until its exit has played. The element behind `ref` names the
- * length of its exit in `--motion-exit-duration`.
+ * Keeps a surface mounted while its closing animation runs. The element behind `ref` specifies the duration in
+ * `--motion-exit-duration`.
  */
 export function useMotionPresence<T extends Element = HTMLDivElement>(open: boolean) {
   const ref = useRef<T>(null);
@@ -29,7 +29,7 @@ export function useMotionPresence<T extends Element = HTMLDivElement>(open: bool
       return;
     }
     if (!retained) return;
-    const duration = exitDurationOf(ref.current);
+    const duration = readExitDuration(ref.current);
     if (duration === 0) {
       setRetained(false);
       return;

@@ -1,4 +1,7 @@
-/** Tells of size changes of these elements, or of the window where no observer is to be had. */
+/**
+ * Calls `onChange` when one of the elements changes its size. Without `ResizeObserver`, only the window's size is
+ * observed.
+ */
 export function observeSize(elements: Iterable<Element>, onChange: () => void): () => void {
   if (typeof ResizeObserver === 'undefined') {
     window.addEventListener('resize', onChange);

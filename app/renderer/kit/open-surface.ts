@@ -1,3 +1,3 @@
-/** What takes the keyboard for as long as it is open. */
+/** Matches menus and dialogs, which keep the keyboard focus while they are open. */
 export const SURFACE = ':is([role="menu"], [role="dialog"])';
 export const OPEN_SURFACE = `${SURFACE}:is([data-state="open"], [data-state="open"] > *)`;

@@ -5,7 +5,7 @@ import { ShortcutTooltip, type ShortcutTooltipProps } from './shortcut-tooltip';
 export type OverflowTooltipProps = {
   /** The full text. */
   label: string;
-  /** What is shown, cut off where `className` says so. */
+  /** The visible text, which `className` cuts off if it is too long. */
   children: ReactNode;
   className?: string;
   side?: ShortcutTooltipProps['side'];
@@ -21,9 +21,8 @@ export function OverflowTooltip({ label, children, className, side }: OverflowTo
     if (element) setTruncated(element.scrollWidth > element.clientWidth + 1);
   }, []);
 
-  // The observer also tells of the first size, once the page is laid out: to ask for it here would
-  // have the page laid out once more.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tooltip puts a new span in place
+  // The observer also reports the initial size after the layout. Measuring here would cause an additional layout.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: adding or removing the tooltip creates a new span
   useLayoutEffect(
     () => (span.current ? observeSize([span.current], measure) : undefined),
     [measure, children, truncated],

@@ -29,9 +29,9 @@ const grip = () => screen.getByRole('button');
 const isResizing = () => grip().dataset.resizing;
 const at = (clientX: number) => ({ clientX });
 const nextFrame = () => act(() => vi.advanceTimersByTime(20));
-const widths = (heard: typeof onResize) => heard.mock.calls.flat();
+const widths = (callback: typeof onResize) => callback.mock.calls.flat();
 
-it('commits one width a frame, and the last movement in any case', () => {
+it('dragging a panel’s edge sets at most one width per frame, and always the last one', () => {
   render(<Panel />);
   fireEvent.pointerDown(grip(), at(500));
   for (const x of [490, 480, 460]) fireEvent.pointerMove(window, at(x));
@@ -44,7 +44,7 @@ it('commits one width a frame, and the last movement in any case', () => {
   expect([widths(onResize), isResizing()]).toEqual([[340, 400], 'false']);
 });
 
-it('only shows the widths of the way, where they can be shown', () => {
+it('dragging a panel’s edge with a preview sets the actual width only at the end', () => {
   const { unmount } = render(
     <Panel side="left" measureStartWidth={() => 280} onResizePreview={onResizePreview} />,
   );

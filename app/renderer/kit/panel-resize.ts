@@ -5,17 +5,17 @@ export type PanelResize = {
   width: number;
   min: number;
   max: number;
-  /** Commits a width. */
+  /** Called with a width that should be applied. */
   onResize: (width: number) => void;
-  /** Where the panel stands; its grip is on the other side. */
+  /** The side of the window on which the panel is. It is resized at its other edge. */
   side?: 'left' | 'right';
-  /** The width on screen, where it may differ from the committed one. */
+  /** Returns the visible width, if it can differ from `width`. */
   measureStartWidth?: () => number | undefined;
-  /** Gets each width of the way; then only the last one is committed. */
+  /** Called with each width during the drag. `onResize` is then only called with the last one. */
   onResizePreview?: (width: number) => void;
 };
 
-/** Follows a press on the grip until it is released, with one width a frame. Answers what ends it. */
+/** Resizes the panel until the pointer is released, at most once per frame. Returns a function that ends it early. */
 function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () => void) {
   const { side = 'right', measureStartWidth, width, onResizePreview } = inputs();
   const startWidth = measureStartWidth?.() ?? width;
@@ -28,8 +28,8 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
   const update = () => {
     frame = null;
     const { min, max, onResize, onResizePreview: preview } = inputs();
-    const wanted = Math.round(startWidth + direction * (x - press.clientX));
-    const next = Math.min(max, Math.max(min, wanted));
+    const unlimited = Math.round(startWidth + direction * (x - press.clientX));
+    const next = Math.min(max, Math.max(min, unlimited));
     if (!isPreviewed) return onResize(next);
     previewed = next;
     preview?.(next);
@@ -49,7 +49,7 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
     if (previewed !== undefined) inputs().onResize(previewed);
     onEnd();
   };
-  // What the pointer passes on its way neither lights up nor hears of it, and the grip's cursor stays.
+  // Captures the pointer, so that elements on its way don't react to it and the cursor stays the same.
   if (press.target instanceof Element) press.target.setPointerCapture?.(press.pointerId);
   window.addEventListener('pointermove', move);
   window.addEventListener('pointerup', end);
@@ -57,7 +57,7 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
   return end;
 }
 
-/** Lets the user drag the edge of a panel. */
+/** Lets the user resize a panel by dragging its edge. */
 export function usePanelResize(inputs: PanelResize) {
   const latest = useLatest(inputs);
   const [isResizing, setIsResizing] = useState(false);

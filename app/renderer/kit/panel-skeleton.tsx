@@ -5,7 +5,7 @@ import { Skeleton } from './skeleton';
 export type PanelSkeletonVariant = 'list' | 'detail' | 'text' | 'transcript' | 'board';
 
 export type PanelSkeletonProps = {
-  /** What is loading, as in "Loading changes". */
+  /** Says what is loading, such as "Loading changes". */
   label: string;
   variant?: PanelSkeletonVariant;
   count?: number;
@@ -71,12 +71,12 @@ const shapes: Record<PanelSkeletonVariant, (count: number) => ReactNode> = {
   ),
 };
 
-/** How many show their shapes. */
-let shown = 0;
+/** The number of skeletons that currently show their shapes. */
+let visibleCount = 0;
 
 /**
- * Holds a panel's place while it loads. A load that ends soon never shows a shape; one that takes the
- * place of another goes on with them.
+ * A placeholder for a panel that is loading. Its shapes appear after a delay, so that a short load doesn't show them.
+ * If another skeleton is already visible, they appear at once.
  */
 export function PanelSkeleton({
   label,
@@ -85,13 +85,13 @@ export function PanelSkeleton({
   delayMs = 150,
   className,
 }: PanelSkeletonProps) {
-  const [visible, setVisible] = useState(delayMs <= 0 || shown > 0);
+  const [visible, setVisible] = useState(delayMs <= 0 || visibleCount > 0);
 
   useLayoutEffect(() => {
     if (!visible) return;
-    shown += 1;
+    visibleCount += 1;
     return () => {
-      shown -= 1;
+      visibleCount -= 1;
     };
   }, [visible]);
 

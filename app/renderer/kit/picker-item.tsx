@@ -6,9 +6,9 @@ export type PickerItemProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   danger?: boolean;
   selected?: boolean;
   icon?: ReactNode;
-  /** Stands after the item, outside its button: an action of the row. */
+  /** A further control of the row, after the item and outside its button. */
   trailingContent?: ReactNode;
-  /** Shown whenever it is given: pass it only while the item is disabled. */
+  /** Shown even if the item is enabled, so it should only be set for a disabled one. */
   disabledReason?: string;
 };
 
@@ -37,7 +37,7 @@ export function PickerItem({
       )}
       onMouseDown={(event) => {
         onMouseDown?.(event);
-        // The focus stays where it is, in a search field above the items for one.
+        // Keeps the focus where it is, such as in a search field above the items.
         if (!event.defaultPrevented && event.button === 0) event.preventDefault();
       }}
       {...attributes}

@@ -9,18 +9,18 @@ import { useSurface } from './use-surface';
 
 export type PickerPanelProps = {
   open: boolean;
-  /** Escape, or a press or focus outside the panel and its anchor. */
+  /** Called on Escape, and on a click or focus change outside the panel and its anchor. */
   onClose: () => void;
-  /** The anchor. Its own control opens and closes the panel. */
+  /** The element next to which the panel opens. Clicking it opens and closes the panel. */
   referenceElement: HTMLElement | null;
-  /** A side and an alignment: "bottom-start", "top-end", "left". */
+  /** The side and alignment, such as "bottom-start", "top-end" or "left". */
   placement?: string;
   sideOffset?: number;
   minWidth?: number | string;
-  /** Above a modal, one more than the modal layer. */
+  /** Must be higher than the `z-index` of a modal that contains the anchor. */
   zIndex?: CSSProperties['zIndex'];
   className?: string;
-  /** "dialog" where the panel holds a search field or a form. */
+  /** Should be "dialog" if the panel contains a search field or a form. */
   role?: string;
   id?: string;
   ariaLabel?: string;
@@ -28,8 +28,8 @@ export type PickerPanelProps = {
   children?: ReactNode;
 };
 
-/** Calls back when an element that was in sight no longer is. */
-function watchLeavingSight(element: Element, onLeave: () => void): () => void {
+/** Calls `onLeave` when the element is no longer visible. */
+function watchForLeavingView(element: Element, onLeave: () => void): () => void {
   if (typeof IntersectionObserver === 'undefined') return () => {};
   let wasSeen = false;
   const observer = new IntersectionObserver(([entry]) => {
@@ -42,13 +42,13 @@ function watchLeavingSight(element: Element, onLeave: () => void): () => void {
 
 export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
   const latestOnClose = useLatest(onClose);
-  /** Most panels of a page are never opened: until then they need no parts. */
+  /** Whether the panel has ever been opened. Until then, nothing is rendered, because most panels are never opened. */
   const [isNeeded, setNeeded] = useState(open);
   if (open && !isNeeded) setNeeded(true);
   useEffect(
     () =>
       open && referenceElement
-        ? watchLeavingSight(referenceElement, () => latestOnClose()())
+        ? watchForLeavingView(referenceElement, () => latestOnClose()())
         : undefined,
     [open, referenceElement, latestOnClose],
   );
@@ -80,7 +80,7 @@ function Panel({
   const { surface, setSurface } = useSurface(open, { anchor: referenceElement });
   useClosingPress(surface, open, onClose, referenceElement);
 
-  // The focus stays on the anchor while the panel opens; the arrow keys lead from there into it.
+  // The focus stays on the anchor when the panel opens. The up and down keys then move it into the panel.
   useEffect(() => {
     if (!open || !surface) return;
     const enter = (event: KeyboardEvent) => {
@@ -111,10 +111,10 @@ function Panel({
             event.preventDefault();
           }
         }}
-        // The focus has returned by now.
+        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
-          // Keys of a further panel that was opened from this one are not for this one.
+          // Ignores keys in another panel that was opened from this one.
           const { currentTarget: panel, nativeEvent } = event;
           if (!panel.contains(document.activeElement)) return;
           moveInMenu(panel, nativeEvent);

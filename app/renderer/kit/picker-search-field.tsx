@@ -3,7 +3,7 @@ import type { InputHTMLAttributes, Ref } from 'react';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
 
-/** The search row at the top of a `PickerPanel`. */
+/** The search field at the top of a `PickerPanel`. */
 export function PickerSearchField({
   className,
   ...attributes

@@ -1,6 +1,6 @@
 const sides = ['top', 'bottom', 'left', 'right'] as const;
 
-/** Reads "top-end" and the like; an unknown side opens below, an unknown alignment centres. */
+/** Parses a placement such as "top-end". The default side is "bottom", and the default alignment is "center". */
 export function parsePlacement(placement: string) {
   const [side, align] = placement.split('-');
   return {

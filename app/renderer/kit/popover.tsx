@@ -25,7 +25,7 @@ export function Popover({
 }
 
 export const PopoverTrigger = Primitive.Trigger;
-/** What the popover stands by, where that is not its trigger. */
+/** The element next to which the popover opens, if that isn't its trigger. */
 export const PopoverAnchor = Primitive.Anchor;
 export const PopoverClose = Primitive.Close;
 
@@ -55,7 +55,7 @@ export function PopoverContent({
         collisionPadding={8}
         className={classNames('popover', className)}
         inert={!open}
-        // The focus has returned by now.
+        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         {...props}
       />

@@ -2,9 +2,9 @@ import type { HTMLAttributes } from 'react';
 import { classNames } from './class-names';
 
 export type ProgressBarProps = HTMLAttributes<HTMLDivElement> & {
-  /** What it is that goes on. */
+  /** Says what is in progress. */
   'aria-label': string;
-  /** From 0 to 100; without it the bar only tells that something goes on. */
+  /** The progress from 0 to 100. Without it, the bar only shows that there is activity. */
   value?: number | null;
 };
 

@@ -12,7 +12,7 @@ export function RadioGroup({ className, ...props }: ComponentProps<typeof Primit
   );
 }
 
-/** One choice: the round mark, with its words as children. */
+/** A radio button, with its label as children. */
 export function RadioGroupItem({
   className,
   children,

@@ -3,12 +3,12 @@ import type { ReactNode } from 'react';
 interface RailListSectionProps {
   label: string;
   count: number;
-  /** Beside the label. */
+  /** Shown next to the label. */
   trailing?: ReactNode;
   children: ReactNode;
 }
 
-/** A part of a list in a panel, with how much is in it. */
+/** A section of a list in a panel, with the number of its items. */
 export function RailListSection({ label, count, trailing, children }: RailListSectionProps) {
   return (
     <section className="rail-list-section" aria-label={label}>

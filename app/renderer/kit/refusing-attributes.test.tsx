@@ -5,20 +5,23 @@ import { Textarea } from './textarea';
 
 afterEach(cleanup);
 
-it.each([Input, Textarea])('leaves whoever is in a field there while it is disabled', (Field) => {
-  const form = (isSaving: boolean) => (
-    <>
-      <Field aria-label="Name" value="a" disabled={isSaving} onChange={vi.fn()} />
-      <Field aria-label="Reason" value="b" disabled={isSaving} onChange={vi.fn()} />
-    </>
-  );
-  const { rerender } = render(form(false));
-  const [name, reason] = screen.getAllByRole<HTMLInputElement>('textbox');
-  act(() => name?.focus());
-  rerender(form(true));
-  // The browser takes the focus from one that has the attribute.
-  expect(name).toMatchObject({ disabled: false, readOnly: true });
-  expect(reason).toMatchObject({ disabled: true });
-  rerender(form(false));
-  expect(name).toMatchObject({ disabled: false, readOnly: false });
-});
+it.each([Input, Textarea])(
+  'a focused text field keeps the focus when it becomes disabled',
+  (Field) => {
+    const form = (isSaving: boolean) => (
+      <>
+        <Field aria-label="Name" value="a" disabled={isSaving} onChange={vi.fn()} />
+        <Field aria-label="Reason" value="b" disabled={isSaving} onChange={vi.fn()} />
+      </>
+    );
+    const { rerender } = render(form(false));
+    const [name, reason] = screen.getAllByRole<HTMLInputElement>('textbox');
+    act(() => name?.focus());
+    rerender(form(true));
+    // With the `disabled` attribute, the field would lose the focus.
+    expect(name).toMatchObject({ disabled: false, readOnly: true });
+    expect(reason).toMatchObject({ disabled: true });
+    rerender(form(false));
+    expect(name).toMatchObject({ disabled: false, readOnly: false });
+  },
+);

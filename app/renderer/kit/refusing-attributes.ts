@@ -5,11 +5,14 @@ interface Attributes {
   title?: string;
 }
 
-/** Whoever is in a control would be nowhere as soon as it is disabled, as it is while it saves. */
+/** Returns whether the control has the focus, which it would lose if it got the `disabled` attribute. */
 export const isHeld = (control: RefObject<HTMLElement | null>): boolean =>
   control.current !== null && control.current === document.activeElement;
 
-/** A disabled control that stays a stop for the keyboard, keeps the focus, and does nothing. */
+/**
+ * Returns attributes for a disabled control that keeps the focus and can still be reached by keyboard, but does
+ * nothing.
+ */
 export function refusingAttributes({
   disabled: _disabled,
   title: _title,

@@ -2,17 +2,17 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
 export interface RenameFieldProps {
   name: string;
-  /** Stands in the field at first, in place of the name. */
+  /** The initial text of the field, if it isn't the current name. */
   draft?: string;
-  /** What is renamed, for whoever hears the page. */
+  /** Describes to screen readers what is being renamed. */
   label: string;
   className?: string;
-  /** Called only with another name, and not with an empty one. */
+  /** Only called if the name has changed and isn't empty. */
   onRename(name: string): void;
   onEnd(byKeyboard: boolean): void;
 }
 
-/** Takes the new name in the place of the old one. */
+/** A field that replaces a name while the user changes it. */
 export function RenameField({
   name,
   draft: firstDraft = name,
@@ -23,10 +23,12 @@ export function RenameField({
 }: RenameFieldProps) {
   const [draft, setDraft] = useState(firstDraft);
   const input = useRef<HTMLInputElement>(null);
-  /** Leaving the page, the field loses the focus once more. */
+  /**
+   * Whether the user has finished editing. The field's removal then causes another blur event, which must be ignored.
+   */
   const hasEnded = useRef(false);
   useEffect(() => {
-    // The menu that led here gives the focus back first.
+    // Waits a frame, because the menu in which the user chose to rename returns the focus when it closes.
     const frame = requestAnimationFrame(() => {
       input.current?.focus();
       input.current?.select();
@@ -34,13 +36,13 @@ export function RenameField({
     return () => cancelAnimationFrame(frame);
   }, []);
 
-  const end = (isWanted: boolean, byKeyboard: boolean) => {
+  const end = (isConfirmed: boolean, byKeyboard: boolean) => {
     if (hasEnded.current) return;
     hasEnded.current = true;
-    if (isWanted && draft.trim() && draft !== name) onRename(draft);
+    if (isConfirmed && draft.trim() && draft !== name) onRename(draft);
     onEnd(byKeyboard);
   };
-  const answerKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
@@ -55,7 +57,7 @@ export function RenameField({
       className={className}
       value={draft}
       onChange={({ target }) => setDraft(target.value)}
-      onKeyDown={answerKey}
+      onKeyDown={handleKey}
       onBlur={() => end(true, false)}
     />
   );

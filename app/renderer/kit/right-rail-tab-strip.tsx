@@ -19,7 +19,7 @@ import { useFocusAfterRemoval } from './use-focus-after-removal';
 const smoothScrollMs = 240;
 const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
 
-/** Leads the keyboard from tab to tab; the tabs themselves say what selects them. */
+/** Moves the focus between tabs with the keyboard. Selecting a tab is up to the tab itself. */
 function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
   const current = tabs.indexOf(event.target as HTMLElement);
@@ -36,21 +36,23 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
 }
 
 export type RightRailTabStripProps = {
-  /** Elements with the role "tab" and `data-side-panel-tab-instance-id`, keyed by that id. */
+  /**
+   * Elements with the role "tab" and the attribute `data-side-panel-tab-instance-id`, whose value is also their key.
+   */
   children?: ReactNode;
-  /** Stands in the tab list after the tabs and is never dragged. */
+  /** A tab after the others that can't be dragged. */
   trailingTab?: ReactNode;
-  /** Stands after the strip and its scroll buttons. */
+  /** Shown after the tabs and their scroll buttons. */
   trailing?: ReactNode;
-  /** The tab to bring into view. */
+  /** The tab that is scrolled into view. */
   activeInstanceId?: string | null;
-  /** Gets all instance ids in their new order; without it tabs can't be dragged. */
+  /** Called with all instance IDs in their new order. Without it, tabs can't be dragged. */
   onReorderInstances?: (instanceIds: string[]) => void;
   ariaLabel?: string;
   scrollControlsPosition?: 'split' | 'start' | 'end';
 };
 
-/** A row of tabs that scrolls, and that the user reorders by dragging. */
+/** A row of tabs that can scroll, and that the user can reorder by dragging. */
 export function RightRailTabStrip({
   children,
   trailingTab,
@@ -68,7 +70,7 @@ export function RightRailTabStrip({
   const endDrag = useRef<() => void>(undefined);
   const focusAfterRemoval = useFocusAfterRemoval(children);
   const active = useRef<string | null>(null);
-  /** Until the user looks at other tabs. */
+  /** Whether the active tab should stay visible. False after the user has scrolled to other tabs. */
   const showsActive = useRef(false);
 
   const readScroll = useCallback(() => {
@@ -89,7 +91,8 @@ export function RightRailTabStrip({
     element.scrollTo({ left, behavior });
   }, []);
 
-  // Other tabs make another width. To ask for it here would have the whole page laid out once more.
+  // Updates the scroll buttons when tabs are added or removed. The observer waits for the browser's own layout, so that
+  // no additional one is necessary.
   useLayoutEffect(
     () => (list.current ? observeSize([list.current], readScroll) : undefined),
     [readScroll],
@@ -97,7 +100,7 @@ export function RightRailTabStrip({
   useLayoutEffect(() => {
     if (!viewport.current) return;
     return observeSize([viewport.current], () => {
-      // A tab may bring buttons of its own, which leave the row less room.
+      // Buttons next to the tabs may have appeared, which leave less space for the tabs.
       if (showsActive.current) showActive('auto');
       readScroll();
     });
@@ -135,7 +138,7 @@ export function RightRailTabStrip({
   );
   const split = scrollControlsPosition === 'split';
   const scrollGroup = !split && (canScrollLeft || canScrollRight) && (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div role="group" aria-label="Tab scroll controls" className="tab-strip__scroll-group">
       {scrollButton(-1, 'Scroll tabs left', !canScrollLeft)}
       {scrollButton(1, 'Scroll tabs right', !canScrollRight)}
@@ -146,7 +149,7 @@ export function RightRailTabStrip({
     <div className="tab-strip">
       {scrollControlsPosition === 'start' && scrollGroup}
       {split && canScrollLeft && scrollButton(-1, 'Scroll side panel tabs left')}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: dragging is the pointer's way alone */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the handlers only support dragging with the pointer */}
       <div
         ref={viewport}
         className={classNames(
@@ -178,7 +181,7 @@ export function RightRailTabStrip({
               const lift = () => {
                 suppressClick.current = false;
               };
-              // The click of a drop comes after its pointer-up.
+              // The browser sends a click event right after the drag. Ignores this one, but none after it.
               if (outcome === 'dropped') window.setTimeout(lift);
               else lift();
             },

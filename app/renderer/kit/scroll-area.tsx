@@ -2,7 +2,7 @@ import { ScrollArea as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { classNames } from './class-names';
 
-/** A place whose scrollbars lie over its content and show while the pointer is there. */
+/** A scrollable area whose scroll bars appear above the content while the pointer is in it. */
 export function ScrollArea({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
   return (
     <Primitive.Root

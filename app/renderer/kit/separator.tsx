@@ -13,7 +13,7 @@ export function Separator({
       data-slot="separator"
       orientation={orientation}
       decorative={decorative}
-      // The primitive only drops the role, which leaves an empty element to be announced.
+      // Without this, screen readers would announce an empty element, because the library only removes its role.
       aria-hidden={decorative || undefined}
       className={classNames('separator', className)}
       {...props}

@@ -9,7 +9,7 @@ afterEach(() => {
 
 const tips = () => screen.queryAllByRole('tooltip').map(({ textContent }) => textContent);
 
-it('shows one at a time, for the pointer that stays and for the keyboard, on the same control', () => {
+it('a tooltip appears after a delay for the pointer and at once for the keyboard, and closes the previous one', () => {
   vi.useFakeTimers();
   render(
     <>
@@ -24,7 +24,7 @@ it('shows one at a time, for the pointer that stays and for the keyboard, on the
   const [archive, rename] = screen.getAllByRole('button') as [HTMLElement, HTMLElement];
   const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
-  // The pointer only passes by.
+  // The pointer leaves before the delay is over.
   fireEvent.pointerMove(archive);
   rest(50);
   fireEvent.pointerLeave(archive);
@@ -41,7 +41,7 @@ it('shows one at a time, for the pointer that stays and for the keyboard, on the
   rest(150);
   expect(tips()).toEqual(['Rename chat']);
 
-  // A press ends it until the pointer comes again.
+  // A click hides the tooltip until the pointer has left the control.
   fireEvent.pointerDown(rename);
   fireEvent.pointerMove(rename);
   rest(500);

@@ -16,23 +16,26 @@ const DELAY_MS = 100;
 
 export type ShortcutTooltipProps = {
   label: ReactNode;
-  /** Shown as written, after the label. */
+  /** Shown after the label, exactly as given. */
   shortcut?: string;
   side?: 'top' | 'bottom' | 'left' | 'right';
-  /** The control itself becomes the trigger. */
+  /** The control that the tooltip describes. */
   children: ReactElement;
 };
 
-/** Stands for the control, which is on the page long before its tooltip. */
+/** Tells the tooltip library that an element which already exists is the tooltip's trigger. */
 function Control({ element, ref }: { element: HTMLElement; ref?: Ref<HTMLElement> }) {
   useImperativeHandle(ref, () => element, [element]);
   return null;
 }
 
-/** There is only one at a time. */
+/** Closes the tooltip that is currently open, because only one is shown at a time. */
 let closeLast = () => {};
 
-/** A page has dozens of them, and most are never asked for: until then there is only the control. */
+/**
+ * A tooltip with an optional shortcut. Only the control is rendered until the tooltip is first needed, because a page
+ * has dozens of them.
+ */
 export function ShortcutTooltip({
   label,
   shortcut,
@@ -42,7 +45,9 @@ export function ShortcutTooltip({
   const id = useId();
   const [control, setControl] = useState<HTMLElement | null>(null);
   const [state, setState] = useState<'closed' | 'delayed-open' | 'instant-open'>('closed');
-  /** Runs, or has run, since the pointer came. */
+  /**
+   * The timer that opens the tooltip after a delay. It is only started again after the pointer has left the control.
+   */
   const timer = useRef(0);
 
   const close = () => {

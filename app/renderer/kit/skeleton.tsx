@@ -1,7 +1,7 @@
 import type { HTMLAttributes } from 'react';
 import { classNames } from './class-names';
 
-/** A block that holds the place of content still loading; the caller's classes size it. */
+/** A placeholder for a part of the content that is still loading. Its size is set by the caller's classes. */
 export function Skeleton({ className, ...attributes }: HTMLAttributes<HTMLDivElement>) {
   return (
     <div

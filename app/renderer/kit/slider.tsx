@@ -3,20 +3,21 @@ import { classNames } from './class-names';
 
 export type SliderProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'type' | 'value'> & {
   value: number;
-  /** The number of steps from the least to the most. */
+  /** The highest step. The lowest one is 0. */
   max: number;
   onValueChange: (value: number) => void;
   ref?: Ref<HTMLInputElement>;
 };
 
-/** One of a few steps, each with a mark on the track. */
+/** A slider with a few steps, each of which has a mark. */
 export function Slider({ value, max, onValueChange, className, ...attributes }: SliderProps) {
   const steps = Array.from({ length: max + 1 }, (_, step) => step);
-  const place = (step: number, alone: number) => (max > 0 ? step / max : alone);
+  const getPosition = (step: number, defaultPosition: number) =>
+    max > 0 ? step / max : defaultPosition;
   return (
     <span
       className={classNames('slider', className)}
-      style={{ '--progress': place(value, 1) } as CSSProperties}
+      style={{ '--progress': getPosition(value, 1) } as CSSProperties}
     >
       <span className="slider__track" aria-hidden="true">
         {steps.map((step) => (
@@ -24,7 +25,7 @@ export function Slider({ value, max, onValueChange, className, ...attributes }: 
             key={step}
             className="slider__step"
             data-reached={step <= value || undefined}
-            style={{ left: `${place(step, 0.5) * 100}%` }}
+            style={{ left: `${getPosition(step, 0.5) * 100}%` }}
           />
         ))}
       </span>

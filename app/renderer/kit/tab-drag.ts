@@ -17,7 +17,7 @@ function reorderableTabs(viewport: HTMLElement): HTMLElement[] {
   ].filter((tab) => instanceIdOf(tab) !== pickerTabId);
 }
 
-/** Lets tabs glide from where they stand now to where the next frame finds them. */
+/** Animates the tabs to the positions that they will have in the next frame. */
 function glideToNewPlaces(tabs: HTMLElement[]): void {
   if (prefersReducedMotion()) return;
   const before = tabs.map((tab) => tab.getBoundingClientRect().left);
@@ -31,15 +31,15 @@ function glideToNewPlaces(tabs: HTMLElement[]): void {
 }
 
 export type TabDragEvents = {
-  /** The press has become a drag: the click that ends it selects nothing. */
+  /** Called when the pointer has moved far enough for a drag. The click event after it must not select the tab. */
   onStart: () => void;
   onReorder: (instanceIds: string[]) => void;
   onEnd: (outcome: 'dropped' | 'cancelled') => void;
 };
 
 /**
- * Follows a press on a tab until it is released. Layout is read once, at the start; from then on
- * tabs only move by transforms, one write a frame. Answers what ends the drag early.
+ * Lets the user drag the pressed tab until the pointer is released. The layout is only measured at the start. After
+ * that, the tabs move by transforms, once per frame. Returns a function that cancels the drag.
  */
 export function startTabDrag(
   viewport: HTMLElement,
@@ -55,9 +55,10 @@ export function startTabDrag(
   if (!pressed || !container || from < 0 || tabs.length < 2) return;
 
   const slots = tabs.map((tab) => tab.offsetLeft);
-  const home = slots[from] ?? 0;
+  const startSlot = slots[from] ?? 0;
   const startScroll = viewport.scrollLeft;
-  // A tab held past the last one widens the content: without an end the row would scroll for ever.
+  // Limits scrolling. A tab that is dragged past the last one makes the content wider, so that the row would scroll
+  // forever.
   const furthestScroll = viewport.scrollWidth - viewport.clientWidth;
   const bounds = viewport.getBoundingClientRect();
   const startX = press.clientX;
@@ -74,7 +75,7 @@ export function startTabDrag(
 
   const moveTabs = () => {
     const offset = pointerX - startX + viewport.scrollLeft - startScroll;
-    target = nearestSlot(slots, home + offset);
+    target = nearestSlot(slots, startSlot + offset);
     moveItem([...tabs.keys()], from, target).forEach((tabIndex, slotIndex) => {
       const tab = tabs[tabIndex];
       if (!tab) return;
@@ -125,7 +126,7 @@ export function startTabDrag(
     onEnd(outcome);
   };
   const drop = (event: PointerEvent) => {
-    // A quick hand lets go before the next frame.
+    // After a quick movement, the pointer may be released before the next frame.
     pointerX = event.clientX;
     if (frame !== 0) moveTabs();
     end('dropped');

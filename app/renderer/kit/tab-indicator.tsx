@@ -5,8 +5,8 @@ import { observeSize } from './observe-size';
 
 const activeTrigger = '[data-slot="tabs-trigger"][data-state="active"]';
 
-/** Scrolls the row alone, and only as far as it takes: what lies around it stays where it is. */
-function reveal(trigger: HTMLElement, list: Element, behavior: ScrollBehavior): void {
+/** Scrolls the list of tabs just far enough that the given tab is visible. */
+function scrollIntoList(trigger: HTMLElement, list: Element, behavior: ScrollBehavior): void {
   const { offsetLeft: start, offsetWidth: width } = trigger;
   const left = Math.min(start, Math.max(list.scrollLeft, start + width - list.clientWidth));
   if (left !== list.scrollLeft) list.scrollTo({ left, behavior });
@@ -19,7 +19,7 @@ export type TabIndicatorProps = {
   autoScrollActive?: boolean;
 };
 
-/** The line under the active tab. It stands inside a `TabsList`. */
+/** The line under the active tab. It must be inside a `TabsList`. */
 export function TabIndicator({
   activeValue,
   className,
@@ -28,7 +28,7 @@ export function TabIndicator({
   const line = useRef<HTMLSpanElement>(null);
   const [place, setPlace] = useState<{ left: number; width: number } | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is active, so measure again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must measure again whenever another tab becomes active
   useLayoutEffect(() => {
     const list = line.current?.closest('[data-slot="tabs-list"]');
     if (!list) return;
@@ -45,18 +45,18 @@ export function TabIndicator({
     return observeSize([list, ...list.querySelectorAll('[data-slot="tabs-trigger"]')], measure);
   }, [activeValue]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: follows the active tab
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must scroll whenever another tab becomes active
   useLayoutEffect(() => {
     const list = line.current?.closest('[data-slot="tabs-list"]');
     const trigger = list?.querySelector<HTMLElement>(activeTrigger);
     if (!autoScrollActive || !list || !trigger) return;
     const isFirst = place === null;
-    reveal(trigger, list, isFirst || prefersReducedMotion() ? 'auto' : 'smooth');
+    scrollIntoList(trigger, list, isFirst || prefersReducedMotion() ? 'auto' : 'smooth');
   }, [activeValue, autoScrollActive]);
 
   return (
     <span
-      // A new element once there is a place: the line appears there and doesn't travel to it.
+      // Replaces the element once its position is known, so that the line appears there without an animation.
       key={place ? 'placed' : 'unplaced'}
       ref={line}
       data-slot="tab-indicator"

@@ -6,11 +6,11 @@ it.each([
   [50, 0],
   [51, 1],
   [900, 2],
-])('finds the slot nearest to %i', (position, slot) => {
+])('a tab that is dropped at position %i gets the nearest slot (index %i)', (position, slot) => {
   expect(nearestSlot([0, 100, 250], position)).toBe(slot);
 });
 
-it('moves one item and keeps the order of the others', () => {
+it('moving an item in a list keeps the order of the others', () => {
   expect(moveItem(['a', 'b', 'c', 'd'], 0, 2)).toEqual(['b', 'c', 'a', 'd']);
   expect(moveItem(['a', 'b', 'c', 'd'], 3, 0)).toEqual(['d', 'a', 'b', 'c']);
 });

@@ -1,4 +1,4 @@
-/** The index of the slot that starts nearest to a position; the lower one on a tie. */
+/** Returns the index of the slot that starts nearest to a position, or the lower one of two that are equally near. */
 export function nearestSlot(slots: readonly number[], position: number): number {
   let nearest = 0;
   slots.forEach((start, index) => {

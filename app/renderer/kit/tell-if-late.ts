@@ -2,10 +2,10 @@ import { toast } from './toaster';
 
 const SOON_MS = 1000;
 
-/** Says what goes on where nothing else on screen does, unless it is over soon. */
+/** Waits for a request, and shows a message while it takes longer than expected. */
 export async function tellIfLate<Answer>(
   text: string,
-  answer: Promise<Answer>,
+  request: Promise<Answer>,
   afterMs = SOON_MS,
 ): Promise<Answer> {
   let notice: string | number | undefined;
@@ -13,7 +13,7 @@ export async function tellIfLate<Answer>(
     notice = toast.loading(text);
   }, afterMs);
   try {
-    return await answer;
+    return await request;
   } finally {
     clearTimeout(timer);
     if (notice !== undefined) toast.dismiss(notice);

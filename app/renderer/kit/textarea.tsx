@@ -5,7 +5,7 @@ import { keepDoubleClick } from './keep-second-press';
 import { isHeld, refusingAttributes } from './refusing-attributes';
 import { useCaretAtEnd } from './use-caret-at-end';
 
-/** Grows with its text, from `rows` lines on. */
+/** A text field that grows with its content. Its minimum height is `rows`. */
 export function Textarea({
   className,
   rows = 3,

@@ -41,7 +41,7 @@ const marks = () =>
     element.dataset.theme,
   ]);
 
-it('starts light, then follows the system once the user chose so', () => {
+it('the window starts in light mode, and follows the operating system if the user chooses that', () => {
   systemIsDark = true;
   localStorage.setItem('vostrel.theme.mode', 'blue');
   render(
@@ -65,11 +65,11 @@ it('starts light, then follows the system once the user chose so', () => {
   act(() => changeScheme());
   expect(screen.getByRole('button').textContent).toBe('light');
   expect(marks()[0]).toEqual([false, 'light']);
-  // The mode is told, not what it comes to.
+  // The callback gets the chosen mode, not the resulting theme.
   expect(onModeChange.mock.calls).toEqual([['light'], ['system']]);
 });
 
-it('lasts for the page where nothing can be stored', () => {
+it('the window uses light mode if the browser’s storage is unavailable', () => {
   vi.spyOn(Storage.prototype, 'getItem').mockImplementation(() => {
     throw new Error('denied');
   });
@@ -85,7 +85,7 @@ it('lasts for the page where nothing can be stored', () => {
   vi.restoreAllMocks();
 });
 
-it('has no theme outside its root', () => {
+it('the hook for the theme throws an error outside of ThemeRoot', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(() => render(<Choice />)).toThrow('useTheme must be used inside <ThemeRoot>');
   log.mockRestore();

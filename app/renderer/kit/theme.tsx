@@ -36,7 +36,7 @@ function storeMode(mode: ThemeMode): void {
   try {
     localStorage.setItem(storageKey, mode);
   } catch {
-    // The mode then lasts as long as the page.
+    // The storage is unavailable, so the mode only applies until the page is closed.
   }
 }
 
@@ -54,12 +54,12 @@ function useSystemScheme(): ResolvedTheme {
   return scheme;
 }
 
-/** Owns the light, dark or system appearance and marks the document with it. */
+/** Manages the light, dark or system theme, and applies it to the document. */
 export function ThemeRoot({
   onModeChange,
   children,
 }: {
-  /** Hears the first mode, too. */
+  /** Also called with the initial mode. */
   onModeChange?(mode: ThemeMode): void;
   children?: ReactNode;
 }) {

@@ -24,7 +24,7 @@ const colours = {
   '--border-radius': 'var(--radius)',
 } as CSSProperties;
 
-/** Where `toast` shows its messages. The window has one of these. */
+/** Displays the messages of `toast`. The window has only one. */
 export function Toaster({ className, style, ...props }: ToasterProps) {
   const { resolvedTheme } = useTheme();
   return (

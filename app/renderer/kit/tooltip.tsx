@@ -4,8 +4,8 @@ import { classNames } from './class-names';
 import { isFocusReturning } from './focus-place';
 
 /**
- * A tooltip opens for the keyboard alone: neither for a press, nor when the focus comes back from a
- * menu or a modal.
+ * Returns whether a focus event should open a tooltip. It should only do so if the user has moved the focus by
+ * keyboard, not after a click or when the focus returns from a menu or modal.
  */
 export const isFocusAsked = ({ currentTarget }: FocusEvent): boolean =>
   !isFocusReturning() && currentTarget.matches(':focus-visible');
@@ -41,7 +41,7 @@ export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Prim
   );
 }
 
-/** The content of a tooltip that a screen assembles itself. */
+/** The content of a tooltip for screens that need more than a `ShortcutTooltip`. */
 export function TooltipContent({
   className,
   sideOffset = 0,

@@ -1,6 +1,6 @@
 import { waitFor } from '@testing-library/react';
 import { expect } from 'vitest';
 
-/** A question that has just come takes no answer yet. */
-export const untilRead = (answer: HTMLElement): Promise<void> =>
-  waitFor(() => expect(answer.getAttribute('aria-disabled')).toBeNull());
+/** Waits until a question can be answered, which is only possible a moment after it has appeared. */
+export const untilRead = (button: HTMLElement): Promise<void> =>
+  waitFor(() => expect(button.getAttribute('aria-disabled')).toBeNull());

@@ -1,6 +1,9 @@
 import { type RefObject, useLayoutEffect } from 'react';
 
-/** Whoever goes to a field that has text already writes on behind it: the browser would begin before it. */
+/**
+ * Places the cursor at the end of a field that already contains text. By default, the browser would place it at the
+ * start.
+ */
 export function useCaretAtEnd(field: RefObject<HTMLTextAreaElement | null>): void {
   useLayoutEffect(() => {
     const end = field.current?.value.length;

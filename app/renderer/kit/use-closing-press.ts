@@ -6,8 +6,8 @@ import { isOnTop } from './use-surface';
 const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
 
 /**
- * The press beside an open surface closes it, and reaches nothing that lies below. Only whoever goes
- * into a text writes there at once. `anchor` opens and closes the surface by itself.
+ * Closes a menu or dialog when the user clicks outside it. The click has no other effect, unless it is in a text field.
+ * Clicks on `anchor` are ignored, because it opens and closes the menu itself.
  */
 export function useClosingPress(
   surface: HTMLElement | null,
@@ -22,15 +22,16 @@ export function useClosingPress(
       const target = press.target as Element;
       if (press.button !== 0 || !isOnTop(surface) || target.closest(anyTextField)) return;
       if (surface.contains(target) || anchor?.contains(target)) return;
-      const rest = new AbortController();
+      const restOfPress = new AbortController();
       const keep = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // The click comes at once. Where none does, as after a drag, the next one is another press.
-        if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => rest.abort());
+        // Stops after the click event, which follows immediately. After a drag there is none, and the next click must
+        // work.
+        if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {
-        window.addEventListener(type, keep, { capture: true, signal: rest.signal });
+        window.addEventListener(type, keep, { capture: true, signal: restOfPress.signal });
       }
       keep(press);
       latest()();

@@ -4,8 +4,8 @@ import type { CodeWords } from './code-words';
 import { whenIdle } from './idle-moments';
 
 /**
- * The words of this code, once they are known and the page has time to draw them. Without a
- * language, and in one that nobody knows, the code stays plain.
+ * Returns the words of the code for syntax highlighting. Null until they are known and the page is idle, and for code
+ * without a known language.
  */
 export function useCodeWords(code: string, language: string | null | undefined): CodeWords | null {
   const [found, setFound] = useState<{ code: string; language: string; words: CodeWords | null }>();
@@ -18,13 +18,13 @@ export function useCodeWords(code: string, language: string | null | undefined):
   const isMissing = words === undefined;
   useEffect(() => {
     if (!isMissing || !language) return;
-    let callOff: (() => void) | null = () => {};
+    let cancel: (() => void) | null = () => {};
     void codeColours.colour(code, language).then((colouredWords) => {
-      if (callOff) callOff = whenIdle(() => setFound({ code, language, words: colouredWords }));
+      if (cancel) cancel = whenIdle(() => setFound({ code, language, words: colouredWords }));
     });
     return () => {
-      callOff?.();
-      callOff = null;
+      cancel?.();
+      cancel = null;
     };
   }, [code, language, isMissing]);
   return words ?? null;

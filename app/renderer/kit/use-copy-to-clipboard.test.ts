@@ -7,7 +7,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('tells of a copy for a moment after the last one that worked', async () => {
+it('a copy button confirms a successful copy for a moment, and a failed one not at all', async () => {
   vi.useFakeTimers();
   const writeText = vi.fn(async () => {});
   vi.stubGlobal('navigator', { clipboard: { writeText } });

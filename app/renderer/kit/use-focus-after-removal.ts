@@ -1,10 +1,10 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { type FocusPlace, placeOf, returnFocusTo } from './focus-place';
 
-/** What is removed by keyboard from among `items` leaves the focus to what stands in its place. */
+/** Keeps the keyboard focus near the removed element when one of the `items` disappears. */
 export function useFocusAfterRemoval(items: unknown) {
   const focused = useRef<FocusPlace>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one of them may have gone
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever an item may have been removed
   useLayoutEffect(() => {
     const place = focused.current;
     if (!place || place.element.isConnected) return;

@@ -1,16 +1,16 @@
 import { useEffect, useInsertionEffect, useRef } from 'react';
 import { type FocusPlace, placeOf, returnFocusTo } from './focus-place';
 
-/** Whoever has lost the focus to something that is over now goes on where they were. */
-export function useFocusAfter(isUnderWay: boolean): void {
+/** Returns the focus to its previous element when `isActive` becomes false, if no other element has it by then. */
+export function useFocusAfter(isActive: boolean): void {
   const before = useRef<FocusPlace | null>(null);
-  // The last moment at which the focus is still there.
+  // An insertion effect runs before a new element can take the focus.
   useInsertionEffect(() => {
-    if (isUnderWay) before.current = placeOf(document.activeElement);
-  }, [isUnderWay]);
+    if (isActive) before.current = placeOf(document.activeElement);
+  }, [isActive]);
   useEffect(() => {
-    if (isUnderWay || !before.current) return;
+    if (isActive || !before.current) return;
     if (document.activeElement === document.body) returnFocusTo(before.current);
     before.current = null;
-  }, [isUnderWay]);
+  }, [isActive]);
 }

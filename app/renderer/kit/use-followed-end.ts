@@ -1,18 +1,21 @@
 import { type RefObject, type UIEvent, useLayoutEffect, useRef } from 'react';
 
-/** Whoever reads the end of a text sees it grow. The tolerance is in pixels. */
+/**
+ * Scrolls to the end when a text changes, if the user was already there. The tolerance is in pixels. Returns the
+ * handler for scroll events.
+ */
 export function useFollowedEnd(
   scroller: RefObject<HTMLElement | null>,
   text: unknown,
-  tolerance: number,
+  tolerancePx: number,
 ): (event: UIEvent<HTMLElement>) => void {
   const isAtEnd = useRef(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must scroll again whenever `text` changes
   useLayoutEffect(() => {
     const element = scroller.current;
     if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
   }, [scroller, text]);
   return ({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-    isAtEnd.current = scrollHeight - clientHeight - scrollTop < tolerance;
+    isAtEnd.current = scrollHeight - clientHeight - scrollTop < tolerancePx;
   };
 }

@@ -1,6 +1,9 @@
 import { useState } from 'react';
 
-/** What a dialog or menu was opened with: it keeps its words while it leaves. */
+/**
+ * Returns the current value, or the last one while there is none. Lets a dialog keep its content during its closing
+ * animation.
+ */
 export function useLastShown<Shown>(current: Shown | null | undefined): Shown | null {
   const [last, setLast] = useState<Shown | null>(null);
   if (current === null || current === undefined || current === last) return last;

@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** What a component was last drawn with, for work that takes longer than the drawing. */
+/** Returns a function that reads the latest value, for callbacks and other work that outlasts a render. */
 export function useLatest<Value>(value: Value): () => Value {
   const holder = useRef(value);
   useLayoutEffect(() => {

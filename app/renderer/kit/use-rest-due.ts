@@ -1,7 +1,10 @@
 import { startTransition, useEffect, useState } from 'react';
 import { whenIdle } from './idle-moments';
 
-/** Whoever opens a page waits only for what is in sight: true once there is time for the rest. */
+/**
+ * Returns false until the page is idle for the first time. Lists first render only their visible part, and the rest
+ * then.
+ */
 export function useRestDue(): boolean {
   const [isDue, setDue] = useState(false);
   useEffect(() => whenIdle(() => startTransition(() => setDue(true))), []);

@@ -4,12 +4,14 @@ import { keepSecondPress } from './keep-second-press';
 import { useLatest } from './use-latest';
 import { onceWindowHasFocus } from './window-focus';
 
-/** All that is open above the page, the topmost last. */
+/** All open modals, dialogs, menus and pickers. The topmost one is last. */
 const openSurfaces: Element[] = [];
 
 export const isOnTop = (surface: Element) => openSurfaces.at(-1) === surface;
 
-/** Whether a press has left the focus nowhere; one that selects text means to leave it there. */
+/**
+ * Returns whether no element has the focus, as after a click on plain text. Ignored while the user has selected text.
+ */
 const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;
 
@@ -17,17 +19,22 @@ const triggerOf = (surface: HTMLElement) =>
   document.querySelector(`[aria-controls="${CSS.escape(surface.id)}"]`);
 
 export type SurfaceFocus = {
-  /** What the surface stands by: the focus goes there if nothing had it before. */
+  /**
+   * The element next to which the menu or dialog opens. If nothing has the focus at that time, it gets it at the end.
+   */
   anchor?: Element;
-  /** The focus returns to its trigger: a press there opens the surface without taking the focus. */
+  /**
+   * Whether the focus returns to the button that opened the menu. That button doesn't take the focus when it is
+   * clicked.
+   */
   hasTrigger?: boolean;
-  /** Hears that the focus is about to return, and may prevent it. */
+  /** Called before the focus returns to its previous element. Canceling the event prevents this. */
   onReturn?: (event: Event) => void;
 };
 
 /**
- * What modals, dialogs, menus and pickers have in common: they lie on one stack, and as soon as one
- * closes, the focus returns to where the user was before it opened.
+ * Returns the focus to its previous element when a modal, dialog, menu or picker closes, and tracks which of them is
+ * the topmost one.
  */
 export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
   const [surface, setSurface] = useState<HTMLElement | null>(null);
@@ -35,8 +42,8 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
   const latest = useLatest(focus);
   const isPressOnTop = useRef(false);
 
-  // The one phase in which nothing inside has taken the focus yet, not even by `autoFocus`.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only what holds as it opens
+  // In this phase, no element inside has taken the focus yet, not even by `autoFocus`.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only read the focus when the surface opens
   useInsertionEffect(() => {
     if (open) before.current = placeOf(document.activeElement) ?? placeOf(focus.anchor);
   }, [open]);
@@ -52,11 +59,11 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
       isPressOnTop.current = isOnTop(surface);
     };
     document.addEventListener('pointerdown', onPress, true);
-    // A double click on an answer would reach what lies beneath. Who answers by key goes on at once.
+    // Ignores the second click of a double click if it would reach the page below. Not needed after a key press.
     const onClick = (event: MouseEvent) => event.detail && keepSecondPress(surface, event);
     surface.addEventListener('click', onClick, true);
 
-    const giveBack = () => {
+    const returnFocus = () => {
       if (!wayBack || openSurfaces.includes(surface)) return;
       if (surface.contains(document.activeElement) || isFocusLost()) returnFocusTo(wayBack);
     };
@@ -70,16 +77,18 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
       if (isInBackground) event.preventDefault();
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
-      onceWindowHasFocus(giveBack);
-      // The press that closed it goes on, and may take the focus away once more.
-      window.setTimeout(() => document.hasFocus() && giveBack());
+      onceWindowHasFocus(returnFocus);
+      // Tries again after the click that closed the menu or dialog has ended, because it may remove the focus.
+      window.setTimeout(() => document.hasFocus() && returnFocus());
     };
   }, [open, surface, latest]);
 
   return {
     surface,
     setSurface,
-    /** Whether the latest press found this surface on top, whatever it has closed since. */
+    /**
+     * Returns whether this was the topmost menu or dialog at the user's last click, even if the click has closed it.
+     */
     wasOnTop: () => isPressOnTop.current,
   };
 }

@@ -10,8 +10,8 @@ import { keepSecondPress } from './keep-second-press';
 
 const READING_MS = 800;
 
-/** Calls back whenever an element comes into sight, and when it is out of it. */
-function watchSight(element: Element, onChange: (isInSight: boolean) => void): () => void {
+/** Calls `onChange` when an element becomes visible or hidden. */
+function watchVisibility(element: Element, onChange: (isInSight: boolean) => void): () => void {
   if (typeof IntersectionObserver === 'undefined') {
     onChange(true);
     return () => {};
@@ -24,8 +24,8 @@ function watchSight(element: Element, onChange: (isInSight: boolean) => void): (
 }
 
 /**
- * A question that comes by itself takes no answer until somebody can have read it: a press before that was
- * meant for what stood in its place. Another question in the same card has a time of its own.
+ * Ignores clicks and keys on a question that has just appeared, because the user can't have read it yet and meant
+ * something else. The delay starts again for each new question.
  */
 export function useTimeToRead(card: RefObject<Element | null>, question: string) {
   const [read, setRead] = useState<string | null>(null);
@@ -34,7 +34,7 @@ export function useTimeToRead(card: RefObject<Element | null>, question: string)
   useEffect(() => {
     if (!card.current) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const unwatch = watchSight(card.current, (isInSight) => {
+    const unwatch = watchVisibility(card.current, (isInSight) => {
       clearTimeout(timer);
       if (isInSight) timer = setTimeout(() => setRead(question), READING_MS);
       else setRead(null);
@@ -47,7 +47,7 @@ export function useTimeToRead(card: RefObject<Element | null>, question: string)
 
   return {
     isUnread,
-    /** For the card. What is pressed early counts neither when it is let go later. */
+    /** Event handlers for the card that contains the question. They also ignore a click that began during the delay. */
     guard: {
       onPointerDownCapture() {
         isEarly.current = isUnread;

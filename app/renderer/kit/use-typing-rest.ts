@@ -1,34 +1,34 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 
-/** Whoever writes on has gone on by then. */
+/** The length of a pause after which the user has probably finished typing. */
 const REST_MS = 1000;
 
 /**
- * Whether a dialog that may come long after it was asked for opens: in the next pause of whoever writes. It
- * would take the letters, and the first blank would answer it.
+ * Returns whether a dialog can open now. While the user is typing, it has to wait for a pause. Otherwise, it would
+ * receive the typed keys, and a space could press one of its buttons.
  */
-export function useTypingRest(isWanted: boolean): boolean {
+export function useTypingRest(isRequested: boolean): boolean {
   const typedAt = useRef(Number.NEGATIVE_INFINITY);
   const [isDue, setDue] = useState(false);
 
   useEffect(() => {
     const listener = new AbortController();
-    const note = ({ type }: Event) => {
-      // What is asked for with a press comes at once.
+    const onInput = ({ type }: Event) => {
+      // After a click, dialogs open without waiting.
       typedAt.current = type === 'pointerdown' ? Number.NEGATIVE_INFINITY : performance.now();
     };
     for (const type of ['beforeinput', 'pointerdown']) {
-      document.addEventListener(type, note, { capture: true, signal: listener.signal });
+      document.addEventListener(type, onInput, { capture: true, signal: listener.signal });
     }
     return () => listener.abort();
   }, []);
 
   useLayoutEffect(() => {
-    if (!isWanted) return;
+    if (!isRequested) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const openInPause = () => {
-      const left = typedAt.current + REST_MS - performance.now();
-      if (left > 0) timer = setTimeout(openInPause, left);
+      const remainingMs = typedAt.current + REST_MS - performance.now();
+      if (remainingMs > 0) timer = setTimeout(openInPause, remainingMs);
       else setDue(true);
     };
     openInPause();
@@ -36,7 +36,7 @@ export function useTypingRest(isWanted: boolean): boolean {
       clearTimeout(timer);
       setDue(false);
     };
-  }, [isWanted]);
+  }, [isRequested]);
 
-  return isWanted && isDue;
+  return isRequested && isDue;
 }

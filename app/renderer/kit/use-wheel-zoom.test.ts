@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { useWheelZoom } from './use-wheel-zoom';
 
-it('zooms by buttons, and by the wheel with Control held, until something else is shown', () => {
+it('an image is zoomed by buttons or by Control and the mouse wheel, and the next one starts unzoomed', () => {
   const viewport = document.createElement('div');
   const { result, rerender } = renderHook(({ file }) => useWheelZoom(file), {
     initialProps: { file: 'a.png' },

@@ -5,7 +5,7 @@ const STEP = 1.25;
 const clamp = clampBetween(0.25, 8);
 const roundZoom = (zoom: number) => Number(clamp(zoom).toFixed(4));
 
-/** Zooms what scrolls in an element, by buttons and by the wheel with Control held. */
+/** Zooms the scrollable content of an element with buttons, or with the mouse wheel while Control is held. */
 export function useWheelZoom(resetKey: unknown, enabled = true) {
   const [viewport, viewportRef] = useState<HTMLElement | null>(null);
   const [zoom, setZoom] = useState(1);
@@ -23,14 +23,14 @@ export function useWheelZoom(resetKey: unknown, enabled = true) {
     if (viewport) Object.assign(viewport, { scrollLeft: 0, scrollTop: 0 });
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom has been laid out
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run after each change of `zoom`
   useLayoutEffect(() => {
     if (viewport && anchor.current) holdAnchor(viewport, anchor.current);
     anchor.current = null;
   }, [viewport, zoom]);
 
   const reset = useEffectEvent(resetZoom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is shown is another thing now
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever something else is shown
   useEffect(() => reset(), [resetKey, viewport]);
 
   const onWheel = useEffectEvent((event: WheelEvent) => {

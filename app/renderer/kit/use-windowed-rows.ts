@@ -1,19 +1,31 @@
 import { type UIEvent, useState } from 'react';
 import { useRestDue } from './use-rest-due';
 
-interface WindowedRows {
+interface VirtualizedRowsOptions {
   count: number;
   /** In pixels. */
   rowHeight: number;
-  /** More than are ever in sight, with some on both sides for the keyboard. */
+  /**
+   * The number of rows to render. Should be higher than the number of visible rows, so that the keyboard can reach the
+   * next ones.
+   */
   onPage: number;
   before: number;
-  /** The first row in sight when the list opens. */
+  /** The first visible row when the list opens. */
   opening?: number;
 }
 
-/** Of a long list of equal rows only those around the ones in sight are drawn, and the focused one. */
-export function useWindowedRows({ count, rowHeight, onPage, before, opening = 0 }: WindowedRows) {
+/**
+ * Returns which rows of a long list to render: those in and around the visible area, and the one with the focus. All
+ * rows have the same height.
+ */
+export function useWindowedRows({
+  count,
+  rowHeight,
+  onPage,
+  before,
+  opening = 0,
+}: VirtualizedRowsOptions) {
   const [firstInSight, setFirstInSight] = useState(opening);
   const [focused, setFocused] = useState(-1);
   const isRestDue = useRestDue();

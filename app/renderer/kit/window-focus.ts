@@ -1,7 +1,7 @@
-/** Acts as soon as the window has the focus: one in the background must not pull it to itself. */
-export function onceWindowHasFocus(act: () => void): void {
-  if (document.hasFocus()) act();
-  else window.addEventListener('focus', act, { once: true });
+/** Calls a function at once if the window has the focus, or else when the user returns to the window. */
+export function onceWindowHasFocus(callback: () => void): void {
+  if (document.hasFocus()) callback();
+  else window.addEventListener('focus', callback, { once: true });
 }
 
 let isUsed = false;
@@ -12,5 +12,5 @@ for (const type of ['keydown', 'pointerdown']) {
   document.addEventListener(type, use, { capture: true, once: true });
 }
 
-/** False in a window that has just opened: where its user turns to is not known yet. */
+/** Returns whether the user has pressed a key or clicked in this window since it opened. */
 export const isWindowUsed = (): boolean => isUsed;

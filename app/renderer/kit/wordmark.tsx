@@ -1,7 +1,7 @@
 import type { SVGAttributes } from 'react';
 import { classNames } from './class-names';
 
-/** The product's mark as the first letter of its name. */
+/** The product's name, with its logo as the first letter. */
 export function Wordmark({ className, ...attributes }: SVGAttributes<SVGSVGElement>) {
   return (
     <svg

@@ -4,7 +4,7 @@ import { useElapsedTime } from './elapsed-time';
 
 export type WorkingIndicatorProps = {
   label?: string;
-  /** Milliseconds since the epoch. */
+  /** In milliseconds since 1970. */
   startedAt?: number;
   variant?: DotMatrixVariant;
 };

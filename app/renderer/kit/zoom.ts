@@ -1,4 +1,4 @@
-/** How far a wheel zooms, what fits, and which point stays where it is. */
+/** The size of an element or its content, in pixels. */
 
 export interface Size {
   width: number;
@@ -8,8 +8,8 @@ export interface Size {
 const LINE_HEIGHT = 16;
 const PAGE_HEIGHT = 800;
 
-export const clampBetween = (least: number, most: number) => (value: number) =>
-  Math.min(most, Math.max(least, value));
+export const clampBetween = (minimum: number, maximum: number) => (value: number) =>
+  Math.min(maximum, Math.max(minimum, value));
 
 export function zoomFromWheel(
   current: number,
@@ -22,7 +22,9 @@ export function zoomFromWheel(
   return clamp(current * Math.exp((-deltaY * unit) / 100));
 }
 
-/** Never above 1: small things stay small. */
+/**
+ * Returns the zoom at which the content fits into the viewport. It is at most 1, so that small content isn't enlarged.
+ */
 export function fitZoom(viewport: HTMLElement, natural: Size): number {
   const style = getComputedStyle(viewport);
   const spacing = (...sides: string[]) =>
@@ -33,10 +35,10 @@ export function fitZoom(viewport: HTMLElement, natural: Size): number {
   return Math.min(1, width / natural.width, height / natural.height);
 }
 
-/** A point of the content that stays where it is while the content changes its size. */
+/** A point of the content that should stay at the same place on the screen while the user zooms. */
 export interface ZoomAnchor {
   origin: { x: number; y: number };
-  /** Its place in the content, as parts of its size. */
+  /** The point's position in the content, as fractions of its width and height. */
   place: { x: number; y: number };
 }
 
@@ -58,7 +60,7 @@ export function anchorAt(
   };
 }
 
-/** To be called when the content has its new size. */
+/** Scrolls so that the anchor is back at its position. Must be called after the content has its new size. */
 export function holdAnchor(viewport: HTMLElement, { origin, place }: ZoomAnchor): void {
   viewport.scrollLeft = Math.max(0, place.x * viewport.scrollWidth - origin.x);
   viewport.scrollTop = Math.max(0, place.y * viewport.scrollHeight - origin.y);

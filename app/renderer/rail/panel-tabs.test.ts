@@ -10,12 +10,12 @@ import { RightRailOwner } from './state/rail-owner';
 
 type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceController>[0]>;
 
-/** Does what the main process does, with one folder for each chat unless told otherwise. */
+/** Simulates the browser workspaces of the main process, with one workspace for each chat. */
 class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
-  /** Asks before it is left, and its user stays. */
+  /** The ID of a page that asks for confirmation before it closes. Its user chooses not to close it. */
   staying = '';
   openRevision = 0;
   previewRevision = 0;
@@ -33,7 +33,7 @@ class Browsers {
       workspaceId,
       revision: ++this.revision,
       tabs: tabs.map((tabId) => {
-        // The others were opened beside another chat.
+        // Only tabs whose ID begins with “own” were opened from this chat.
         const conversationId = tabId.startsWith('own') ? workspaceId : null;
         return {
           tabId,
@@ -126,8 +126,8 @@ beforeEach(async () => {
   await enter('a');
 });
 
-/** "files a*": the pages by their ids, other tools by their names; the active one has a star. */
-function shown(): string {
+/** Returns the tabs of the panel, such as "files a*". The active one has a star, and pages appear with their IDs. */
+function describeTabs(): string {
   const { tabInstances, activeInstanceId } = tabs.rail.current.rail;
   return tabInstances
     .map(({ tabId, browserTabId, instanceId }) => {
@@ -140,74 +140,74 @@ const instanceOf = (page: string) =>
   tabs.rail.current.rail.tabInstances.find((one) => one.browserTabId === page)?.instanceId ?? '';
 const pages = () => browser.getView().workspace?.tabs.map(({ tabId }) => tabId);
 
-it('have a page each, which closes with its tab', async () => {
+it('each new browser tab in the side panel has a page of its own, which is closed with the tab', async () => {
   await tabs.create('files');
   await tabs.create('browser');
   await Promise.all([tabs.create('browser'), tabs.create('browser')]);
-  expect(shown()).toBe('files new1 new2*');
+  expect(describeTabs()).toBe('files new1 new2*');
   tabs.reorder([instanceOf('new2'), instanceOf('new1')]);
   await vi.waitFor(() => expect(pages()).toEqual(['new2', 'new1']));
   browsers.staying = 'new1';
   await tabs.close(instanceOf('new1'));
   await tabs.close(instanceOf('new2'));
   await vi.waitFor(() => expect(pages()).toEqual(['new1']));
-  expect(shown()).toBe('new1* files');
+  expect(describeTabs()).toBe('new1* files');
 });
 
-it('follow pages that open and close by themselves', async () => {
+it('the side panel gets a tab for each page that an agent opens, and loses it when the page closes', async () => {
   await tabs.create('browser');
   browsers.change('a', ['new1', 'beside']);
-  expect(shown()).toBe('new1* beside');
+  expect(describeTabs()).toBe('new1* beside');
   browsers.change('a', ['new1', 'beside', 'other'], 'other');
   browsers.change('a', ['beside', 'other'], 'beside');
-  expect(shown()).toBe('beside* other');
+  expect(describeTabs()).toBe('beside* other');
   browsers.change('a', []);
-  expect(shown()).toBe('none*');
+  expect(describeTabs()).toBe('none*');
   browsers.change('a', ['next']);
-  expect(shown()).toBe('next*');
+  expect(describeTabs()).toBe('next*');
 });
 
-it('come to the front when an agent wants them seen, and go with its browser', async () => {
+it('the side panel opens when an agent shows the browser, and closes when the agent hides it', async () => {
   await tabs.create('files');
   browsers.change('a', ['own1', 'own2']);
   tabs.rail.setAllCollapsed(true);
   browsers.openRevision = 1;
   browsers.change('a', ['own1', 'own2'], 'own2');
-  expect(shown()).toBe('files own1 own2*');
+  expect(describeTabs()).toBe('files own1 own2*');
   expect(tabs.rail.current.rail.allCollapsed).toBe(false);
   await vi.waitFor(() => expect(browsers.bridge.setVisible).toHaveBeenCalledTimes(1));
 
   tabs.rail.openTab('files');
   browsers.change('a', ['own1', 'own2'], 'own2');
-  expect(shown()).toBe('files* own1 own2');
+  expect(describeTabs()).toBe('files* own1 own2');
   tabs.rail.openTab('browser', 'own2');
   browsers.isVisible = false;
   browsers.change('a', ['own1', 'own2'], 'own2');
   expect(tabs.rail.current.rail.allCollapsed).toBe(true);
 });
 
-it('are those of the chat on screen', async () => {
+it('the side panel contains only the browser tabs of the chat on screen', async () => {
   await tabs.create('browser');
   browsers.change('b', ['elsewhere']);
   await enter('b');
-  expect(shown()).toBe('');
+  expect(describeTabs()).toBe('');
   browsers.change('a', []);
   await enter('a');
-  expect(shown()).toBe('none*');
+  expect(describeTabs()).toBe('none*');
 });
 
-it('are there also when the panel has forgotten them, as after a crash', async () => {
+it('the side panel shows all pages of the chat again if it has lost its tabs in a crash', async () => {
   browsers.change('b', ['elsewhere', 'own1', 'own2']);
   await enter('b');
-  expect(shown()).toBe('own1* own2');
+  expect(describeTabs()).toBe('own1* own2');
   expect(tabs.rail.current.rail.allCollapsed).toBe(true);
 });
 
-it('show a page where the user looks, and leave those of other chats', async () => {
+it('a link opens in the visible browser tab, but never in a tab of another chat', async () => {
   browsers.change('b', ['of another chat']);
   await enter('b');
   await tabs.openPage('http://localhost:3000');
-  expect(shown()).toBe('new1*');
+  expect(describeTabs()).toBe('new1*');
   await tabs.openPage('http://localhost:4000');
   expect(browsers.navigateTab.mock.calls).toEqual([
     [{ workspaceId: 'b', tabId: 'new1', url: 'http://localhost:4000' }],
@@ -216,7 +216,7 @@ it('show a page where the user looks, and leave those of other chats', async () 
   expect(await tabs.openPage('http://localhost:3000')).toBe(false);
 });
 
-it('stay with a new chat when it gets its first message, and with no other', async () => {
+it('a new chat keeps its browser tabs when the user sends the first message', async () => {
   const enterAs = (conversationKey: string, sessionKey: string) =>
     browser.enter({ conversationKey, projectId: 'shop', projectPath: '/shop' }, sessionKey);
   enterAs('draft:shop', 'new');
@@ -232,7 +232,7 @@ it('stay with a new chat when it gets its first message, and with no other', asy
   ]);
 });
 
-it('are not taken back by late news', async () => {
+it('the browser ignores states and responses that are older than its current state', async () => {
   const late = browsers.stateOf('a');
   browsers.change('a', ['one']);
   browsers.tell(late);
@@ -252,7 +252,7 @@ it('are not taken back by late news', async () => {
   expect(browser.getView().workspace?.workspaceId).toBe('b');
 });
 
-it('wait for the user where the browser belongs to another folder', async () => {
+it('if the chat’s browser belongs to another folder, the user can open a new one', async () => {
   const conflict = {
     success: false,
     code: 'workspace_binding_conflict',
@@ -268,7 +268,7 @@ it('wait for the user where the browser belongs to another folder', async () => 
     bindingConflict: { boundProjectPath: '/old', canRebind: true },
   });
   await tabs.create('browser');
-  expect(shown()).toBe('none*');
+  expect(describeTabs()).toBe('none*');
 
   browsers.change('new', ['page']);
   vi.mocked(rebindConversationToProject).mockResolvedValueOnce({
@@ -284,25 +284,25 @@ it('wait for the user where the browser belongs to another folder', async () => 
     expectedBoundProjectPath: '/old',
   });
   expect(browser.getView().bindingConflict).toBeNull();
-  expect(shown()).toBe('page*');
+  expect(describeTabs()).toBe('page*');
 });
 
-it('opens the page of the project’s app once for each start', async () => {
+it('the preview opens once each time the project’s app starts', async () => {
   browsers.change('a', []);
-  expect(shown()).toBe('');
+  expect(describeTabs()).toBe('');
   browsers.previewRevision = 1;
   browsers.change('a', []);
-  await vi.waitFor(() => expect(shown()).toBe('new1*'));
+  await vi.waitFor(() => expect(describeTabs()).toBe('new1*'));
   browsers.change('a', ['new1']);
   expect(browsers.navigateTab).not.toHaveBeenCalled();
-  // It takes no other page's place, and one that is there only comes forward.
+  // If another page is open, the preview gets a tab of its own. If it already has one, that tab is selected.
   browsers.previewRevision = 2;
   browsers.change('a', ['new1']);
-  await vi.waitFor(() => expect(shown()).toBe('new1 new2*'));
+  await vi.waitFor(() => expect(describeTabs()).toBe('new1 new2*'));
   browsers.urls.set('new1', 'http://127.0.0.1:5173/cart');
   browsers.previewRevision = 3;
   browsers.change('a', ['new1', 'new2'], 'new2');
-  await vi.waitFor(() => expect(shown()).toBe('new1* new2'));
+  await vi.waitFor(() => expect(describeTabs()).toBe('new1* new2'));
   expect(browsers.navigateTab).not.toHaveBeenCalled();
 
   browsers.urls.set('new2', '');
@@ -311,13 +311,13 @@ it('opens the page of the project’s app once for each start', async () => {
   expect(browsers.navigateTab.mock.lastCall?.[0]).toMatchObject({ tabId: 'new2' });
 });
 
-it('loads a published site again only for another version of it', () => {
+it('the tab of a published app is only reloaded when another version is live', () => {
   browsers.change('a', ['new1']);
   for (const version of ['r1', 'r1', 'r2', 'r2']) tabs.showVersion('new1', version);
   expect(browsers.refreshTab).toHaveBeenCalledOnce();
 });
 
-it('needs its dev server again when it was archived and comes back', () => {
+it('restoring an archived chat starts its development server again', () => {
   const place = { conversationKey: 'a', projectId: 'shop', projectPath: '/shop' };
   const { resolveForConversation } = browsers.bridge;
   vi.mocked(resolveForConversation).mockClear();

@@ -13,11 +13,11 @@ import { isSameSite } from './browser/same-site';
 import type { RightRailOwner } from './state/rail-owner';
 import type { RightRailTabId } from './state/rail-state';
 
-/** What the user does with the tabs of the panel. Each tab of the browser has a page of its own. */
+/** Opens, closes and arranges the tabs of the side panel. Each browser tab in the panel shows a page of its own. */
 export class PanelTabs {
   private readonly claims = new PreviewRevisionClaims();
   private opening: Promise<void> | null = null;
-  /** Which version of a published site each tab has shown last. */
+  /** The ID of the published version that each browser tab has shown last. */
   private readonly versions = new Map<string, string>();
 
   constructor(
@@ -25,7 +25,10 @@ export class PanelTabs {
     readonly browser: BrowserWorkspaceController,
   ) {}
 
-  /** Pages may also open and close by themselves. */
+  /**
+   * Adds and removes tabs when pages are opened or closed from outside the panel, such as by an agent. Returns a
+   * function that ends this.
+   */
   follow = (): (() => void) => {
     let before = this.browser.getView().workspace;
     return this.browser.subscribe(() => {
@@ -33,7 +36,8 @@ export class PanelTabs {
       if (workspace && workspace !== before) {
         const tabIds = workspace.tabs.map(({ tabId }) => tabId);
         const isSame = before?.workspaceId === workspace.workspaceId;
-        // The panel may have forgotten pages of its chat, as after a crash.
+        // Adds tabs for new pages. When another chat is opened, adds tabs for all of its pages, because the panel's own
+        // list may be incomplete after a crash.
         const added = workspace.tabs
           .filter((tab) =>
             isSame
@@ -44,7 +48,7 @@ export class PanelTabs {
           .map(({ tabId }) => tabId);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // An agent has closed it; a browser that was taken away has no tabs.
+        // If an agent has hidden the browser, it still has tabs. If it was removed, it has none.
         const isClosed = isSame && before?.visible && !workspace.visible && tabIds.length > 0;
         if (isClosed && this.rail.current.rail.activeTab === 'browser') {
           this.rail.setAllCollapsed(true);
@@ -56,7 +60,7 @@ export class PanelTabs {
     });
   };
 
-  /** An agent wants the user to see its page, also one that it opened before they came to its chat. */
+  /** Shows the browser if an agent has requested that, even if the user has opened the chat only afterwards. */
   private async revealIfWanted(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
@@ -65,13 +69,14 @@ export class PanelTabs {
     if (!shown?.success) this.claims.release(workspaceId, 'browser', revision);
   }
 
-  /** The project's app has started: its page opens once for each time that somebody wanted it. */
+  /** Opens the preview once the project's app is running. Does so only once for each request of an agent. */
   private async openPreviewIfWanted(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, previewOpenRevision: revision, previewRuntime } = workspace;
-    const url = previewUrlOf(this.browser.getView());
-    if (!url || !this.claims.claimPreview(workspaceId, revision, previewRuntime.updatedAt)) return;
+    const previewUrl = previewUrlOf(this.browser.getView());
+    if (!previewUrl || !this.claims.claimPreview(workspaceId, revision, previewRuntime.updatedAt))
+      return;
     try {
-      await this.openSite(url);
+      await this.openSite(previewUrl);
     } catch {
       this.claims.release(workspaceId, 'preview', revision);
     }
@@ -81,7 +86,7 @@ export class PanelTabs {
 
   create = async (id: RightRailTabId): Promise<void> => {
     if (id !== 'browser') return this.rail.dispatch({ type: 'createTab', id });
-    // Pressed twice, a button still opens one page.
+    // If the user clicks the button twice in a row, only one page is opened.
     this.opening ??= this.openBlankPage().finally(() => {
       this.opening = null;
     });
@@ -93,7 +98,10 @@ export class PanelTabs {
     this.rail.openTab('browser', (await this.browser.createTab()) ?? undefined);
   }
 
-  /** With the tab its page goes: else it would run on where nobody can reach it. */
+  /**
+   * Closes a tab and its page, which would otherwise continue to run invisibly. Does nothing if the page asks for
+   * confirmation and the user decides to stay.
+   */
   close = async (instanceId: string): Promise<void> => {
     const { tabInstances } = this.rail.current.rail;
     const closed = tabInstances.find((one) => one.instanceId === instanceId);
@@ -106,15 +114,15 @@ export class PanelTabs {
     this.rail.dispatch({ type: 'reorderInstances', instanceIds });
     const pages = this.rail.current.rail.tabInstances.map(({ browserTabId }) => browserTabId);
     const tabIds = this.browser.getView().workspace?.tabs.map(({ tabId }) => tabId) ?? [];
-    // Those of other chats in the same folder stand behind.
-    const placeOf = (tabId: string) => pages.indexOf(tabId) + 1 || pages.length + 1;
-    const ordered = tabIds.toSorted((a, b) => placeOf(a) - placeOf(b));
+    // Pages that belong to other chats in the same folder aren't in the panel, and come last.
+    const getPosition = (tabId: string) => pages.indexOf(tabId) + 1 || pages.length + 1;
+    const ordered = tabIds.toSorted((a, b) => getPosition(a) - getPosition(b));
     if (ordered.join() !== tabIds.join()) void this.browser.reorderTabs(ordered);
   };
 
   /**
-   * Shows the page in the tab that the user has before them, or in one of its own. Answers false where
-   * the chat has no browser.
+   * Opens a page in the active browser tab if the panel contains it, or else in a new one. Returns false if the chat
+   * has no browser.
    */
   openPage = async (url: string): Promise<boolean> => {
     await this.browser.whenResolved();
@@ -128,37 +136,42 @@ export class PanelTabs {
   };
 
   /**
-   * Shows a whole site, such as the project's app: where the user is on it already, what he does there
-   * stays. It takes no other page's place. Answers as `openPage` does.
+   * Opens a site, such as the project's app, without replacing another page. If a tab already shows the site, selects
+   * it and leaves its page as it is. Returns false if the chat has no browser.
    */
   openSite = async (url: string): Promise<boolean> => {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
     const active = activeTabOf(view);
-    const own = (view.workspace?.tabs ?? []).filter((tab) => tab === active || this.isInPanel(tab));
-    // The one before the user counts first.
-    const tabs = [...own.filter((tab) => tab === active), ...own];
-    const there = tabs.find((tab) => isSameSite(tab.url, url) && this.isInPanel(tab));
+    const panelTabs = (view.workspace?.tabs ?? []).filter(
+      (tab) => tab === active || this.isInPanel(tab),
+    );
+    // Prefers the active tab.
+    const tabs = [...panelTabs.filter((tab) => tab === active), ...panelTabs];
+    const tabOfSite = tabs.find((tab) => isSameSite(tab.url, url) && this.isInPanel(tab));
     const blank = tabs.find((tab) => !tab.url);
-    if (there) {
-      this.rail.openTab('browser', there.tabId);
-      await this.browser.activateTab(there.tabId);
-      if (there.loadErrorMessage) await this.browser.refreshTab(there.tabId);
+    if (tabOfSite) {
+      this.rail.openTab('browser', tabOfSite.tabId);
+      await this.browser.activateTab(tabOfSite.tabId);
+      if (tabOfSite.loadErrorMessage) await this.browser.refreshTab(tabOfSite.tabId);
     } else if (blank) await this.navigate(blank, url);
     else await this.openInNewTab(url);
     return true;
   };
 
-  /** The tab of a published site is before the user, who wants no earlier version than this. */
+  /** Reloads the tab of a published app if it has shown another version before. */
   showVersion = (tabId: string, version: string): void => {
     const last = this.versions.get(tabId);
     this.versions.set(tabId, version);
-    // A failure stands on the page.
+    // If this fails, the page itself shows the error.
     if (last && last !== version) this.browser.refreshTab(tabId, true).catch(() => {});
   };
 
-  /** In a blank tab or the app's own, which says how far it is and then shows the app. */
+  /**
+   * Starts the project's app, and shows its progress in the active tab if that is empty or belongs to the app.
+   * Otherwise opens a new tab.
+   */
   startPreview = async (): Promise<void> => {
     const view = this.browser.getView();
     const tab = activeTabOf(view);
@@ -178,7 +191,7 @@ export class PanelTabs {
 
   private async openInNewTab(url: string): Promise<void> {
     const tabId = await this.browser.createTab(url);
-    // Without one the panel says why.
+    // Shows the browser even if no tab could be created, because it displays the reason.
     this.rail.openTab('browser', tabId ?? undefined);
   }
 }

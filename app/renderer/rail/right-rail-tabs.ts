@@ -19,25 +19,25 @@ import type { RightRailTabId } from './state/rail-state';
 interface RightRailRelevanceContext
   extends Pick<ProjectSurface, 'status' | 'projectId' | 'projectPath' | 'remoteConversationId'> {
   hasFileTabs: boolean;
-  /** False for members of somebody else's project. */
+  /** False if the project belongs to another user. */
   isOwner: boolean;
 }
 
 export interface RightRailTabDefinition {
   id: RightRailTabId;
   label: string;
-  /** What its tab is called, where that is another word. */
+  /** The title of the tool's tab, if it differs from `label`. */
   tabLabel?: string;
   icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
   Body: ComponentType<RightRailBodyProps>;
-  /** Says on the tab what goes on in the tool. */
+  /** Shows the tool's activity on its tab. */
   Badge?: ComponentType;
   relevant(context: RightRailRelevanceContext): boolean;
-  /** For the picker; without one something else in the window leads to the tool. */
+  /** The description in the menu for new tabs. Tools without a description aren't in that menu. */
   description?: string;
 }
 
-// Loaded when somebody first looks at them.
+// Large panels are loaded when they are first shown.
 const ChangesPanel = lazy(async () => ({
   default: (await import('../changes/panel/changes-panel')).ChangesPanel,
 }));
@@ -49,7 +49,7 @@ const PreviewTabBody = lazy(async () => ({
   default: (await import('./browser/preview-tab-body')).PreviewTabBody,
 }));
 
-/** The tools of the panel beside the chat, in the order of its picker. */
+/** The tools of the side panel, in the order of the menu for new tabs. */
 export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
   {
     id: 'browser',
@@ -116,14 +116,14 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./publishing/publish-panel')).PublishPanel,
     })),
     Badge: PublishActivityBadge,
-    // Members see what is published also where they have none of the project's files.
+    // Members of a shared project can see what is published, even if they have no copy of its files.
     relevant: ({ projectId, projectPath, isOwner }) =>
       Boolean(projectId && (projectPath || !isOwner)),
     description: 'View publish status and publish history.',
   },
 ];
 
-/** While a chat's project is looked for, everything stays as it is. */
+/** Returns the tools that are available for the chat on screen, or all while its project is still loading. */
 export const offeredTabs = (
   registry: readonly RightRailTabDefinition[],
   context: RightRailRelevanceContext,

@@ -13,9 +13,12 @@ interface CloseTabShortcutInputs {
 
 const PICKER_TAB = 'new-tab';
 
-/** Closes the tab where the user works: of the panel beside the chat, or of the window. */
+/**
+ * Handles the shortcut that closes a tab. Depending on where the user is working, this is a tab of the side panel or of
+ * the window.
+ */
 export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
-  /** Whoever clicks on nothing still works there. */
+  /** Where the user last clicked or moved the focus. A click on an element that can't be focused counts as well. */
   const lastScope = useRef(closeTabScopeOf(null));
 
   const closeTab = useEffectEvent((target: CloseTabShortcutTarget) => {
@@ -43,24 +46,24 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
   });
 
   useEffect(() => {
-    const note = ({ target }: Event) => {
+    const rememberScope = ({ target }: Event) => {
       lastScope.current = closeTabScopeOf(target instanceof Element ? target : null);
     };
-    const press = (event: KeyboardEvent) => {
+    const onKeyDown = (event: KeyboardEvent) => {
       const isCommand = (event.metaKey || event.ctrlKey) && !event.altKey && !event.shiftKey;
       if (!isCommand || event.key.toLowerCase() !== 'w') return;
       event.preventDefault();
       closeTab('focused');
     };
-    document.addEventListener('focusin', note, true);
-    document.addEventListener('pointerdown', note, true);
-    const stop = onCloseTabShortcut((target) => closeTab(target));
-    if (!stop) document.addEventListener('keydown', press);
+    document.addEventListener('focusin', rememberScope, true);
+    document.addEventListener('pointerdown', rememberScope, true);
+    const unsubscribe = onCloseTabShortcut((target) => closeTab(target));
+    if (!unsubscribe) document.addEventListener('keydown', onKeyDown);
     return () => {
-      document.removeEventListener('focusin', note, true);
-      document.removeEventListener('pointerdown', note, true);
-      document.removeEventListener('keydown', press);
-      stop?.();
+      document.removeEventListener('focusin', rememberScope, true);
+      document.removeEventListener('pointerdown', rememberScope, true);
+      document.removeEventListener('keydown', onKeyDown);
+      unsubscribe?.();
     };
   }, []);
 }

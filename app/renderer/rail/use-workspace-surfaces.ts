@@ -28,25 +28,25 @@ import { RightRailOwner, type RightRailView } from './state/rail-owner';
 
 interface WorkspaceInputs {
   projectSurface: ProjectSurface;
-  /** The record of the project on screen; null until it is known. */
+  /** The project on screen, or null until it has been loaded. */
   project: Project | null;
-  /** The one for new chats. */
+  /** The project that is selected for new chats. */
   selectedProjectId: string | null;
   conversationId: string | null;
-  /** Names the chat's page. */
+  /** Identifies the chat's page. */
   chatSessionKey: string;
-  /** Null until it is loaded. */
+  /** Null until it has been loaded. */
   conversation: Conversation | null;
   latestUserText(): string | null;
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
-  /** For publishes that fail. */
+  /** Helps the user when publishing fails. */
   publishHelp: PublishHelp;
-  /** The chat is on screen. */
+  /** Whether the chat is on screen. */
   isShown: boolean;
 }
 
-/** Whoever is signed in, for what he writes beside the chat. */
+/** Returns the signed-in user, as the author of comments in the panel. */
 function useRailViewer(): RailViewer | null {
   const { user } = useAuth();
   const name = user && (user.display_name || user.primary_email);
@@ -55,17 +55,17 @@ function useRailViewer(): RailViewer | null {
   return useMemo(() => (name ? { name, seed, picture } : null), [name, seed, picture]);
 }
 
-/** As `right-rail-panel.css` has it. */
-const ROOM_FOR_BOTH = 680;
+/** The width below which the panel covers the chat, as in `right-rail-panel.css`. */
+const MIN_WIDTH_FOR_BOTH = 680;
 
-/** In full screen the field for prompts floats over the panel. */
+/** Returns whether the panel covers the text field. In full screen it doesn't, because the field floats above it. */
 function coversChat({ rail, isFullscreen }: RightRailView): boolean {
   if (rail.allCollapsed || isFullscreen) return false;
   const page = document.querySelector('.app-main');
-  return page !== null && page.clientWidth < ROOM_FOR_BOTH;
+  return page !== null && page.clientWidth < MIN_WIDTH_FOR_BOTH;
 }
 
-/** What stands beside the chat on screen, and how the two reach each other. */
+/** Creates everything that the side panel of the chat on screen needs, and connects it with the chat. */
 export function useWorkspaceSurfaces({
   projectSurface,
   project,
@@ -93,7 +93,7 @@ export function useWorkspaceSurfaces({
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
   useEffect(() => tabs.follow(), [tabs]);
-  // First: else the pages of the chat before would be taken for those of the new one.
+  // Runs before the other effects. Otherwise, the pages of the previous chat would be shown for the new one.
   useLayoutEffect(() =>
     browser.enter(
       browserPlace(projectSurface, conversationId, conversation),
@@ -108,7 +108,7 @@ export function useWorkspaceSurfaces({
     projectSurface.scopeKey;
   useLayoutEffect(() => {
     rail.enter(projectScope, conversationId, chatSessionKey);
-    // Whoever begins a chat wants to write.
+    // A panel that would cover the text field of a new chat is closed.
     if (conversationId === null && coversChat(rail.current)) rail.setAllCollapsed(true);
   }, [rail, projectScope, conversationId, chatSessionKey]);
   const { hasProjectSurface, scopeKey } = projectSurface;
@@ -144,7 +144,8 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
-  // Not followed here: the whole window would be drawn anew with each chat that is opened.
+  // Passes on a store instead of its value. Subscribing to it here would render the whole window whenever a chat is
+  // opened.
   const [pageMarking] = useState(() => ({
     subscribe: chatReachChannel.subscribe,
     getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
@@ -160,7 +161,7 @@ export function useWorkspaceSurfaces({
     conversation: isLoaded ? conversation : null,
   });
 
-  // The panel is drawn anew only when something of it is another.
+  // Memoized, so that the panel renders again only if one of these values has changed.
   const inputs = useMemo(
     () => ({
       projectId: projectId ?? null,

@@ -1,7 +1,6 @@
 import { currentAccountUserId } from './session/offline-read-cache';
 
-/** A short message at the edge of the window, with a button that takes back what it tells of. */
-
+/** The event that shows a short message with an undo button at the edge of the window. */
 export const ACTION_SNACKBAR_EVENT = 'vostrel:action-snackbar';
 
 type Action = () => void | Promise<void>;
@@ -10,7 +9,7 @@ export interface ActionSnackbarDetail {
   id: number;
   message: string;
   onUndo: Action;
-  /** It closed without an answer. */
+  /** Called when the message closes without a click on the undo button. */
   onAutoClose?: () => void;
   duration: number;
 }
@@ -37,9 +36,8 @@ export function showActionSnackbar(
 }
 
 /**
- * Runs the action once its message has closed, or at the last moment when the window goes, unless the
- * user took it back before. If the account goes first, it never runs. The returned function takes it
- * back as the button does.
+ * Runs an action after its message has closed, so that the user can undo it before. Also runs it if the window closes
+ * first, but not if another account has signed in. Returns a function that does the same as the undo button.
  */
 export function scheduleUndoableAction(
   message: string,
@@ -49,22 +47,22 @@ export function scheduleUndoableAction(
 ): Action {
   const account = currentAccountUserId();
   let isPending = true;
-  const settle = () => {
+  const stopPending = () => {
     const wasPending = isPending;
     isPending = false;
-    stopWaiting?.();
+    stopListening?.();
     return wasPending;
   };
-  const undo = () => (settle() ? onUndo?.() : undefined);
+  const undo = () => (stopPending() ? onUndo?.() : undefined);
   const complete = async () => {
-    if (!settle() || currentAccountUserId() !== account) return;
+    if (!stopPending() || currentAccountUserId() !== account) return;
     try {
       await action();
     } catch (error) {
       console.error('Failed to complete delayed action:', error);
     }
   };
-  const stopWaiting = window.DesktopBridge?.onBeforeClose((isCertain) => isCertain && complete());
+  const stopListening = window.DesktopBridge?.onBeforeClose((isCertain) => isCertain && complete());
   showActionSnackbar(message, undo, duration, () => void complete());
   return undo;
 }

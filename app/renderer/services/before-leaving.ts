@@ -1,15 +1,16 @@
-/** What the main process is told any later is lost when the page loads again. */
-const ENDS = ['beforeunload', 'pagehide'] as const;
+/** The last events of a page during which it can still send messages to the main process. */
+const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 
 /**
- * Runs when the page is about to go: the application waits a moment for what it answers, and a
- * browser for nothing. It may run more than once, and also when the page stays after all.
+ * Calls a function when the window is about to close, or the page to reload. Before closing, the application waits
+ * briefly for the returned promise; before a reload, it doesn't. May call the function more than once, and also if the
+ * page stays open after all. Returns a function that unregisters the callback.
  */
-export function beforeLeaving(end: () => unknown): () => void {
-  const stop = window.DesktopBridge?.onBeforeClose(end);
-  for (const event of ENDS) window.addEventListener(event, end);
+export function beforeLeaving(callback: () => unknown): () => void {
+  const stop = window.DesktopBridge?.onBeforeClose(callback);
+  for (const event of UNLOAD_EVENTS) window.addEventListener(event, callback);
   return () => {
     stop?.();
-    for (const event of ENDS) window.removeEventListener(event, end);
+    for (const event of UNLOAD_EVENTS) window.removeEventListener(event, callback);
   };
 }

@@ -3,7 +3,7 @@ import { decodeText } from './decode-text';
 
 const TEXT = 'Größe;شكرا\r\n';
 
-it('reads the texts of editors that write UTF-16', () => {
+it('decodeText decodes UTF-8, and UTF-16 with a byte order mark', () => {
   const marked = Buffer.from(`\ufeff${TEXT}`, 'utf16le');
   expect(decodeText(marked)).toBe(TEXT);
   expect(decodeText(Buffer.from(marked).swap16())).toBe(TEXT);

@@ -2,26 +2,29 @@ import { useSyncExternalStore } from 'react';
 import { scheduleUndoableAction } from './action-snackbar';
 import { createSnapshotStore } from './snapshot-store';
 
-/** Chats and projects on their way out of the lists. With the lists, all of it is forgotten. */
-const leaving = createSnapshotStore<ReadonlySet<string>>(
+/** The IDs of the chats and projects that are being removed. Emptied when no component uses it anymore. */
+const removedIds = createSnapshotStore<ReadonlySet<string>>(
   new Set(),
-  () => () => leaving.publish(new Set()),
+  () => () => removedIds.publish(new Set()),
 );
 
 export const useIsLeaving = (id: string): boolean =>
-  useSyncExternalStore(leaving.subscribe, () => leaving.getSnapshot().has(id));
+  useSyncExternalStore(removedIds.subscribe, () => removedIds.getSnapshot().has(id));
 
-/** An undoable action that takes these away. Their rows tell of it until it has ended, or is taken back. */
+/**
+ * Removes chats or projects after a few seconds, during which the user can undo this. `useIsLeaving` returns true for
+ * them until they are removed or the user has undone it.
+ */
 export function scheduleRemoval(
   ids: readonly string[],
   message: string,
   remove: () => Promise<void>,
   onUndo?: () => void,
 ): void {
-  const mark = (isLeaving: boolean) =>
-    leaving.publish((held) => {
-      const others = [...held].filter((id) => !ids.includes(id));
-      return new Set(isLeaving ? [...others, ...ids] : others);
+  const mark = (isBeingRemoved: boolean) =>
+    removedIds.publish((current) => {
+      const others = [...current].filter((id) => !ids.includes(id));
+      return new Set(isBeingRemoved ? [...others, ...ids] : others);
     });
   mark(true);
   scheduleUndoableAction(

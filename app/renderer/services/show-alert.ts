@@ -1,11 +1,11 @@
 import { createSnapshotStore } from './snapshot-store';
 
-/** What the user still has to read, the oldest first. */
+/** The messages that the user hasn't closed yet, the oldest first. */
 export const waitingAlerts = createSnapshotStore<readonly string[]>([]);
 
 /**
- * Tells the user something in a dialog of the window; the first line is its heading. The caller
- * goes on at once: the browser's own box would stop the whole page.
+ * Shows a message in a dialog of the window, with its first line as the heading. Unlike the browser's `alert`, it
+ * doesn't block the page.
  */
 export function showAlert(message: string): void {
   waitingAlerts.publish((waiting) => (waiting.includes(message) ? waiting : [...waiting, message]));

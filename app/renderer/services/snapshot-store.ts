@@ -1,4 +1,4 @@
-/** One value that several screens follow, outside of any of them. */
+/** A value outside of React that several components can subscribe to. */
 export interface SnapshotStore<Value> {
   getSnapshot(): Value;
   subscribe(listener: () => void): () => void;
@@ -7,20 +7,20 @@ export interface SnapshotStore<Value> {
 
 export function createSnapshotStore<Value>(
   initial: Value,
-  /** Begins with the first listener, and is ended with the last one. */
-  follow?: () => () => void,
+  /** Called when the first listener subscribes. The function it returns is called when the last one unsubscribes. */
+  start?: () => () => void,
 ): SnapshotStore<Value> {
   let current = initial;
-  let stopFollowing: (() => void) | undefined;
+  let stop: (() => void) | undefined;
   const listeners = new Set<() => void>();
   return {
     getSnapshot: () => current,
     subscribe(listener) {
       const isFirst = listeners.size === 0;
       listeners.add(listener);
-      if (isFirst) stopFollowing = follow?.();
+      if (isFirst) stop = start?.();
       return () => {
-        if (listeners.delete(listener) && listeners.size === 0) stopFollowing?.();
+        if (listeners.delete(listener) && listeners.size === 0) stop?.();
       };
     },
     publish(next) {

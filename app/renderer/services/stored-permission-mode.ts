@@ -6,12 +6,12 @@ import {
   writeStored,
 } from './navigation/window-storage';
 
-/** How much agents may do in new chats: what the user chose last. */
+/** The key under which the user's last choice is stored. New chats start with this permission mode. */
 const KEY = 'vostrel.modelSelection.v1';
 
 interface StoredModes {
   permissionMode?: unknown;
-  /** Of projects that the user does not trust as he does the others. */
+  /** The permission modes of projects that have their own, by project ID. All others use `permissionMode`. */
   ofProjects?: Readonly<Record<string, unknown>>;
 }
 
@@ -29,14 +29,14 @@ export function readStoredPermissionMode(projectId: string | null): PermissionMo
   return knownPermissionMode(ofProjects?.[projectId ?? ''] ?? permissionMode);
 }
 
-/** What is chosen in a project that has a mode of its own is nobody else's. */
+/** Stores the mode for this project if it has its own, or else for all projects that don't. */
 export function storePermissionMode(permissionMode: PermissionMode, projectId: string | null) {
   const modes = readModes();
   if (projectId && modes.ofProjects?.[projectId]) storeProjectMode(projectId, permissionMode);
   else storeModes({ ...modes, permissionMode });
 }
 
-/** Gives a project a mode of its own. */
+/** Gives a project a permission mode of its own. */
 export function storeProjectMode(projectId: string, permissionMode: PermissionMode): void {
   const modes = readModes();
   storeModes({ ...modes, ofProjects: { ...modes.ofProjects, [projectId]: permissionMode } });

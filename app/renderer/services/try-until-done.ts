@@ -1,14 +1,16 @@
-/** Does it again that long after each failure, until it succeeds or the returned function is called. */
+/**
+ * Calls `work` again after each failure, with a pause in between, until it succeeds or the returned function is called.
+ */
 export function tryUntilDone(work: () => Promise<void>, pauseMs: number): () => void {
-  let isWanted = true;
+  let isActive = true;
   let timer: ReturnType<typeof setTimeout>;
   const attempt = () =>
     work().catch(() => {
-      if (isWanted) timer = setTimeout(attempt, pauseMs);
+      if (isActive) timer = setTimeout(attempt, pauseMs);
     });
   void attempt();
   return () => {
-    isWanted = false;
+    isActive = false;
     clearTimeout(timer);
   };
 }

@@ -2,20 +2,21 @@ import { useCallback, useSyncExternalStore } from 'react';
 import type { SnapshotStore } from './snapshot-store';
 
 /**
- * For what mostly changes together with more: a component hears of it in a task of its own, and is not
- * drawn for it alone when something else has had it drawn by then. The urgent value it hears of at once.
+ * Returns the value of a store, but renders the component a moment after the value has changed. Other state usually
+ * changes at the same time, so this avoids rendering twice. If the value changes to `immediateValue`, the component renders at
+ * once.
  */
 export function useLateSnapshot<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,
-  urgent?: Value,
+  immediateValue?: Value,
 ): Value {
   const subscribeLate = useCallback(
     (listener: () => void) =>
       subscribe(() => {
-        if (getSnapshot() === urgent) listener();
+        if (getSnapshot() === immediateValue) listener();
         else setTimeout(listener);
       }),
-    [subscribe, getSnapshot, urgent],
+    [subscribe, getSnapshot, immediateValue],
   );
   return useSyncExternalStore(subscribeLate, getSnapshot);
 }

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshotStore } from './snapshot-store';
 
-/** Whether the cloud service turns speech into text. Where it can't, nobody is asked to speak. */
+/** Whether the cloud service can turn speech into text. If it can't, the window doesn't offer voice input. */
 export const voiceOffer = createSnapshotStore(true);
 
 export const useVoiceOffer = (): boolean =>

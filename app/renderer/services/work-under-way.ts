@@ -6,18 +6,18 @@ interface Chat {
   id: string;
 }
 
-const LOOKS_AT_A_TIME = 4;
-/** To look at each of more chats would take longer than to answer a question. */
-const MOST_LOOKS = 20;
+const MAX_CONCURRENT_CHECKS = 4;
+/** With more chats than this, checking all of them would take too long. */
+const MAX_CHECKED_CHATS = 20;
 
-/** For questions about chats that may be at work. */
+/** Part of the confirmation before an action that would stop running agents. */
 export const WORK_ENDS =
   'Agents that still work there will be stopped, and so will all that they run in the background.';
 
-/** What an agent has begun outlives its turn: commands in the background, and agents that work for it. */
-async function hasLeftWork({ id }: Chat): Promise<boolean> {
+/** Returns whether commands in the background or subagents of a chat are still running after its turn has ended. */
+async function hasBackgroundWork({ id }: Chat): Promise<boolean> {
   const [tasks, agents] = await Promise.all([
-    // Any path will do: the runtime finds commands by their chat.
+    // The first argument should be a path, but the agent runtime finds the commands by the chat's ID alone.
     backgroundCommands()?.listBackgroundTasks?.(id, id),
     cloudApi.listDelegations(id),
   ]);
@@ -27,13 +27,16 @@ async function hasLeftWork({ id }: Chat): Promise<boolean> {
   );
 }
 
-async function areAtWork(chats: readonly Chat[]): Promise<boolean> {
+async function hasRunningWork(chats: readonly Chat[]): Promise<boolean> {
   const statuses = await cloudApi.getActorStatuses(chats.map(({ id }) => id));
   if (Object.values(statuses).some(({ running }) => running)) return true;
-  return (await mapWithConcurrency(LOOKS_AT_A_TIME, chats, hasLeftWork)).includes(true);
+  return (await mapWithConcurrency(MAX_CONCURRENT_CHECKS, chats, hasBackgroundWork)).includes(true);
 }
 
-/** Where nobody can say what runs, what would end it will fail and tell why. */
+/**
+ * Returns whether agents may be running in any of these chats. Returns true if there are too many chats to check.
+ * Returns false if the check fails, because the action after it will then fail too, and report why.
+ */
 export async function mayBeAtWork(chats: readonly Chat[]): Promise<boolean> {
-  return chats.length > MOST_LOOKS || areAtWork(chats).catch(() => false);
+  return chats.length > MAX_CHECKED_CHATS || hasRunningWork(chats).catch(() => false);
 }

@@ -3,7 +3,10 @@ import type { SettingsSectionLink } from '../regions';
 import { SidebarAccountFooter } from './account-footer';
 import { AccountNotices } from './notices/account-notices';
 
-/** The account with its plan; what is read of them draws nothing else anew. */
+/**
+ * Shows the account with its plan and notices. It is a component of its own, so that changes of this data don't render
+ * the rest of the sidebar again.
+ */
 export function AccountArea(account: {
   userId: string;
   isWorkspaceEmpty: boolean | null;

@@ -29,7 +29,7 @@ function AccountAvatar({
   );
 }
 
-/** Who is signed in, and what belongs to the account. */
+/** Shows the signed-in user, with a menu for settings, usage and signing out. */
 export function SidebarAccountFooter({
   notices,
   isFreePlan,
@@ -38,7 +38,7 @@ export function SidebarAccountFooter({
 }: {
   notices: ReactNode;
   isFreePlan: boolean;
-  /** Null while nobody knows. */
+  /** Null if it isn't known. */
   remainingUsagePercent: number | null;
   onOpenSettings(target?: SettingsSectionLink): void;
 }) {

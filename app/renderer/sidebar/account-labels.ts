@@ -8,7 +8,7 @@ export interface AccountLabels {
   initials: string;
 }
 
-/** How the signed-in user is called. */
+/** Returns the names and initials to show for the signed-in user. */
 export function accountLabels(user: AuthUser | null): AccountLabels {
   const email = user?.primary_email ?? '';
   const name = user?.display_name || (email.split('@')[0] ?? '');

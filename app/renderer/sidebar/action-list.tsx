@@ -8,7 +8,7 @@ export interface ProjectBeginnings {
   onOpenExistingFolder(): void;
 }
 
-/** The two ways to another project, as entries of a menu. */
+/** The two menu entries that add a project: a new one, or an existing folder. */
 export function ProjectBeginningItems({
   onStartNewProject,
   onOpenExistingFolder,
@@ -16,19 +16,23 @@ export function ProjectBeginningItems({
   role,
   onClose,
 }: ProjectBeginnings & { startLabel: string; role?: string; onClose(): void }) {
-  const then = (begin: () => void) => () => {
+  const closeAndRun = (action: () => void) => () => {
     onClose();
-    begin();
+    action();
   };
   return (
     <>
-      <PickerItem role={role} icon={<Icon icon={FolderPlus} />} onClick={then(onStartNewProject)}>
+      <PickerItem
+        role={role}
+        icon={<Icon icon={FolderPlus} />}
+        onClick={closeAndRun(onStartNewProject)}
+      >
         {startLabel}
       </PickerItem>
       <PickerItem
         role={role}
         icon={<Icon icon={FolderInput} />}
-        onClick={then(onOpenExistingFolder)}
+        onClick={closeAndRun(onOpenExistingFolder)}
       >
         Open existing folder
       </PickerItem>
@@ -36,7 +40,7 @@ export function ProjectBeginningItems({
   );
 }
 
-/** What can be begun from anywhere. */
+/** The sidebar's buttons for searching chats and adding a project. */
 export function SidebarActionList({
   onOpenSearch,
   ...beginnings

@@ -32,7 +32,7 @@ function ActionItem<Subject>({
   );
 }
 
-/** What can be done with a chat or a project; closed without one. */
+/** A menu with the actions for a chat or project. It is closed while `subject` is null. */
 export function ActionMenu<Subject>({
   subject,
   anchor,
@@ -48,21 +48,21 @@ export function ActionMenu<Subject>({
   label: string;
   onClose(): void;
 }) {
-  const shown = useLastShown(subject);
-  const shownAnchor = useLastShown(anchor);
-  if (!shown) return null;
+  const lastSubject = useLastShown(subject);
+  const lastAnchor = useLastShown(anchor);
+  if (!lastSubject) return null;
   return (
     <PickerPanel
       open={subject !== null}
       onClose={onClose}
-      referenceElement={shownAnchor}
+      referenceElement={lastAnchor}
       placement={placement}
       ariaLabel={label}
     >
       {actions
-        .filter(({ isOffered }) => isOffered?.(shown) ?? true)
+        .filter(({ isOffered }) => isOffered?.(lastSubject) ?? true)
         .map((action) => (
-          <ActionItem key={action.id} action={action} subject={shown} onClose={onClose} />
+          <ActionItem key={action.id} action={action} subject={lastSubject} onClose={onClose} />
         ))}
     </PickerPanel>
   );

@@ -2,16 +2,19 @@ import { useLayoutEffect, useRef } from 'react';
 
 const HALF_HEIGHT = 8;
 const ACTIVE_ROW = '[data-conversation-id] > .u-nav-row.is-active';
-const SCROLLS = /auto|scroll|hidden/;
+const SCROLLING_OVERFLOW = /auto|scroll|hidden/;
 
-/** Where the row's middle is below the container's top; null while it is out of sight. */
+/**
+ * Returns the marker's vertical position next to the row of the open chat, relative to the container. Returns null if
+ * the row isn't visible.
+ */
 export function activeRowOffset(container: HTMLElement): number | null {
   const row = container.querySelector<HTMLElement>(ACTIVE_ROW);
   const item = row?.parentElement;
   const list = item?.parentElement;
   if (!row || !list) return null;
   const height = row.offsetHeight;
-  // Where it belongs: it may still be gliding there.
+  // `offsetTop` is the row's final position, even while an animation is moving the row.
   const top = list.getBoundingClientRect().top + item.offsetTop;
   const bottom = top + height;
   const bounds = container.getBoundingClientRect();
@@ -21,14 +24,14 @@ export function activeRowOffset(container: HTMLElement): number | null {
     parent && parent !== container;
     parent = parent.parentElement
   ) {
-    if (!SCROLLS.test(getComputedStyle(parent).overflowY)) continue;
+    if (!SCROLLING_OVERFLOW.test(getComputedStyle(parent).overflowY)) continue;
     const inner = parent.getBoundingClientRect().top + parent.clientTop;
     if (bottom <= inner || top >= inner + parent.clientHeight) return null;
   }
   return top + height / 2 - bounds.top - HALF_HEIGHT;
 }
 
-/** A mark at the sidebar's edge that travels to the row of the open chat. */
+/** A marker at the sidebar's edge that moves to the row of the open chat. */
 export function SidebarActiveIndicator({
   conversationId,
   isHome,
@@ -38,25 +41,25 @@ export function SidebarActiveIndicator({
 }) {
   const marker = useRef<HTMLSpanElement>(null);
   const lastOffset = useRef<number | null>(null);
-  const isWanted = isHome && conversationId !== null;
+  const isShown = isHome && conversationId !== null;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat has another row
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run again when another chat is opened
   useLayoutEffect(() => {
     const element = marker.current;
     const container = element?.parentElement;
     if (!element || !container) return;
     let frame = 0;
-    const place = (isJump: boolean) => {
-      const offset = isWanted ? activeRowOffset(container) : null;
-      const before = lastOffset.current;
+    const moveMarker = (isJump: boolean) => {
+      const offset = isShown ? activeRowOffset(container) : null;
+      const previousOffset = lastOffset.current;
       lastOffset.current = offset;
       element.style.opacity = offset === null ? '0' : '1';
       if (offset === null) return;
-      if (before !== null && Math.abs(before - offset) < 0.5) {
-        lastOffset.current = before;
+      if (previousOffset !== null && Math.abs(previousOffset - offset) < 0.5) {
+        lastOffset.current = previousOffset;
         return;
       }
-      const jumps = isJump || before === null;
+      const jumps = isJump || previousOffset === null;
       element.style.transitionDuration = jumps ? '0ms' : '';
       element.style.transform = `translate3d(0, ${offset}px, 0)`;
       if (jumps) {
@@ -65,19 +68,20 @@ export function SidebarActiveIndicator({
         });
       }
     };
-    // Scrolling brings rows onto the page, too: the marker goes with its row all the same.
-    let isJumpAsked = false;
-    const ask = (isJump: boolean) => {
-      isJumpAsked ||= isJump;
+    // Whether the marker must move without an animation, because the user has scrolled. Scrolling also changes the
+    // rows, which would request an animated move in the same frame.
+    let isJumpRequested = false;
+    const scheduleMove = (isJump: boolean) => {
+      isJumpRequested ||= isJump;
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(() => {
-        const isJumping = isJumpAsked;
-        isJumpAsked = false;
-        place(isJumping);
+        const isJumping = isJumpRequested;
+        isJumpRequested = false;
+        moveMarker(isJumping);
       });
     };
-    const glide = () => ask(false);
-    const jump = () => ask(true);
+    const glide = () => scheduleMove(false);
+    const jump = () => scheduleMove(true);
     glide();
     const changes = new MutationObserver(glide);
     changes.observe(container, { subtree: true, childList: true, attributeFilter: ['class'] });
@@ -89,7 +93,7 @@ export function SidebarActiveIndicator({
       container.removeEventListener('scroll', jump, true);
       window.removeEventListener('resize', jump);
     };
-  }, [isWanted, conversationId]);
+  }, [isShown, conversationId]);
 
   return <span ref={marker} aria-hidden="true" className="sidebar__marker" />;
 }

@@ -5,10 +5,10 @@ import type { Project } from '../services/cloud/projects/project';
 import type { AppRoute } from '../services/navigation/app-route';
 import type { SnapshotStore } from '../services/snapshot-store';
 
-/** A chat that is being started: the sidebar shows it until its lists have it. */
+/** A chat that is being created. The sidebar shows it until the chat appears in the loaded lists. */
 export interface OptimisticChat {
   id: string;
-  /** Null until it is made. */
+  /** Null until the cloud service has created the chat. */
   conversationId: string | null;
   projectId: string | null;
   title: string;
@@ -18,36 +18,42 @@ export interface AppSidebarProps {
   activePage: AppRoute['page'];
   activeConversationId: string | null;
   activeConversationBusy: Pick<SnapshotStore<boolean>, 'subscribe' | 'getSnapshot'>;
-  /** The one for new chats. */
+  /** The project in which new chats are created. */
   activeProject: Project | null;
   optimisticChat: OptimisticChat | null;
-  /** Grows whenever the lists may have changed. */
+  /** All lists are loaded again when this number increases. */
   sidebarRefreshKey: number;
   onSelectConversation(conversation: Conversation): void;
   onPrefetchConversation(conversationId: string): void;
-  /** Opens the chat with what has changed in its files. */
+  /** Opens the chat together with its changed files. */
   onOpenConversationChanges(conversation: Conversation): void;
   onNewConversation(project: Project | null): void;
-  /** The chat is gone. */
+  /** Called after a chat was deleted. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
-  /** It was left to be removed, and could not be. */
+  /** Called if a project couldn't be removed, although its page has already been closed. */
   onProjectKept(project: Project): void;
   onOpenProjectTab(project: Project): void;
   onShareProject(project: Project): void;
   onOpenSettings(target?: SettingsSectionLink): void;
   onOpenSearch(): void;
   onProjectUpdated(project: Project): void;
-  /** Makes a project of a folder, and opens it. */
+  /** Creates a project from a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
-  /** What the home page asks for. */
+  /**
+   * Set if the user has clicked a button on the home page that creates or imports a project. The sidebar opens the
+   * dialog.
+   */
   projectRequest: 'new' | 'import' | null;
   onProjectRequestHandled(): void;
   confirm(message: string, confirmLabel: string): Promise<boolean>;
-  /** Hears null while nobody knows. */
+  /** Reports whether the user has no projects, or null while this is unknown. */
   onEmptyWorkspaceChange(isEmpty: boolean | null): void;
-  /** Hears null while nobody knows. */
+  /** Reports the user's projects, or null while they are unknown. */
   onProjectsChange(projects: readonly Project[] | null): void;
-  /** Hears how to read the projects again when they could not be read and none is known. */
+  /**
+   * Reports that the projects couldn't be loaded, with a function that tries again. Called with null when there are
+   * projects.
+   */
   onProjectsUnreadable(retry: (() => void) | null): void;
 }

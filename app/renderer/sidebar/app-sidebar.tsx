@@ -1,4 +1,4 @@
-// The rows' own styles build on these.
+// Must come first, because the row styles below override some of these styles.
 import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
@@ -30,8 +30,8 @@ import type { SidebarState } from './sidebar-state';
 import { useLatestCallback } from './use-latest-callback';
 import { emptyWorkspaceState, useWorkspaceReports } from './use-workspace-reports';
 
-/** The list knows the project as this computer does: with its folder, where there is one. */
-function asListed(project: Project | null, projects: readonly Project[]): Project | null {
+/** Adds the details to the project that depend on this computer, such as its folder. They come from the loaded list. */
+function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
   const listed = projects.find(({ id }) => id === project?.id);
   return (
     project && {
@@ -44,7 +44,7 @@ function asListed(project: Project | null, projects: readonly Project[]): Projec
   );
 }
 
-async function readAgain(state: SidebarState): Promise<void> {
+async function retryLoading(state: SidebarState): Promise<void> {
   const { isCopy } = await notingCopies(SIDEBAR_LISTS, () =>
     Promise.all([
       state.projectsLoadFailed && state.loadProjects({ fresh: true }),
@@ -56,7 +56,7 @@ async function readAgain(state: SidebarState): Promise<void> {
   }
 }
 
-/** The projects, chats and account of the signed-in user. */
+/** The sidebar with the projects, chats and account of the signed-in user. */
 export function AppSidebar(frame: AppSidebarProps) {
   const { user } = useAuth();
   return user && <AccountSidebar {...frame} userId={user.id} />;
@@ -76,9 +76,9 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     collapsedProjects: useCollapsedProjects(),
     sidebarRefreshKey: frame.sidebarRefreshKey,
   });
-  const activeProject = asListed(frame.activeProject, state.projects);
+  const activeProject = withLocalDetails(frame.activeProject, state.projects);
 
-  const retry = useLatestCallback(() => readAgain(state));
+  const retry = useLatestCallback(() => retryLoading(state));
   const { adding, isAdding, isDesktopSetupPending } = useProjectAdding(state, frame);
   useWorkspaceReports(state, isAdding, retry, frame);
   useEffect(() => {
@@ -100,14 +100,15 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     state.updateLinkedProject(project);
     frame.onProjectUpdated(project);
   });
-  const takeOut = useLatestCallback((id: string) => {
+  const removeRow = useLatestCallback((id: string) => {
     if (scroller) animateConversationRemoval(scroller, id);
     state.removeConversationFromSidebar({ id });
   });
-  // No row may move under the pointer later, when the lists have been read again.
-  useEffect(() => onChatLeft(takeOut), [takeOut]);
+  // Removes the row at once when a chat is archived or deleted. If it disappeared later, the rows below would move
+  // while the user is about to click one.
+  useEffect(() => onChatLeft(removeRow), [removeRow]);
   const { menuChat, menuProject, chatActions, headerActions, selectorActions } = useSidebarActions({
-    state: { ...state, removeConversationFromSidebar: ({ id }) => takeOut(id) },
+    state: { ...state, removeConversationFromSidebar: ({ id }) => removeRow(id) },
     frame,
     openMenu: menus.openMenu,
     activeProject,

@@ -18,16 +18,16 @@ function readFlags(key: string, defaults: Flags): Flags {
   };
 }
 
-/** What the user has folded away, also after a restart. */
+/** Returns which groups the user has collapsed, and stores that across restarts. */
 function useStoredFlags(key: string, defaults: Flags = {}) {
   const [flags, setFlags] = useState(() => readFlags(key, defaults));
   useEffect(() => writeStored(storage(), key, JSON.stringify(flags)), [key, flags]);
-  const toggle = (name: string) => setFlags((held) => ({ ...held, [name]: !held[name] }));
+  const toggle = (name: string) => setFlags((current) => ({ ...current, [name]: !current[name] }));
   return { flags, toggle };
 }
 
 export const useCollapsedSections = () =>
   useStoredFlags('sidebar.collapsedSections', { pinned: false, shared: false, projects: false });
 
-/** By project id; "none" for the chats without a project. */
+/** Returns the collapsed projects by ID. The key `none` stands for the chats without a project. */
 export const useCollapsedProjects = () => useStoredFlags('sidebar.collapsedProjects').flags;

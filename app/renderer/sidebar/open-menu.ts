@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 
-/** A chat's menu, the one of the project that the user is in, or of one in the selector's list. */
+/** The menu of a chat, of the open project, or of a project in the list of the project selector. */
 type MenuKind = 'chat' | 'active-project' | 'listed-project';
 
 export interface OpenMenu {
@@ -10,7 +10,7 @@ export interface OpenMenu {
 }
 
 export interface SidebarMenus {
-  /** One at a time in the whole sidebar. */
+  /** The only open menu in the sidebar. */
   openMenu: OpenMenu | null;
   isOpen(kind: MenuKind, subjectId: string | undefined): boolean;
   toggleMenu(kind: MenuKind, subjectId: string, anchor: HTMLElement): void;

@@ -1,21 +1,21 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 
-/** Something that can be done with a chat or a project. Menus and rows read the same records. */
+/** An action for a chat or a project, as used by menus and rows. */
 export interface SidebarAction<Subject> {
   id: string;
   label: string | ((subject: Subject) => string);
   icon: LucideIcon;
-  /** Where it is absent, always. */
+  /** Whether the action appears in the menu. If missing, it always does. */
   isOffered?(subject: Subject): boolean;
-  /** It is under way: its icon turns. */
+  /** Whether the action is in progress. Its icon spins during that time. */
   isBusy?(subject: Subject): boolean;
   isDisabled?(subject: Subject): boolean;
-  /** Why it can't be done now. */
+  /** Why the action isn't available now, or null if it is. */
   disabledReason?(subject: Subject): string | null;
-  /** Stands after the entry, for what else there is to say or do about it. */
+  /** Additional content next to the menu item, such as a hint. */
   aside?(subject: Subject): ReactNode;
-  /** Takes something away. */
+  /** Whether the action deletes something, so that it is highlighted as dangerous. */
   isDangerous?: boolean;
   run(subject: Subject): void | Promise<void>;
 }

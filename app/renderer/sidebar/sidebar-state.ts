@@ -4,10 +4,10 @@ import type {
 } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 
-/** One list of chats: the pinned ones, a project's, or those without a project. */
+/** A list of chats: the pinned ones, those of a project, or those without a project. */
 export interface SidebarSectionState {
   conversations: Conversation[];
-  /** How many the group has, for its badge while it is folded. */
+  /** The number of chats to show while the group is collapsed. */
   visibleCount: number;
   total: number;
   nextCursor: string | null;
@@ -17,7 +17,7 @@ export interface SidebarSectionState {
   error: string | null;
 }
 
-/** What the sidebar knows of the user's projects and chats, and how it reads more of them. */
+/** The user's projects and chats, with functions that load and change them. */
 export interface SidebarState {
   projects: Project[];
   isLoading: boolean;
@@ -27,11 +27,11 @@ export interface SidebarState {
 
   pinnedState: SidebarSectionState;
   pinnedConversations: Conversation[];
-  /** By project id; "none" holds the chats without a project. */
+  /** The chats by project ID. The key `none` contains those without a project. */
   projectConversationStates: Readonly<Record<string, SidebarSectionState>>;
   loadedConversations: Conversation[];
   busyMap: Readonly<Record<string, boolean>>;
-  /** Which of the busy ones wait for somebody's permission. */
+  /** The running chats that wait for someone's permission. */
   awaitingMap: Readonly<Record<string, boolean>>;
   expandedProjectIds: string[];
 
@@ -48,7 +48,7 @@ export interface SidebarState {
   removeProjectFromSidebar(projectId: string): void;
   listAllProjectConversations(
     projectId: string,
-    /** Without one, chats of any status. */
+    /** If missing, lists chats with any status. */
     status?: ConversationStatus,
   ): Promise<Conversation[]>;
 }

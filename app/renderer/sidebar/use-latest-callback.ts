@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useLatest } from '../kit/use-latest';
 
-/** One function for as long as the component is there; each call runs what was drawn last. */
+/** Returns a function that calls the latest version of the callback, but is itself the same for each render. */
 export function useLatestCallback<Arguments extends unknown[], Result>(
   callback: (...values: Arguments) => Result,
 ): (...values: Arguments) => Result {

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { AppSidebarProps } from './app-sidebar-props';
 import type { SidebarState } from './sidebar-state';
 
-/** Null while nobody knows whether the user has a project. */
+/** Returns whether the user has no projects, or null while that is unknown. */
 export function emptyWorkspaceState({
   projects,
   isLoading,
@@ -11,14 +11,14 @@ export function emptyWorkspaceState({
   return isLoading || projectsLoadFailed ? null : projects.length === 0;
 }
 
-/** Tells the frame which projects there are. */
+/** Passes the loaded projects on to the rest of the window through the sidebar's callbacks. */
 export function useWorkspaceReports(
   state: SidebarState,
   isAdding: boolean,
   retry: () => void,
-  frame: AppSidebarProps,
+  props: AppSidebarProps,
 ): void {
-  const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = frame;
+  const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = props;
   const { projects, projectsLoadFailed } = state;
   const isEmpty = emptyWorkspaceState(state);
   const isSettled = isEmpty !== null && !isAdding;

@@ -32,7 +32,7 @@ describe('readInstructions', () => {
     ['use browser_open {"url": ', []],
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
-  ])('reads %j', (prompt, expected) => {
+  ])('finds the instructions in %j', (prompt, expected) => {
     expect(readInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(expected);
   });
 });

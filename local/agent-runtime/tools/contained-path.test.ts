@@ -29,7 +29,7 @@ describe('resolveInside', () => {
     ['source/new/b.txt', 'src/new/b.txt'],
     ['.', ''],
     ['..hidden', '..hidden'],
-  ])('finds %s', async (given, place) => {
+  ])('returns the real path of %s', async (given, place) => {
     expect(await resolveInside(project, given)).toBe(join(project, place));
   });
 

@@ -45,9 +45,9 @@ const editInput = z.object({
   replace_all: z.boolean().default(false),
 });
 
-const notText = (path: string) => new ToolRefusal(`${path} is not a text file.`);
+const createNotTextError = (path: string) => new ToolRefusal(`${path} is not a text file.`);
 
-/** For files that are too large to be held. */
+/** Reads a text piece by piece, for files that are too large for the memory. */
 async function* readPieces(
   folder: string,
   path: string,
@@ -58,7 +58,7 @@ async function* readPieces(
   for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES, signal })) {
     read ??= textReader(piece).read;
     const text = read(piece);
-    if (text.includes('\0')) throw notText(path);
+    if (text.includes('\0')) throw createNotTextError(path);
     yield text;
   }
 }
@@ -78,8 +78,8 @@ function encodingNote(encoding: Encoding | undefined): string {
   return '\n[The file is in an old encoding that cannot be told for sure: letters beyond ASCII may show wrong. They can be kept, but not written.]';
 }
 
-/** A picture or a document, for a model that reads them. */
-async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | null> {
+/** Returns a picture or PDF document for a model that accepts them. Returns null for other files. */
+async function createModelFile(path: string, bytes: Buffer): Promise<ToolAnswer | null> {
   const filename = basename(path);
   if (bytes.subarray(0, 5).toString('latin1') === '%PDF-') {
     const document = { data: bytes.toString('base64'), mediaType: 'application/pdf', filename };
@@ -91,18 +91,24 @@ async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | n
 }
 
 interface FileChange extends PlannedChange {
-  /** The lines that the agent knows afterwards; null where it does not know this version. */
+  /**
+   * The ranges of lines that the agent knows after the change. Null if it has read an older version of the file, or
+   * none.
+   */
   known: readonly Lines[] | null;
   answer(written: string): ToolAnswer;
 }
 
-/** As the list of changed files has them. */
-const changedLines = ({ additions, deletions }: FileDiff): string =>
+/** Formats the number of changed lines as in the list of changed files. */
+const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
   [additions && `+${additions}`, deletions && `-${deletions}`].filter(Boolean).join(' ');
 
 const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
-/** The passages stand between the parts. The last comes first, so that the lines before keep their numbers. */
+/**
+ * Returns the ranges of lines that the agent knows after an edit. `parts` are the unchanged texts between the replaced
+ * passages. Replaces the last passage first, so that the line numbers of the earlier ones stay correct.
+ */
 function linesAfterEdit(
   lines: readonly Lines[],
   parts: readonly string[],
@@ -123,7 +129,7 @@ function linesAfterEdit(
   );
 }
 
-function unreadLines(path: string, unread: readonly Lines[]): ToolRefusal {
+function createUnreadLinesError(path: string, unread: readonly Lines[]): ToolRefusal {
   const named = unread.map(([first, last]) =>
     first === last ? `${first}` : `${first} to ${last}`,
   );
@@ -132,7 +138,7 @@ function unreadLines(path: string, unread: readonly Lines[]): ToolRefusal {
   );
 }
 
-export function createFileTools(seen: SeenFiles, former: FormerContents): AgentTool[] {
+export function createFileTools(seenFiles: SeenFiles, formerContents: FormerContents): AgentTool[] {
   const outdated = (path: string) =>
     new ToolRefusal(
       `${path} has changed since you read it. Nothing was written. Read it again, then make your change.`,
@@ -142,10 +148,10 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     { path, before, after, known, answer }: FileChange,
     use: ToolUse,
   ): Promise<ToolAnswer> {
-    const isKept = before !== null && (await former.keep(before));
+    const isKept = before !== null && (await formerContents.keep(before));
     const written = await writeProjectFile(use.folder, path, before, after);
     use.changes.note(written, before, isKept);
-    if (known) await seen.note(use, path, after, known);
+    if (known) await seenFiles.note(use, path, after, known);
     return answer(written);
   }
 
@@ -154,7 +160,7 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     use: ToolUse,
   ): Promise<FileChange> {
     const before = await readReplaced(use.folder, file_path);
-    const known = before && (await seen.compare(use, file_path, before));
+    const known = before && (await seenFiles.compare(use, file_path, before));
     if (known === 'outdated') throw outdated(file_path);
     if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
     if (before?.length && known === 'never-read') {
@@ -162,8 +168,8 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     }
     const stored = before && readStoredText(before);
     const unread =
-      stored && linesBeside(await seen.linesOf(use, file_path), [1, countLines(stored.text)]);
-    if (unread?.length) throw unreadLines(file_path, unread);
+      stored && linesBeside(await seenFiles.linesOf(use, file_path), [1, countLines(stored.text)]);
+    if (unread?.length) throw createUnreadLinesError(file_path, unread);
     let after: Buffer;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
@@ -185,7 +191,7 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     const before = await readReplaced(use.folder, file_path);
     if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = readStoredText(before);
-    if (!stored) throw notText(file_path);
+    if (!stored) throw createNotTextError(file_path);
     const [text, missing] = [stored.text, old_text].map(withPlainLineEnds) as [string, string];
     const parts = text.split(missing);
     const found = parts.length - 1;
@@ -193,8 +199,8 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       const hint = nearestLines(text, missing);
       throw new ToolRefusal(`${file_path} does not hold the old text. ${hint}`.trim());
     }
-    const known = await seen.compare(use, file_path, before);
-    // One passage is meant, whatever else has changed; several may not be.
+    const known = await seenFiles.compare(use, file_path, before);
+    // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
     if (found > 1 && known === 'outdated') throw outdated(file_path);
     if (found > 1 && !replace_all) {
       throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
@@ -204,9 +210,9 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
     const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
     const answer = (written: string) => ({
       text: `Replaced ${passages} in ${written}.`,
-      summary: changedLines(diffOf(file_path, text, changed)),
+      summary: formatLineCounts(diffOf(file_path, text, changed)),
     });
-    const lines = known === 'current' ? await seen.linesOf(use, file_path) : null;
+    const lines = known === 'current' ? await seenFiles.linesOf(use, file_path) : null;
     return {
       path: file_path,
       before,
@@ -236,22 +242,22 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
         const bytes = await readBytes(folder, file_path);
         const stored = readStoredText(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
-        if (!isText) await seen.note(use, file_path, bytes);
-        const file = !isText && use.seesFiles ? await readableFile(file_path, bytes) : null;
+        if (!isText) await seenFiles.note(use, file_path, bytes);
+        const file = !isText && use.seesFiles ? await createModelFile(file_path, bytes) : null;
         if (file) return file;
-        if (!stored) throw notText(file_path);
+        if (!stored) throw createNotTextError(file_path);
         const { text, encoding } = stored;
         const { shown, ...answer } = await answerWithWindow(
           {
             name: file_path,
             pieces: [text],
             total: countLines(text),
-            // An agent that writes the file anew shall know how it ended.
+            // Shows whether the file ends with a line break, so that an agent that rewrites the file can keep it.
             end: lines.offset === 1 && text.endsWith('\n') ? '\n' : '',
           },
           lines,
         );
-        await seen.note(use, file_path, bytes, shown);
+        await seenFiles.note(use, file_path, bytes, shown);
         return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),

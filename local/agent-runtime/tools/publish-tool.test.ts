@@ -23,7 +23,7 @@ beforeAll(async () => {
 });
 afterAll(() => publishing.close());
 
-/** Publishes as an agent does; the files are what its chat has. */
+/** Publishes the given files as an agent does. */
 async function publish(
   place: string | Awaited<ReturnType<Publishing['open']>>,
   files: Record<string, string>,
@@ -46,7 +46,7 @@ async function publish(
   return { answer, announced, project, run: () => ({ id: runId }) };
 }
 
-it('tells the agent where its app is, or why there is none', async () => {
+it('an agent that publishes an app gets its address, or the reason why it was not published', async () => {
   const shop = await publish('Shop', serverSaying('Hello'));
   const { text } = await shop.answer;
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
@@ -75,7 +75,7 @@ it('tells the agent where its app is, or why there is none', async () => {
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
 });
 
-it('tells the agent which files a new version begins without', async () => {
+it('an agent that publishes a new version is told which files of the old version it does not contain', async () => {
   const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
   const files = serverSaying('Hello');
   const book = { ...files, 'server.js': server + files['server.js'] };
@@ -85,7 +85,7 @@ it('tells the agent which files a new version begins without', async () => {
   expect((await second.answer).text).toMatch(/begins without .*: guests\.db\. .* DATA_DIR/);
 });
 
-it('ends only its waiting when it is stopped', async () => {
+it('if the turn is stopped, the agent stops waiting, but publishing continues', async () => {
   const controller = new AbortController();
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;

@@ -1,12 +1,12 @@
-/** The first and the last of some lines, counted from 1. */
+/** The first and the last line number of a range, counted from 1. */
 export type Lines = readonly [first: number, last: number];
 
 export const ALL_LINES: readonly Lines[] = [[1, Number.POSITIVE_INFINITY]];
 
-/** In their order, with those that meet as one. */
-export function joinLines(parts: readonly Lines[]): Lines[] {
+/** Sorts ranges of lines, and joins those that overlap or touch each other. */
+export function joinLines(ranges: readonly Lines[]): Lines[] {
   const joined: Lines[] = [];
-  const real = parts.filter(([first, last]) => first <= last);
+  const real = ranges.filter(([first, last]) => first <= last);
   for (const [first, last] of real.toSorted(([a], [b]) => a - b)) {
     const before = joined.at(-1);
     if (before && first <= before[1] + 1)
@@ -16,24 +16,36 @@ export function joinLines(parts: readonly Lines[]): Lines[] {
   return joined;
 }
 
-/** What of the given lines nobody has seen; the seen ones are joined. */
-export function linesBeside(seen: readonly Lines[], [first, last]: Lines): Lines[] {
+/**
+ * Returns the parts of a range that the agent hasn't seen. The ranges in `seenLines` must be sorted and must not touch
+ * each other.
+ */
+export function linesBeside(seenLines: readonly Lines[], [first, last]: Lines): Lines[] {
   const missing: Lines[] = [];
   let next = first;
-  for (const [from, to] of seen) {
+  for (const [from, to] of seenLines) {
     if (from > next && next <= last) missing.push([next, Math.min(from - 1, last)]);
     next = Math.max(next, to + 1);
   }
   return next <= last ? [...missing, [next, last]] : missing;
 }
 
-/** The same lines after so many others have taken the place of some; these are known if those were. */
-export function linesAfterChange(seen: readonly Lines[], replaced: Lines, count: number): Lines[] {
+/**
+ * Returns the ranges of lines that an agent knows after it has replaced a range with `count` new lines. The new lines
+ * count as known only if it knew all replaced ones.
+ */
+export function linesAfterChange(
+  seenLines: readonly Lines[],
+  replaced: Lines,
+  newLineCount: number,
+): Lines[] {
   const [first, last] = replaced;
-  const shift = count - (last - first + 1);
+  const shift = newLineCount - (last - first + 1);
   return joinLines([
-    ...seen.map(([from, to]): Lines => [from, Math.min(to, first - 1)]),
-    ...(linesBeside(seen, replaced).length === 0 ? [[first, first + count - 1] as const] : []),
-    ...seen.map(([from, to]): Lines => [Math.max(from, last + 1) + shift, to + shift]),
+    ...seenLines.map(([from, to]): Lines => [from, Math.min(to, first - 1)]),
+    ...(linesBeside(seenLines, replaced).length === 0
+      ? [[first, first + newLineCount - 1] as const]
+      : []),
+    ...seenLines.map(([from, to]): Lines => [Math.max(from, last + 1) + shift, to + shift]),
   ]);
 }

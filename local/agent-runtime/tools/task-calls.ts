@@ -7,7 +7,7 @@ type TaskCalls = Pick<
   'subscribeTaskOutput' | 'unsubscribeTaskOutput' | 'listBackgroundTasks' | 'stopBackgroundTask'
 >;
 
-/** What the desktop asks about commands that run in the background. */
+/** Creates the methods with which the desktop manages background tasks. */
 export const taskCalls = (unary: UnaryCalls, tasks: ProjectTasks): TaskCalls => ({
   subscribeTaskOutput: unary('SubscribeTaskOutput', ({ taskId, conversationId }) => {
     const task = tasks.find(taskId, conversationId);

@@ -4,7 +4,7 @@ import { requireParticipant } from '../caller-checks';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { Accounts } from '../sign-in/accounts';
 
-/** Pictures are kept as the data URLs that the settings page makes of a file. */
+/** Matches an avatar as it is stored: the data URL that the settings page has created from a file. */
 export const AVATAR = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
 
 export function createAvatars(

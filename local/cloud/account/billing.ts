@@ -2,7 +2,7 @@ import { type CloudArea, CloudError } from '../area';
 
 const WALLET_READ_FOR = 60_000;
 
-/** The one plan of a service on one's own computer: everything it can do, and nothing to pay. */
+/** The only plan of the local service: it includes everything that the service can do, and costs nothing. */
 const LOCAL_PLAN = {
   key: 'local',
   name: 'Local',

@@ -6,7 +6,7 @@ import { createStatements } from '../statements';
 
 const shortText = z.string().max(5000).nullable();
 
-/** What a user may change; what is left out stays. */
+/** The preferences that a user may change. Those that a request leaves out keep their value. */
 const changes = z
   .object({
     default_model_selection: modelSelectionSchema,

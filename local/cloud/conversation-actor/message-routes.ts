@@ -8,10 +8,10 @@ import { END, messageWindow } from './projections';
 import type { CommandRecord } from './records';
 import type { ActorRouteServices } from './routes';
 
-const messageGone = () =>
+const messageNotFound = () =>
   new CloudError(404, 'message_not_found', 'This message is no longer available.');
 
-/** The prompt, and the answer as far as there is one. */
+/** Returns a turn's messages: the prompt and, if there is one, the answer so far. */
 function messagesOf({ command, snapshot, ...record }: CommandRecord) {
   const prompt = {
     id: record.user_message_id,
@@ -31,7 +31,7 @@ function messagesOf({ command, snapshot, ...record }: CommandRecord) {
   return [prompt, answer];
 }
 
-/** What was said in a conversation, as single messages. */
+/** Registers the endpoints that return a conversation's prompts and answers as single messages. */
 export function messageRoutes(
   app: Hono<CloudEnvironment>,
   { context, store, stateOf }: ActorRouteServices,
@@ -41,7 +41,7 @@ export function messageRoutes(
     const limit = Math.max(1, readLimit(c, 'limit', 50));
     const messageId = c.req.query('before_message_id');
     const from = messageId ? store.byMessage(id, messageId) : null;
-    if (messageId && !from) throw messageGone();
+    if (messageId && !from) throw messageNotFound();
     const turns = store.turnsBefore(id, from?.execution_sequence ?? END, Math.ceil(limit / 2));
     const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
     const messages = turns.map(toRecord).flatMap(messagesOf);
@@ -55,7 +55,7 @@ export function messageRoutes(
       after: readLimit(c, 'after', 20),
     };
     const window = messageWindow(store, stateOf(id), c.req.param('message'), counts);
-    if (!window) throw messageGone();
+    if (!window) throw messageNotFound();
     return answerJson(c, window);
   });
 }

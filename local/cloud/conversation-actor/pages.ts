@@ -3,7 +3,7 @@ import { type CloudEnvironment, CloudError } from '../area';
 
 const LARGEST_PAGE = 200;
 
-/** A whole number of the query, or the fallback when it is not given. */
+/** Reads a whole number from the query, or returns the fallback if it is missing. */
 export function readCount<T>(c: Context<CloudEnvironment>, name: string, fallback: T): number | T {
   const text = c.req.query(name);
   if (text === undefined) return fallback;
@@ -12,10 +12,10 @@ export function readCount<T>(c: Context<CloudEnvironment>, name: string, fallbac
   return Number(text);
 }
 
-/** How many entries are asked for, as many as one page may have. */
-export const readLimit = (c: Context<CloudEnvironment>, name: string, usual: number) =>
-  Math.min(readCount(c, name, usual), LARGEST_PAGE);
+/** Reads how many entries are requested, limited to the largest page size. */
+export const readLimit = (c: Context<CloudEnvironment>, name: string, fallback: number) =>
+  Math.min(readCount(c, name, fallback), LARGEST_PAGE);
 
-/** For what is written as JSON already. */
+/** Responds with text that is already JSON. */
 export const answerJson = (c: Context, text: string) =>
   c.body(text, 200, { 'Content-Type': 'application/json' });

@@ -23,8 +23,8 @@ export interface ActorRouteServices {
   activity(conversationId: string): ConversationActivity;
 }
 
-/** What a model holds when the runtime has not told yet. */
-const USUAL_CONTEXT_WINDOW = 200_000;
+/** The assumed size of the model's context window until the runtime has reported it. */
+const DEFAULT_CONTEXT_WINDOW = 200_000;
 const CHARACTERS_PER_TOKEN = 4;
 
 const optionalText = z
@@ -98,9 +98,9 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
         'Another desktop hosts this conversation.',
       );
     }
-    // These say that the service itself speaks.
+    // Removes two fields that only the service itself may set.
     const { actor_origin, request_turn_id, ...metadata } = command.metadata;
-    const given = withoutUndefined({
+    const received = withoutUndefined({
       ...command,
       metadata,
       conversation_id: id,
@@ -111,8 +111,11 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const hostId = directory.host(id)?.userId ?? userId;
     const { duplicate, record } = await services.accept(
       former
-        ? repeatedTurn(given, former, hostId)
-        : { ...given, author_id: userId === hostId ? hostSpeaksFor(store, given, hostId) : userId },
+        ? repeatedTurn(received, former, hostId)
+        : {
+            ...received,
+            author_id: userId === hostId ? hostSpeaksFor(store, received, hostId) : userId,
+          },
     );
     const { snapshot, promotion_applied, ...stored } = record;
     return c.json({
@@ -135,7 +138,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const commandIds = c.req.queries('command_ids');
     if (commandIds) return answerJson(c, scopedCheckpoint(store, state, commandIds));
     const limit = Math.max(1, readLimit(c, 'limit', 50));
-    // Places in the transcript are unique: the actor sequence that readers add tells nothing more.
+    // Clients also send an actor sequence, but the position in the transcript is already unique.
     const before = readCount(c, 'before_transcript_sequence', END);
     return answerJson(c, checkpoint(store, state, limit, before));
   });
@@ -158,15 +161,15 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
 
   app.get('/agents/chat/:id/context-usage', (c) => {
     const { id } = conversationOf(c);
-    const told = store.contextUsage(id);
-    if (told) return c.json(told);
+    const reported = store.contextUsage(id);
+    if (reported) return c.json(reported);
     const characters = store
       .exchangesBefore(id, END, 100)
       .reduce((sum, { prompt, answer }) => sum + prompt.length + (answer?.length ?? 0), 0);
     return c.json({
       estimate: {
         total_tokens: Math.ceil(characters / CHARACTERS_PER_TOKEN),
-        context_window_tokens: USUAL_CONTEXT_WINDOW,
+        context_window_tokens: DEFAULT_CONTEXT_WINDOW,
       },
       compacted: false,
     });

@@ -4,7 +4,7 @@ import type { ActorStore } from './actor-store';
 import { pastTurns } from './past-turns';
 import type { LinkedRuntime } from './runtime-sessions';
 
-const MEMORY_TURNS = 100;
+const MAX_HISTORY_TURNS = 100;
 
 export function stopTurn(
   runtime: LinkedRuntime,
@@ -20,17 +20,20 @@ export function stopTurn(
   });
 }
 
-/** Hands the actors' orders to the runtimes, and watches that a turn told to stop ends in time. */
+/**
+ * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopOverdue` for turns that don't stop in
+ * time.
+ */
 export function createRuntimeOrders(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   parentOf: (conversationId: string) => string | null,
-  takesPart: (userId: string, conversationId: string) => boolean,
+  isParticipant: (userId: string, conversationId: string) => boolean,
   stopMs: number,
   onStopOverdue: (conversationId: string, commandId: string) => void,
 ) {
   const stopTimers = new Set<NodeJS.Timeout>();
 
-  function expectEnd(conversationId: string, commandId: string): void {
+  function startStopTimer(conversationId: string, commandId: string): void {
     const timer = setTimeout(() => {
       stopTimers.delete(timer);
       onStopOverdue(conversationId, commandId);
@@ -38,10 +41,13 @@ export function createRuntimeOrders(
     stopTimers.add(timer);
   }
 
-  const stateOfAuthor = (authorId: string, conversationId: string) =>
-    takesPart(authorId, conversationId) ? {} : { author_has_left: true };
+  const authorState = (authorId: string, conversationId: string) =>
+    isParticipant(authorId, conversationId) ? {} : { author_has_left: true };
 
-  /** Their answers would be awaited for ever: no message tells of them. */
+  /**
+   * Returns the subagents that the user has stopped. Their agent must know this, because it would wait for their
+   * results forever.
+   */
   const stoppedAgents = (conversationId: string): PastTurn[] =>
     store.stoppedAgents(conversationId).map(({ id, title }) => ({
       command_id: `stopped:${id}`,
@@ -63,11 +69,11 @@ export function createRuntimeOrders(
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: [
-            ...pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+            ...pastTurns(store.exchangesBefore(conversationId, execution, MAX_HISTORY_TURNS)),
             ...stoppedAgents(conversationId),
           ],
           ...(parent && { parent_conversation_id: parent }),
-          ...stateOfAuthor(record.command.author_id, conversationId),
+          ...authorState(record.command.author_id, conversationId),
         });
       } else if (order.type === 'steer') {
         runtime.send({
@@ -75,11 +81,11 @@ export function createRuntimeOrders(
           conversation_id: conversationId,
           command_id: order.turnId,
           command: order.command,
-          ...stateOfAuthor(order.command.author_id, conversationId),
+          ...authorState(order.command.author_id, conversationId),
         });
       } else {
         stopTurn(runtime, conversationId, order.turnId, 'canceled');
-        expectEnd(conversationId, order.turnId);
+        startStopTimer(conversationId, order.turnId);
       }
     },
 

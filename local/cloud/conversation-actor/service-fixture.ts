@@ -20,7 +20,9 @@ import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
 
-/** The parts under test on a real server and a real database; accounts and conversations are given. */
+/**
+ * The actors and the realtime service on a real server with a real database. Accounts and conversations are simulated.
+ */
 export interface ServiceFixture {
   address: string;
   database: Database.Database;
@@ -29,7 +31,7 @@ export interface ServiceFixture {
   hosts: Map<string, ConversationHost>;
   collaborators: Map<string, string[]>;
   request(user: string, method: string, path: string, body?: unknown): Promise<Response>;
-  /** Ends without any farewell to the parts, as a kill does. */
+  /** Ends the service abruptly, as if its process were killed. */
   kill(): Promise<void>;
   close(): Promise<void>;
 }

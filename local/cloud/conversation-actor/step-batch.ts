@@ -11,15 +11,15 @@ import type { CommandRecord } from './records';
 import type { Place } from './serving-runtimes';
 import type { Change } from './watchers';
 
-/** What a job does with an actor: a step, or an answer that needs none. */
+/** What to do with a command or another change: run a step of the actor, or only return an existing record. */
 export type Decision =
-  /** `alongside` is stored in the same transaction. */
+  /** `alongside` stores further data in the same transaction. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
-/** What a job came to. */
+/** The result of a job. */
 export type Result = { step: ActorStep } | { known: CommandRecord };
 
-/** What a batch of steps has made of one conversation. */
+/** What the steps of a batch have changed in one conversation. */
 export interface Outcome extends Change, Place {
   changed: Map<string, CommandRecord>;
   orders: RuntimeOrder[];
@@ -32,7 +32,7 @@ export interface Job {
   reject(error: unknown): void;
 }
 
-/** Where a conversation stands before the batch. */
+/** The state of a conversation before the batch. */
 export interface Standing {
   state: ActorState;
   place: Place;
@@ -40,27 +40,33 @@ export interface Standing {
 
 export interface StoredBatch {
   outcomes: Outcome[];
-  /** For those who asked, once everything else that follows from the steps is done. */
+  /**
+   * Functions that complete the promises of the batch's callers. Must be called after subscribers and runtimes were
+   * informed.
+   */
   answers: (() => void)[];
 }
 
-/** Takes the steps of a batch one after the other and stores all of them or, when it throws, none. */
+/**
+ * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, it throws an
+ * error, and nothing is stored.
+ */
 export function storeBatch(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   store: Pick<ActorStore, 'save'>,
-  standing: (conversationId: string) => Standing,
+  readStateBefore: (conversationId: string) => Standing,
   batch: Job[],
 ): StoredBatch {
   const outcomes = new Map<string, Outcome>();
   const answers: StoredBatch['answers'] = [];
 
-  function untouched(conversationId: string): Outcome {
-    const { state, place } = standing(conversationId);
+  function createOutcome(conversationId: string): Outcome {
+    const { state, place } = readStateBefore(conversationId);
     return { ...place, before: state, state, changed: new Map(), orders: [] };
   }
 
-  function take(job: Job): void {
-    const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
+  function runJob(job: Job): void {
+    const outcome = outcomes.get(job.conversationId) ?? createOutcome(job.conversationId);
     const time = now();
     let step: ActorStep;
     let alongside: (() => void) | undefined;
@@ -91,7 +97,7 @@ export function storeBatch(
 
   try {
     database.exec('BEGIN IMMEDIATE');
-    for (const job of batch) take(job);
+    for (const job of batch) runJob(job);
     database.exec('COMMIT');
   } catch (error) {
     if (database.inTransaction) database.exec('ROLLBACK');

@@ -6,8 +6,8 @@ import { servicePage, servicePageHeaders } from '../service-page';
 const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;
 
 /**
- * What a copied link opens in a browser: the way into the application, which then asks who is there.
- * `tellApplication` answers whether one runs.
+ * Serves the page behind an invitation link. Its button opens the invitation in the running application.
+ * `tellApplication` returns false if no application is running.
  */
 export function createInvitePage(tellApplication: (token: string) => boolean): CloudArea {
   return {

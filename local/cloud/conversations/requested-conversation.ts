@@ -3,7 +3,7 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
-/** Finds the conversation that a request names, for those who may see or change it. */
+/** Creates functions that find the conversation in a request, and check whether the caller may read or change it. */
 export function createRequestedConversation(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,

@@ -4,7 +4,7 @@ import { readBody } from '../request-body';
 import { consentChange, createConsents } from './consents';
 import { createSharedLogs } from './shared-logs';
 
-/** How long a computer may go on without asking again. */
+/** How long a computer may send logs before it has to ask again whether the user still agrees. */
 const PROOF_TTL_SECONDS = 24 * 60 * 60;
 const LARGEST_BATCH = 262_144;
 
@@ -16,7 +16,7 @@ function deviceOf(c: Context<CloudEnvironment>): string {
   return id;
 }
 
-/** Logs that users share. Without a folder nobody would read them, and none are taken. */
+/** Receives the logs that users share. Accepts none if no folder is given. */
 export function createDiagnostics(context: CloudContext, folder: string | null): CloudArea {
   const consents = createConsents(context);
   const logs = folder === null ? null : createSharedLogs(folder, context.now);

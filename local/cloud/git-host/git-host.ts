@@ -31,7 +31,7 @@ interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repos
 const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'write']) });
 const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
 
-/** Vostrel Git: holds the history and the backups of projects that have no other home. */
+/** The git host of projects that have no other one. It stores their history and backups. */
 export function createGitHost({
   dataFolder,
   ...services
@@ -64,7 +64,7 @@ export function createGitHost({
           enabled: place !== null,
           push_base_url: place?.address ?? null,
           certificate: place?.certificate ?? null,
-          // Backups need no cloud sandboxes.
+          // Backups work without moving any chat to the cloud.
           handoff_required: false,
         });
       });
@@ -84,7 +84,7 @@ export function createGitHost({
       app.post('/forge/pull-requests', async (c) => {
         const { project_id, ...wanted } = readBody(c, pullRequestBody);
         const answer = await pullRequests.perform(c.get('caller'), project_id, wanted);
-        // Here the comments come without the frame that tells of further pages.
+        // Clients of this endpoint expect comments as a plain list, without the information about further pages.
         const isFramed = wanted.action === 'comments.list';
         return c.json(isFramed ? (answer as { items: unknown[] }).items : answer);
       });

@@ -5,10 +5,10 @@ import type { Caller, CloudContext } from '../area';
 const TOKEN_SECONDS = 60 * 60;
 const AUDIENCE = 'vostrel-git';
 
-/** Whoever shows a token, and the one project that it is for. */
+/** The user to whom a git token belongs, and the only project for which it is valid. */
 export interface TokenHolder extends Caller {
   projectId: string;
-  /** True unless it was asked for to read alone. */
+  /** True unless the token was requested only for reading. */
   mayPush?: boolean;
 }
 
@@ -18,7 +18,10 @@ interface GitToken {
   expires_in: number;
 }
 
-/** They say who asks, and for which project. What he may do there is looked up at each use. */
+/**
+ * Creates and verifies git tokens. A token is valid for one user and one project. Whether the user may access the
+ * project is checked each time.
+ */
 export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
   const key = keyFor('git-tokens');
 
@@ -40,7 +43,7 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
       };
     },
 
-    /** Null when the token is wrong, has expired, or its session has ended. */
+    /** Returns the user and project of a token. Returns null if the token is invalid, or if its session has ended. */
     async read(token: string): Promise<TokenHolder | null> {
       const verified = await jwtVerify(token, key, {
         algorithms: ['HS256'],

@@ -29,11 +29,17 @@ const OLD_SUBSCRIPTION_CHECK =
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
-  /** What was to answer the last prompt of a conversation; null for a new one and for one of others. */
+  /**
+   * Returns the model that was last chosen in a conversation. Returns null for a new conversation, and for one in which
+   * the account doesn't take part.
+   */
   lastSelection(accountId: string, conversationId: string): ModelSelection | null;
 }
 
-/** While nothing can be chosen from, the window leaves the choice to the user. */
+/**
+ * Reads the caller's credentials. Throws an error if they give access to no model. The window then lets the user choose
+ * a model.
+ */
 function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredentials {
   const credentials = readDesktopCredentials(c);
   if (reachableModels(credentials).length === 0) {
@@ -42,7 +48,7 @@ function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredential
   return credentials;
 }
 
-/** Which models there are, which of them the user's credentials reach, and which one suits a prompt. */
+/** Lists the models, shows which ones the user's credentials can access, and chooses one for a prompt. */
 export function createModels({ enabledModels, lastSelection }: ModelServices): CloudArea {
   return {
     name: 'models',
@@ -53,7 +59,7 @@ export function createModels({ enabledModels, lastSelection }: ModelServices): C
       app.get('/config/credentials/readiness', (c) =>
         c.json(credentialReadiness(readDesktopCredentials(c))),
       );
-      // The desktop looks for itself; these answer what it found.
+      // The desktop application itself checks for credentials, so these endpoints only return what it has sent.
       app.on(
         ['GET', 'POST'],
         ['/config/credentials/machine/detect', '/config/credentials/machine/recheck'],

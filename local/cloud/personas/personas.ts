@@ -42,7 +42,7 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
   form: persona,
 }));
 
-/** The reviewers of product requirement documents: those that come with the service, and each user's own. */
+/** Manages the reviewers of product requirement documents: the built-in ones, and each user's own. */
 export function createPersonas({ database }: CloudContext): CloudArea {
   const { all, run } = createStatements(database);
   const own = all<PersonaRow>(

@@ -74,7 +74,7 @@ export function membershipRoutes(
       throw invitationGone();
     }
     const account = accounts.byEmail(invitation?.email ?? '');
-    // Nothing was granted and nothing is lost: the window reads its invitations again.
+    // Makes the window fetch its invitations again. The account's access hasn't changed.
     if (account) access.project(account.id, id, 'granted');
     return c.body(null, 204);
   });

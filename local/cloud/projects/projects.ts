@@ -26,7 +26,7 @@ export function createProjects(services: ProjectServices): CloudArea {
   return {
     name: 'projects',
     routes(app) {
-      // Their addresses could otherwise be taken for a project's id.
+      // Registers these routes first, because the others would treat a part of their paths as a project's ID.
       folderRoutes(app, services, requested);
       membershipRoutes(app, services, requested);
       projectRoutes(app, services, requested);

@@ -7,13 +7,16 @@ import type { ConnectionTokens } from './connection-tokens';
 import { createPings, PING_SECONDS } from './pings';
 import { CLOSE, type ClientCommand, ProtocolError, protocolError, readCommand } from './protocol';
 
-/** How long after its token's end a connection may take to present the next one. */
+/** How long a connection stays open after its token has expired. The client can send a new token in the meantime. */
 const REFRESH_GRACE = 25_000;
-/** A reader this far behind is cut off; it recovers what it missed when it connects again. */
+/**
+ * The maximum amount of unsent data. A client that is further behind is disconnected, and recovers the missed messages
+ * when it connects again.
+ */
 const LARGEST_BACKLOG = 32 * 1024 * 1024;
 
 export interface Connection extends Subscriber {
-  /** Null until it has signed in. */
+  /** Null until the client has signed in. */
   caller: Caller | null;
   close(reason: keyof typeof CLOSE): void;
 }
@@ -42,7 +45,7 @@ function createConnection(socket: WebSocket): Connection {
   return connection;
 }
 
-/** Answers the commands of one websocket in their order, for as long as its tokens last. */
+/** Processes the requests of a websocket one after the other, and closes it when its token has expired. */
 export function serveConnection(socket: WebSocket, services: ConnectionServices): Connection {
   const { tokens, channels } = services;
   const connection = createConnection(socket);
@@ -50,7 +53,7 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
     () => connection.send({}),
     () => connection.close('noPong'),
   );
-  // Whoever never signs in does not stay either.
+  // Closes the connections of clients that never sign in.
   let expiry = setTimeout(() => connection.close('expired'), REFRESH_GRACE);
 
   async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
@@ -89,7 +92,7 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
     throw protocolError('notAvailable');
   }
 
-  async function take(line: string): Promise<void> {
+  async function handleRequest(line: string): Promise<void> {
     const command = readCommand(line);
     if (!command) {
       connection.close('badRequest');
@@ -113,7 +116,7 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
     for (const line of String(data).split('\n')) {
       if (line.trim() === '') continue;
       work = work
-        .then(() => take(line))
+        .then(() => handleRequest(line))
         .catch((error) => {
           console.error('[cloud] A realtime request failed:', error);
           connection.close('failed');
@@ -122,7 +125,7 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    // What is still being answered may subscribe and start timers: it must not outlive the connection.
+    // Requests that are still being processed may subscribe or start timers, so the cleanup waits for them.
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();

@@ -45,7 +45,7 @@ export function createRealtime(
         channels.close();
         for (const connection of connections) connection.close('shutdown');
         server.close();
-        // A client that does not answer the farewell must not hold the service up.
+        // Closes connections by force if clients don't confirm the end in time.
         const late = setTimeout(() => {
           for (const client of server.clients) client.terminate();
         }, 500);

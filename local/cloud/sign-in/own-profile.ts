@@ -5,7 +5,10 @@ import { type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import type { Accounts } from './accounts';
 
-/** The settings page takes files of 350,000 bytes, which the data URL makes a third longer. */
+/**
+ * The maximum length of an avatar's data URL. The settings page accepts files of up to 350,000 bytes, which become a
+ * third longer.
+ */
 const LARGEST_AVATAR = 500_000;
 
 const shortText = z.string().trim().max(200).nullable();
@@ -24,7 +27,7 @@ function refuseOtherThanPictures(avatar: string) {
   );
 }
 
-/** An account as its own user sees it. */
+/** Returns an account as its own user sees it. */
 export function ownProfile(accounts: Accounts, accountId: string) {
   const account = accounts.byId(accountId);
   if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');

@@ -93,7 +93,7 @@ function Question({
   );
 }
 
-/** A dialog that a state opens, with a question above it. */
+/** A dialog that is controlled by React state, and opens a confirmation above itself. */
 function ProviderSettings() {
   const [open, setOpen] = useState(false);
   return (
@@ -122,7 +122,7 @@ function ProviderSettings() {
 
 const chats = ['Faster full-text search', 'Import folders of Markdown', 'Sort attachments by size'];
 
-/** Rows whose menu asks before it removes them. */
+/** A list in which each row has a menu. Its “remove” item asks for confirmation. */
 function ChatRows() {
   const [rows, setRows] = useState(chats);
   const [leaving, setLeaving] = useState<string | null>(null);

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** One component with its states side by side. */
+/** A component with its states next to each other. */
 export function Specimen({
   name,
   note,
@@ -9,7 +9,7 @@ export function Specimen({
 }: {
   name: string;
   note?: string;
-  /** One state below the other, each over the full width. */
+  /** Shows the states below each other, over the full width. */
   stacked?: boolean;
   children: ReactNode;
 }) {

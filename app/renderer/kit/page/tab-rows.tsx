@@ -56,7 +56,8 @@ function ProjectTabs() {
           onKeyDown={(event) => event.key === 'Delete' && close(tab)}
         >
           <span className="path">{tab}</span>
-          {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
+          {/* Only for the mouse, because a tab can't contain another element that takes the focus. The keyboard has
+              the Delete key. */}
           <span
             aria-hidden="true"
             className="right-rail-panel__tab-close"

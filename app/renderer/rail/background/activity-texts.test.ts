@@ -10,7 +10,7 @@ it.each([
   [3600, '1h'],
   [3725, '1h 2m'],
   [-5, '0s'],
-])('writes %i seconds as %s', (seconds, text) => {
+])('formats an elapsed time of %i seconds as %s', (seconds, text) => {
   expect(formatActivityElapsed(seconds * 1000)).toBe(text);
 });
 
@@ -20,15 +20,17 @@ it.each([
   ['readonly', 'readonly'],
   ['read only', 'Subagent'],
   [null, 'Subagent'],
-])('reads the role %s as %s', (role, shown) => expect(cleanSubagentRole(role)).toBe(shown));
+])('a subagent with the role "%s" is shown as "%s"', (role, shown) =>
+  expect(cleanSubagentRole(role)).toBe(shown),
+);
 
-it('counts what works behind the panel’s button', () => {
+it('the side panel’s button says how many subagents and background tasks are running', () => {
   expect(sidePanelActivityLabel(1, 2)).toBe('1 Subagent working · 2 Background Tasks running');
   expect(sidePanelActivityLabel(0, 1)).toBe('1 Background Task running');
   expect(sidePanelActivityLabel(0, 0)).toBe('');
 });
 
-it('breaks a log into rows as a terminal would', () => {
+it('the log of a background task is split into short rows, without terminal codes and overwritten text', () => {
   expect(logRows('\x1b[32mok\x1b[0m\r\n10%\r100%\n\nabcdefg\n', 5)).toEqual([
     'ok',
     '100%',

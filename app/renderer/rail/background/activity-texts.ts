@@ -1,25 +1,25 @@
 import type { BackgroundTaskSummary } from '../../../shared/background-task';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 
-const withRest = (whole: string, rest: number, unit: string) =>
+const joinUnits = (whole: string, rest: number, unit: string) =>
   rest === 0 ? whole : `${whole} ${rest}${unit}`;
 
-/** "1h 2m", "2m 5s", "45s". */
+/** Formats a duration with its two largest units, such as "1h 2m", "2m 5s" or "45s". */
 export function formatActivityElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   const minutes = Math.floor(seconds / 60);
   if (seconds < 60) return `${seconds}s`;
-  if (minutes < 60) return withRest(`${minutes}m`, seconds % 60, 's');
-  return withRest(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm');
+  if (minutes < 60) return joinUnits(`${minutes}m`, seconds % 60, 's');
+  return joinUnits(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm');
 }
 
-/** The role without what agents are told of their rights. */
+/** Returns a subagent's role without the prefix "read-only" or "response-only". */
 export const cleanSubagentRole = (role: string | null): string =>
   (role ?? '').trim().replace(/^(?:read|response)[ -]only(?:\s+|$)/i, '') || 'Subagent';
 
 export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** What a command is called, and the command itself where that is something else. */
+/** Returns the title of a background task, and its command if the title is something else. */
 export function taskTexts({ description, command }: BackgroundTaskSummary): {
   title: string;
   command: string;

@@ -13,7 +13,7 @@ interface BackgroundActivityPageProps {
 
 const BACK = 'Back to background agents';
 
-/** One command or agent, with all that it says. */
+/** The page of a single background task or subagent, with its output or conversation. */
 export function BackgroundActivityPage({
   title,
   status,

@@ -9,33 +9,33 @@ interface BackgroundActivityRowProps {
     status: string;
     title: string;
     description: ReactNode;
-    /** The description in full. */
+    /** The description's full text, for the tooltip. */
     descriptionText: string;
     meta?: ReactNode;
     avatar: ReactNode;
     start: string;
-    /** None while it works. */
+    /** Missing while the activity runs. */
     end?: string | null | undefined;
   };
   open: {
     disabled?: boolean;
     onOpen(): void;
-    /** Reads ahead what a click would show. */
+    /** Loads in advance what a click would show. */
     prefetch?(): void;
   };
   stop: StopControl | null;
-  /** Stands under the row. */
+  /** Shown below the row. */
   children?: ReactNode;
 }
 
-/** Counts on until there is an end. */
+/** Shows the time since the start, or the total duration once the activity has ended. */
 function Elapsed({ start, end }: Pick<BackgroundActivityRowProps['activity'], 'start' | 'end'>) {
   const milliseconds = useElapsed(Date.parse(start), end ? Date.parse(end) : null);
   const elapsed = milliseconds !== null && formatActivityElapsed(milliseconds);
   return elapsed && <small title={`Elapsed ${elapsed}`}>{elapsed}</small>;
 }
 
-/** One command or agent in the list. */
+/** A background task or subagent in the list. */
 export function BackgroundActivityRow({
   activity,
   open,
@@ -43,7 +43,7 @@ export function BackgroundActivityRow({
   children,
 }: BackgroundActivityRowProps) {
   const { status, title, description, descriptionText, meta, avatar, start, end } = activity;
-  const facts = useId();
+  const detailsId = useId();
   return (
     <li className="activity-row">
       {avatar}
@@ -52,7 +52,7 @@ export function BackgroundActivityRow({
           type="button"
           className="activity-row__line activity-row__title"
           aria-label={`${title}, ${activityStatusLabel(status)}. Open details`}
-          aria-describedby={facts}
+          aria-describedby={detailsId}
           disabled={open.disabled}
           onClick={open.onOpen}
           onFocus={open.prefetch}
@@ -61,9 +61,10 @@ export function BackgroundActivityRow({
             {title}
           </OverflowTooltip>
         </button>
-        {/* The pointer's way alone: the keyboard has the button, which is read with these words. */}
+        {/* Clickable only with the mouse: keyboard and screen reader users have the button, which this text
+            describes. */}
         <span
-          id={facts}
+          id={detailsId}
           aria-hidden="true"
           className="activity-row__facts"
           onClick={open.disabled ? undefined : open.onOpen}

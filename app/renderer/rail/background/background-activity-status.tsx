@@ -17,7 +17,7 @@ const GLYPHS: Readonly<Record<string, IconGlyph>> = {
 interface BackgroundActivityStatusProps {
   status: string;
   title: string;
-  /** Null for what cannot be stopped. */
+  /** Null if the activity can't be stopped. */
   stop: StopControl | null;
 }
 

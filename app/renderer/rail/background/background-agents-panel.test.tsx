@@ -68,7 +68,7 @@ const show = (runs: DelegationRun[], modelCatalog = NO_MODELS, isElsewhere = fal
     </QueryClientProvider>,
   );
 
-it('lists what works and what has ended, and says when an agent could not be stopped', async () => {
+it('the panel for agents lists running and finished work separately, and offers a retry if a subagent can’t be stopped', async () => {
   const stop = vi
     .spyOn(cloudApi, 'cancelDelegation')
     .mockRejectedValueOnce(new Error('The service is busy.'))
@@ -85,7 +85,7 @@ it('lists what works and what has ended, and says when an agent could not be sto
   ]);
   expect(screen.getByRole('region', { name: 'Completed' }).textContent).toContain('npm test');
   expect(within(working).getAllByText('Explorer')).toHaveLength(2);
-  // It has no conversation yet, so there is nothing to open or stop.
+  // This subagent has no conversation yet, so there is nothing to open or stop.
   const waiting = screen.getByRole('button', { name: 'Review, Running. Open details' });
   expect((waiting as HTMLButtonElement).disabled).toBe(true);
   expect(screen.queryByRole('button', { name: 'Stop Review' })).toBeNull();
@@ -98,14 +98,14 @@ it('lists what works and what has ended, and says when an agent could not be sto
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('names no provider for the model that comes with the application', async () => {
+it('the panel for agents shows “Built in” as the provider of the model that comes with the application', async () => {
   const model = { provider: 'openrouter', model_id: 'rehearsal' };
   const rehearsal = { ...model, model_selection: model, label: 'Rehearsal', is_ai: false };
   show([{ ...run, ...model }], { model_catalog: [rehearsal] } as unknown as ProviderAvailability);
   expect((await screen.findByText('Rehearsal')).title).toBe('Built in - Rehearsal');
 });
 
-it('hears only the command that is open', async () => {
+it('the panel for agents receives a background task’s output only while the task’s page is open', async () => {
   show([]);
   fireEvent.click(await screen.findByRole('button', { name: /^Start the app/ }));
   const page = screen.getByRole('region', { name: 'Start the app' });
@@ -119,7 +119,7 @@ it('hears only the command that is open', async () => {
   ]);
 });
 
-it('says where commands show of which this computer cannot know', async () => {
+it('the panel for agents says where to find background commands if the chat works on another computer', async () => {
   tasks.enter('chat', null);
   show([], NO_MODELS, true);
   await screen.findByText(/Background commands show on the computer where this chat works/);

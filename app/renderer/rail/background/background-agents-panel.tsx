@@ -30,7 +30,7 @@ function ItemGroup({ label, items }: { label: string; items: Item[] }) {
   );
 }
 
-/** The commands and agents that work beside the chat, in a list or each by itself. */
+/** Lists the background tasks and subagents of the chat on screen, or shows a single one of them. */
 export function BackgroundAgentsPanel({
   isPanelActive,
 }: Pick<RightRailBodyProps, 'isPanelActive'>) {
@@ -40,7 +40,7 @@ export function BackgroundAgentsPanel({
   const [selection, setSelection] = useState<Selection>(null);
   const goBack = () => setSelection(null);
 
-  // Only the command in sight sends what it prints.
+  // Subscribes only to the output of the task that is on screen.
   const openTaskId = selection?.kind === 'task' ? selection.id : null;
   useEffect(() => {
     if (!isPanelActive || !openTaskId) return;

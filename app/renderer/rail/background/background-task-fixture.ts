@@ -1,6 +1,6 @@
 import type { BackgroundTaskSummary } from '../../../shared/background-task';
 
-/** A command as the agent runtime tells of it; tests name only what matters to them. */
+/** Returns a background task as the agent runtime reports it, with the given changes. */
 export const backgroundTask = (
   taskId: string,
   changes: Partial<BackgroundTaskSummary> = {},

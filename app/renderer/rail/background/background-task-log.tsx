@@ -6,30 +6,31 @@ import { CopyButton } from '../../transcript/copy-button';
 import { type BackgroundTaskEntry, isRunningTask, logOf } from './background-tasks';
 import { logRows, readableLog } from './log-rows';
 
-/** `--log-row` in pixels. */
+/** The height of a row in pixels, the same as `--log-row` in the style sheet. */
 const ROW_HEIGHT = 19;
 const USUAL_COLUMNS = 80;
 const END_TOLERANCE = 2 * ROW_HEIGHT;
 
-/** How many characters stand side by side in the log. */
+/** Measures how many characters fit into a row of the log. */
 function useColumns() {
   const scroller = useRef<HTMLDivElement>(null);
-  const ten = useRef<HTMLSpanElement>(null);
+  const tenCharacters = useRef<HTMLSpanElement>(null);
   const [columns, setColumns] = useState(USUAL_COLUMNS);
   useLayoutEffect(() => {
     const element = scroller.current;
-    const measured = ten.current;
+    const measured = tenCharacters.current;
     if (!element || !measured) return;
     return observeSize([element], () => {
-      const character = measured.getBoundingClientRect().width / 10;
-      const room = measured.parentElement?.clientWidth ?? 0;
-      if (character > 0 && room > 0) setColumns(Math.max(20, Math.floor(room / character)));
+      const characterWidth = measured.getBoundingClientRect().width / 10;
+      const availableWidth = measured.parentElement?.clientWidth ?? 0;
+      if (characterWidth > 0 && availableWidth > 0)
+        setColumns(Math.max(20, Math.floor(availableWidth / characterWidth)));
     });
   }, []);
-  return { scroller, ten, columns };
+  return { scroller, ten: tenCharacters, columns };
 }
 
-/** What a command has printed. Whoever reads its end sees it grow. */
+/** Shows the output of a background task. While the end is visible, it scrolls along with new output. */
 export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
   const { scroller, ten, columns } = useColumns();
   const log = logOf(task);
@@ -59,7 +60,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
           <span ref={ten} className="activity-log__measure" aria-hidden="true">
             0000000000
           </span>
-          {/* One text: in a flood each element of its own would be laid out anew with every frame. */}
+          {/* A single text node: with an element for each row, the browser couldn't lay out fast output in time. */}
           {!isEmpty && (
             <code style={{ top: first * ROW_HEIGHT }}>
               {rows.slice(first, first + drawn.length).join('\n')}
@@ -67,7 +68,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
           )}
         </pre>
       </div>
-      {/* Only the rows in sight are on the page: a selection ends with them. */}
+      {/* Only the visible rows are in the document, so selecting text can't copy the whole log. */}
       {!isEmpty && (
         <CopyButton
           text={() => readableLog(log)}

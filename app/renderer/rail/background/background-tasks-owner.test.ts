@@ -40,18 +40,18 @@ const log = () => owner.getTasks().map(logOf).join();
 const sentTo = ({ name }: { name: string }) =>
   bridge.sent.filter(({ channel }) => channel === name).map(({ args }) => args);
 
-it('shows what a command printed before it was opened, then every line as it comes', async () => {
+it('an opened background task shows its earlier output, followed by its new output', async () => {
   listed = [backgroundTask('server', { output: 'ready\n', observedOutputSize: 6 })];
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));
-  // The first change of a chat moves it into a worktree.
+  // The chat's agent has changed a file for the first time, so the chat has moved into a worktree.
   owner.enter('chat', '/worktree');
   print('GET /é\n', 14);
   await vi.waitFor(() => expect(log()).toBe('ready\nGET /é\n'));
 });
 
-it('leaves a stream with its chat', async () => {
+it('opening another chat unsubscribes from the output of the previous chat’s background tasks', async () => {
   owner.expand('server');
   print('late\n', 5);
   owner.enter('other', '/project');
@@ -62,7 +62,7 @@ it('leaves a stream with its chat', async () => {
   expect(log()).toBe('');
 });
 
-it('stops a command once, and lets the user try again when that fails', async () => {
+it('a second click on “Stop” sends no further request, unless the first one has failed', async () => {
   let fail = () => {};
   bridge.answer(
     channels.stopBackgroundTask,
@@ -77,7 +77,7 @@ it('stops a command once, and lets the user try again when that fails', async ()
   expect(sentTo(channels.stopBackgroundTask)).toHaveLength(1);
 });
 
-it('says what ended with the agent runtime', async () => {
+it('background tasks count as stopped if the agent runtime no longer knows them after a restart', async () => {
   listed = [];
   bridge.emit(channels.onReconnected);
   await vi.waitFor(() => expect(owner.getTasks()[0]?.summary.status).toBe('killed'));

@@ -18,7 +18,10 @@ import {
 } from './background-tasks';
 import { decodeTaskOutputChunk } from './decode-task-output-chunk';
 
-/** Nobody reads more of a flood than this shows, and each drawing leaves much to clear away. */
+/**
+ * The minimum time between two updates of the log. More frequent updates would waste memory, and nobody could read
+ * them.
+ */
 const DRAW_EVERY_MS = 100;
 
 interface Place {
@@ -26,7 +29,7 @@ interface Place {
   projectPath: string;
 }
 
-/** The chunks that the log keeps, as texts. */
+/** Decodes the newest chunks of output, up to the length that the log keeps. */
 function readEnd(chunks: readonly TaskOutputChunk[]): LogChunk[] {
   const kept: LogChunk[] = [];
   let length = 0;
@@ -39,19 +42,22 @@ function readEnd(chunks: readonly TaskOutputChunk[]): LogChunk[] {
   return kept;
 }
 
-function summaryIn(event: Exclude<TaskEvent['event'], { $case: 'outputAppended' }>) {
+function getSummary(event: Exclude<TaskEvent['event'], { $case: 'outputAppended' }>) {
   if (event.$case === 'started') return event.started.task;
   return event.$case === 'terminal' ? event.terminal.task : event.statusChanged.task;
 }
 
-/** Follows the commands that the agent of the chat on screen runs in the background. */
+/** Tracks the background tasks of the chat on screen. */
 export class BackgroundTasksOwner {
   private readonly store = createSnapshotStore<BackgroundTasks>(new Map());
   private listed: readonly BackgroundTaskEntry[] = [];
   private place: Place | null = null;
   private isRead = false;
   private readonly subscribed = new Set<string>();
-  /** What was printed since the last drawing, undecoded: most of a flood is never shown. */
+  /**
+   * Chunks that arrived since the last update of the log. They are decoded later, because most of a long output is
+   * never shown.
+   */
   private printed: TaskOutputChunk[] = [];
   private isDrawingSoon = false;
   private drawnAt = Number.NEGATIVE_INFINITY;
@@ -60,22 +66,22 @@ export class BackgroundTasksOwner {
   getRunningCount = () => this.listed.filter(isRunningTask).length;
   subscribe = (listener: () => void) => this.store.subscribe(listener);
 
-  /** Hears of the commands until the returned function is called. */
+  /** Starts to listen for events of background tasks. Returns a function that stops it. */
   follow = (): (() => void) => {
-    const ends = [
+    const unsubscribers = [
       backgroundCommands()?.onTaskEvent?.(this.hear),
       onRuntimeConnected(() => void this.readAnew()),
     ];
     return () => {
       this.enter(null, null);
-      for (const end of ends) end?.();
+      for (const unsubscribe of unsubscribers) unsubscribe?.();
     };
   };
 
   enter(conversationId: string | null, projectPath: string | null): void {
     const next = conversationId && projectPath ? { conversationId, projectPath } : null;
     if (this.place?.conversationId === next?.conversationId) {
-      // With its first change a chat moves into a worktree; its commands go on.
+      // The chat has moved into a worktree, as happens when its agent first changes a file. Its tasks keep running.
       if (this.place && next) this.place.projectPath = next.projectPath;
       return;
     }
@@ -87,7 +93,7 @@ export class BackgroundTasksOwner {
     void this.readFirst();
   }
 
-  /** Shows what the command prints from now on, and what it has printed before. */
+  /** Subscribes to the task's output, and loads what it has printed before. */
   expand = (taskId: string): void => {
     if (!this.place || this.subscribed.has(taskId)) return;
     this.subscribed.add(taskId);
@@ -110,12 +116,12 @@ export class BackgroundTasksOwner {
     const stop = backgroundCommands()?.stopBackgroundTask;
     if (!place || !stop || !entry || !isRunningTask(entry) || entry.stopping) return;
     this.take({ type: 'marked', taskId, mark: { stopping: true } });
-    // Its next event says whether it has stopped.
+    // Ignores errors, because the task's next event says whether it has stopped.
     await stop(place.projectPath, taskId, place.conversationId).catch(() => {});
     this.take({ type: 'marked', taskId, mark: { stopping: false } });
   };
 
-  /** What has ended belongs to earlier turns. */
+  /** Removes the finished tasks, which belong to earlier turns. */
   clearTerminal = (): void => {
     this.take({ type: 'finished-cleared' });
     for (const taskId of this.subscribed) {
@@ -130,7 +136,7 @@ export class BackgroundTasksOwner {
     this.store.publish(next);
   }
 
-  /** Null when nobody can tell, or the chat was left meanwhile. */
+  /** Returns null if the list isn't available, or if another chat has been opened in the meantime. */
   private async read(): Promise<BackgroundTaskSummary[] | null> {
     const { place } = this;
     const list = backgroundCommands()?.listBackgroundTasks;
@@ -146,13 +152,17 @@ export class BackgroundTasksOwner {
     this.take({ type: 'listed', tasks });
   }
 
-  /** The agent runtime is there again, or another one that knows nothing of the commands. */
+  /**
+   * Reloads the tasks after a reconnection to the agent runtime. If it was restarted, it no longer knows earlier tasks.
+   */
   private async readAnew(): Promise<void> {
     if (!this.isRead) return this.readFirst();
-    const ranBefore = this.listed.filter(isRunningTask).map(({ summary }) => summary.taskId);
+    const previouslyRunning = this.listed
+      .filter(isRunningTask)
+      .map(({ summary }) => summary.taskId);
     const tasks = await this.read();
     const now = new Date().toISOString();
-    if (tasks) this.take({ type: 'listed-anew', tasks, ranBefore, now });
+    if (tasks) this.take({ type: 'listed-anew', tasks, ranBefore: previouslyRunning, now });
   }
 
   private async catchUp(taskId: string, conversationId: string): Promise<void> {
@@ -171,18 +181,21 @@ export class BackgroundTasksOwner {
       if (event.outputAppended.conversationId === conversationId) this.gather(event.outputAppended);
       return;
     }
-    const task = summaryIn(event);
+    const task = getSummary(event);
     if (task.conversationId === conversationId) this.take({ type: 'told', task });
   };
 
-  /** The first line shows at once; of a flood only the end is read at all. */
+  /**
+   * Queues output for the next update of the log. The first chunk is shown at once; later ones wait for
+   * `DRAW_EVERY_MS`.
+   */
   private gather(chunk: TaskOutputChunk): void {
     this.printed.push(chunk);
     if (this.printed.length > KEPT_CHUNKS) this.printed.shift();
     if (this.isDrawingSoon) return;
     this.isDrawingSoon = true;
-    const pause = Math.max(0, this.drawnAt + DRAW_EVERY_MS - performance.now());
-    setTimeout(() => requestAnimationFrame(this.takePrinted), pause);
+    const delay = Math.max(0, this.drawnAt + DRAW_EVERY_MS - performance.now());
+    setTimeout(() => requestAnimationFrame(this.takePrinted), delay);
   }
 
   private takePrinted = (): void => {

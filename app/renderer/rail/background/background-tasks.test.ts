@@ -23,12 +23,12 @@ const logAfter = (...actions: BackgroundTaskAction[]) => {
   return entry && logOf(entry);
 };
 
-it('holds each piece of a log once, whichever way it came', () => {
+it('a background task’s output is shown only once, even if the agent runtime sends a part of it twice', () => {
   const later = { ...server, output: 'ready\nGET /\n', observedOutputSize: 12 };
   expect(logAfter(printed('GET /\n', 12))).toBe('ready\nGET /\n');
   expect(logAfter(printed('ready\n', 6))).toBe('ready\n');
   expect(logAfter(printed('GET /\n', 12), { type: 'told', task: later })).toBe('ready\nGET /\n');
-  // Read after its output was subscribed: some lines came meanwhile, one more since.
+  // The summary was read after subscribing to the output, and already contains the first of the two new lines.
   const lines = [printed('GET /\n', 12), printed('GET /a\n', 19)];
   expect(logAfter(...lines, { type: 'caught-up', task: later })).toBe('ready\nGET /\nGET /a\n');
   const ended = { ...later, status: 'failed', output: 'crashed\n' };
@@ -37,7 +37,7 @@ it('holds each piece of a log once, whichever way it came', () => {
   );
 });
 
-it('keeps the end of a flood', () => {
+it('only the end of a background task’s very long output is kept', () => {
   const many = Array.from({ length: 300 }, (_, n) => printed(`${n}\n`, 10 + n));
   expect(after({ type: 'told', task: server }, ...many).get('server')?.logChunks).toHaveLength(256);
   const large = Array.from({ length: 9 }, (_, n) => printed(`${n}`.repeat(64 * 1024), 10 + n));
@@ -46,7 +46,7 @@ it('keeps the end of a flood', () => {
   expect(log?.at(-1)).toBe('8');
 });
 
-it('knows what ended with its runtime, and what a new turn no longer shows', () => {
+it('after a restart of the agent runtime, lost tasks count as stopped, and removed ones don’t reappear', () => {
   const build = backgroundTask('build', { startedAt: '2026-01-01T09:00:00Z' });
   const done = backgroundTask('done', { status: 'completed' });
   const both: BackgroundTaskAction = { type: 'listed', tasks: [server, build, done] };
@@ -63,7 +63,7 @@ it('knows what ended with its runtime, and what a new turn no longer shows', () 
     ['server', 'killed'],
     ['done', 'completed'],
   ]);
-  // What began while the list was read is not in it.
+  // This task started while the list was being loaded, so the list doesn't contain it.
   const begun = backgroundTask('begun');
   expect(
     after(both, { type: 'told', task: begun }, { ...anew, tasks: [] }).get('begun')?.summary.status,

@@ -6,33 +6,35 @@ export interface LogChunk {
   observedOutputSize: number;
 }
 
-/** A command that the chat's agent left running, as the panel shows it. */
+/** A command that the chat's agent has left running, with the state that the panel needs. */
 export interface BackgroundTaskEntry {
   summary: BackgroundTaskSummary;
-  /** Its output is subscribed and shown. */
+  /** Whether the output is subscribed and shown. */
   expanded: boolean;
-  /** A stop request is under way. */
+  /** Whether a request to stop the task is in progress. */
   stopping: boolean;
-  /** What came since the summary, whose output holds everything before. */
+  /** Output that arrived after `summary` was loaded. All earlier output is in `summary.output`. */
   logChunks: readonly LogChunk[];
 }
 
-/** By task. */
+/** The background tasks of a chat, by task ID. */
 export type BackgroundTasks = ReadonlyMap<string, BackgroundTaskEntry>;
 
 export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
-  /** The agent runtime was away. What ran before, and is unknown to it now, has ended with it. */
+  /**
+   * The list after a reconnection to the agent runtime. Tasks in `ranBefore` that are missing from the list have ended.
+   */
   | {
       type: 'listed-anew';
       tasks: readonly BackgroundTaskSummary[];
       ranBefore: readonly string[];
-      /** ISO 8601. */
+      /** The current time in ISO 8601 format. */
       now: string;
     }
   | { type: 'told'; task: BackgroundTaskSummary }
-  /** What a command had printed when its output was subscribed. */
+  /** A newer summary of the task, which was loaded after its output was subscribed. Contains all output until then. */
   | { type: 'caught-up'; task: BackgroundTaskSummary }
   | { type: 'printed'; taskId: string; chunks: readonly LogChunk[] }
   | { type: 'marked'; taskId: string; mark: Partial<Pick<BackgroundTaskEntry, Mark>> };
@@ -40,7 +42,7 @@ export type BackgroundTaskAction =
 type Mark = 'expanded' | 'stopping';
 
 export const KEPT_CHUNKS = 256;
-/** In characters; the browser needs seconds for a text of many megabytes. */
+/** The maximum length of a log in characters. The browser would need seconds to show many megabytes of text. */
 export const KEPT_LOG = 256 * 1024;
 
 export const isRunningTask = ({ summary }: BackgroundTaskEntry): boolean =>
@@ -86,7 +88,7 @@ function addUnknown(
     : new Map([...tasks, ...unknown.map((task) => [task.taskId, newEntry(task)] as const)]);
 }
 
-/** What the panel knows of a chat's commands after something has happened to them. */
+/** Returns a chat's background tasks after an action. */
 export function reduceBackgroundTasks(
   tasks: BackgroundTasks,
   action: BackgroundTaskAction,
@@ -113,7 +115,7 @@ export function reduceBackgroundTasks(
           next = new Map(next).set(taskId, { ...entry, summary, stopping: false });
         }
       }
-      // Finished ones may have been cleared away.
+      // Skips finished tasks, because the user may have removed them from the panel already.
       return addUnknown(
         next,
         action.tasks.filter(({ status }) => status === 'running'),
@@ -133,11 +135,11 @@ export function reduceBackgroundTasks(
     }
     case 'printed': {
       const entry = tasks.get(action.taskId);
-      const news = action.chunks.filter(
+      const newChunks = action.chunks.filter(
         (chunk) => chunk.observedOutputSize > (entry?.summary.observedOutputSize ?? 0),
       );
-      if (!entry || news.length === 0) return tasks;
-      const logChunks = lastChunks([...entry.logChunks, ...news]);
+      if (!entry || newChunks.length === 0) return tasks;
+      const logChunks = lastChunks([...entry.logChunks, ...newChunks]);
       return new Map(tasks).set(action.taskId, { ...entry, logChunks });
     }
     case 'marked': {
@@ -150,6 +152,6 @@ export function reduceBackgroundTasks(
 export const inOrderOfStart = (tasks: BackgroundTasks): BackgroundTaskEntry[] =>
   [...tasks.values()].sort((a, b) => a.summary.startedAt.localeCompare(b.summary.startedAt));
 
-/** The end of what a command has printed, as far as it is kept. */
+/** Returns the end of a task's output, limited to the length that the panel keeps. */
 export const logOf = ({ summary, logChunks }: BackgroundTaskEntry): string =>
   (summary.output + logChunks.map(({ text }) => text).join('')).slice(-KEPT_LOG);

@@ -3,14 +3,14 @@ import type { ProviderAvailability } from '../../services/cloud/credentials/mode
 import type { BackgroundTasksOwner } from './background-tasks-owner';
 import type { DelegatedAgentRuns } from './use-delegated-agent-runs';
 
-/** What works for the chat on screen besides its agent. */
+/** The background tasks and subagents of the chat on screen. */
 export interface BackgroundWork {
   tasks: BackgroundTasksOwner;
   delegated: DelegatedAgentRuns;
   modelCatalog: ProviderAvailability;
-  /** The chat on screen, which stays at hand whatever else is read. */
+  /** The ID of the chat on screen. */
   conversationId: string | null;
-  /** It works on another computer, which alone knows the commands that run there. */
+  /** Whether the chat works on another computer. In this case, its background tasks can't be shown here. */
   isElsewhere: boolean;
 }
 

@@ -1,10 +1,10 @@
-/** A chunk as text: base64, or the bytes themselves. What cannot be read is left out. */
+/** Decodes a chunk of output, given as bytes or in base64. Returns an empty text if it is invalid. */
 export function decodeTaskOutputChunk(chunk: string | Uint8Array): string {
   try {
     if (typeof chunk !== 'string') return new TextDecoder().decode(chunk);
     const binary = atob(chunk);
     const bytes = new Uint8Array(binary.length);
-    for (let place = 0; place < binary.length; place++) bytes[place] = binary.charCodeAt(place);
+    for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
     return new TextDecoder().decode(bytes);
   } catch {
     return '';

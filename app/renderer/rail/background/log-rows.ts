@@ -1,18 +1,18 @@
-/** Colours and movements of a terminal, which mean nothing here. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: those are what it looks for
+/** Matches the escape sequences with which programs set colors or move the cursor of a terminal. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with a control character
 const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 
-/** What stands on a line in the end: a progress bar writes it anew each time. */
-const lastWriting = (line: string) =>
+/** Returns what remains visible of a line that is overwritten with carriage returns, as by a progress bar. */
+const getFinalText = (line: string) =>
   line.includes('\r') ? (line.replace(/\r+$/, '').split('\r').at(-1) ?? '') : line;
 
 const readableLines = (log: string): string[] =>
-  log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(lastWriting);
+  log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(getFinalText);
 
-/** A log as it would be read in a terminal. */
+/** Returns a log without terminal codes and overwritten text. */
 export const readableLog = (log: string): string => readableLines(log).join('\n');
 
-/** A log in rows of equal height, none of them wider than the place for it. */
+/** Splits a log into rows of at most `columns` characters. */
 export function logRows(log: string, columns: number): string[] {
   const rows: string[] = [];
   for (const line of readableLines(log)) {

@@ -1,9 +1,9 @@
-const counted = (count: number, one: string, many: string, state: string) =>
+const countLabel = (count: number, one: string, many: string, state: string) =>
   count > 0 ? [`${count} ${count === 1 ? one : many} ${state}`] : [];
 
-/** What works beside the chat, for the button of the panel; empty for nothing. */
-export const sidePanelActivityLabel = (subagents: number, tasks: number): string =>
+/** Returns a text such as “2 Subagents working” for the side panel's button, or an empty text if nothing is running. */
+export const sidePanelActivityLabel = (subagentCount: number, taskCount: number): string =>
   [
-    ...counted(subagents, 'Subagent', 'Subagents', 'working'),
-    ...counted(tasks, 'Background Task', 'Background Tasks', 'running'),
+    ...countLabel(subagentCount, 'Subagent', 'Subagents', 'working'),
+    ...countLabel(taskCount, 'Background Task', 'Background Tasks', 'running'),
   ].join(' · ');

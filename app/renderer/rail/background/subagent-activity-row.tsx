@@ -51,7 +51,7 @@ export const StopFailure = ({ error, onRetry }: { error: string; onRetry(): void
 
 interface SubagentActivityRowProps extends RunMetaProps {
   onOpen(): void;
-  /** Reads its chat ahead. */
+  /** Loads the subagent's conversation in advance. */
   onPrefetch(conversationId: string): void;
 }
 

@@ -15,7 +15,7 @@ import { useSubagentChat } from './use-subagent-chat';
 
 type Chat = NonNullable<ReturnType<typeof useSubagentChat>['chat']>;
 
-/** Nothing can be done with the rows: the agent's own chat is only read. */
+/** Returns actions for the rows of a subagent's conversation, which can only be read. */
 function useReadOnlyActions(): TranscriptActions {
   const { user } = useAuth();
   const { conversationId, modelCatalog: models } = useBackgroundWork();
@@ -77,7 +77,7 @@ function SubagentRows({ conversationId, chat }: { conversationId: string; chat: 
 
 function Content({ run }: { run: DelegationRun }) {
   const { conversationId } = useBackgroundWork();
-  const { chat, hasFailed, tryAgain } = useSubagentChat(run, conversationId);
+  const { chat, hasFailed, tryAgain: retry } = useSubagentChat(run, conversationId);
   if (chat && chat.rows.length > 0) {
     return <SubagentRows conversationId={run.child_conversation_id ?? ''} chat={chat} />;
   }
@@ -87,7 +87,7 @@ function Content({ run }: { run: DelegationRun }) {
         kind="generic-error"
         title="Couldn't load this chat"
         description="The subagent's conversation is unavailable right now."
-        actions={<Button onClick={tryAgain}>Try again</Button>}
+        actions={<Button onClick={retry}>Try again</Button>}
       />
     );
   }
@@ -105,7 +105,7 @@ function Content({ run }: { run: DelegationRun }) {
   );
 }
 
-/** What a delegated agent was asked, and all that it said. */
+/** The conversation of a subagent: its task and everything it has written. */
 export const SubagentTranscript = ({ run }: { run: DelegationRun }) => (
   <section className="subagent-chat" aria-label={`${run.title || 'Subagent'} read-only chat`}>
     <Content run={run} />

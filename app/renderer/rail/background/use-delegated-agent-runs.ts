@@ -5,27 +5,30 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { isActiveStatus } from './activity-status';
 
-const MOST_RUNS = 20;
-const DEADLINE_MS = 15_000;
-const WORKING_MS = 2_500;
-const RESTING_MS = 30_000;
-const FAILED_MS = [5_000, 10_000, 20_000, 30_000];
+const MAX_RUNS = 20;
+const TIMEOUT_MS = 15_000;
+const ACTIVE_INTERVAL_MS = 2_500;
+const IDLE_INTERVAL_MS = 30_000;
+const RETRY_DELAYS_MS = [5_000, 10_000, 20_000, 30_000];
 
 export interface DelegatedAgentRuns {
   runs: readonly DelegationRun[];
-  /** Those that wait or work. */
+  /** The number of subagents that are queued or running. */
   activeCount: number;
   isLoading: boolean;
 }
 
 const NONE: readonly DelegationRun[] = [];
 
-export const delegationsKey = (parentId: string | null) => ['delegations', parentId];
+export const delegationsKey = (parentConversationId: string | null) => [
+  'delegations',
+  parentConversationId,
+];
 
 async function readRuns(parentId: string, signal: AbortSignal): Promise<DelegationRun[]> {
-  const until = AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)]);
+  const until = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
   try {
-    const answer = await cloudApi.listDelegations(parentId, { limit: MOST_RUNS }, until);
+    const answer = await cloudApi.listDelegations(parentId, { limit: MAX_RUNS }, until);
     return answer.delegations;
   } catch (error) {
     if (!signal.aborted) console.error('Failed to load delegated agents:', error);
@@ -33,41 +36,44 @@ async function readRuns(parentId: string, signal: AbortSignal): Promise<Delegati
   }
 }
 
-/** The work that a chat's agent has handed to other agents. Nobody asks while the window is hidden. */
-export function useDelegatedAgentRuns(parentId: string | null): DelegatedAgentRuns {
+/** Returns the subagents that a chat's agent has started. They are reloaded regularly while the window is visible. */
+export function useDelegatedAgentRuns(parentConversationId: string | null): DelegatedAgentRuns {
   const client = useQueryClient();
   const { data, isPending, failureCount } = useQuery({
-    queryKey: delegationsKey(parentId),
-    queryFn: ({ signal }) => readRuns(parentId ?? '', signal),
-    enabled: parentId !== null,
+    queryKey: delegationsKey(parentConversationId),
+    queryFn: ({ signal }) => readRuns(parentConversationId ?? '', signal),
+    enabled: parentConversationId !== null,
     refetchInterval: ({ state }) =>
-      state.data?.some(({ status }) => isActiveStatus(status)) ? WORKING_MS : RESTING_MS,
+      state.data?.some(({ status }) => isActiveStatus(status))
+        ? ACTIVE_INTERVAL_MS
+        : IDLE_INTERVAL_MS,
     refetchOnWindowFocus: false,
     retry: true,
-    retryDelay: (failures) => FAILED_MS[Math.min(failures, FAILED_MS.length - 1)] ?? 0,
+    retryDelay: (failures) => RETRY_DELAYS_MS[Math.min(failures, RETRY_DELAYS_MS.length - 1)] ?? 0,
   });
 
   useEffect(() => {
-    if (!parentId) return;
-    // An agent that begins or ends has a conversation of its own, which says so.
-    const read = () => void client.invalidateQueries({ queryKey: delegationsKey(parentId) });
-    const hear = ({ conversationId }: { conversationId: string }) => {
-      if (conversationId !== parentId) read();
+    if (!parentConversationId) return;
+    // When a subagent starts or ends, the activity of its own conversation changes, not that of its parent.
+    const reload = () =>
+      void client.invalidateQueries({ queryKey: delegationsKey(parentConversationId) });
+    const onActivityChange = ({ conversationId }: { conversationId: string }) => {
+      if (conversationId !== parentConversationId) reload();
     };
-    // Also in the pause after a failure, which would go on otherwise.
-    const look = () => {
-      if (document.visibilityState === 'visible') read();
+    // Reloads at once when the window becomes visible, even if a failed request is waiting for its next attempt.
+    const onVisibilityChange = () => {
+      if (document.visibilityState === 'visible') reload();
     };
-    userRealtimeChannel.on('conversationActivityChanged', hear);
-    document.addEventListener('visibilitychange', look);
+    userRealtimeChannel.on('conversationActivityChanged', onActivityChange);
+    document.addEventListener('visibilitychange', onVisibilityChange);
     return () => {
-      userRealtimeChannel.off('conversationActivityChanged', hear);
-      document.removeEventListener('visibilitychange', look);
+      userRealtimeChannel.off('conversationActivityChanged', onActivityChange);
+      document.removeEventListener('visibilitychange', onVisibilityChange);
     };
-  }, [client, parentId]);
+  }, [client, parentConversationId]);
 
   const runs = data ?? NONE;
-  const isLoading = parentId !== null && isPending && failureCount === 0;
+  const isLoading = parentConversationId !== null && isPending && failureCount === 0;
   return useMemo(
     () => ({
       runs,

@@ -26,21 +26,23 @@ function readChat(conversationId: string, projection: ActorProjection): Subagent
   };
 }
 
-/** The chat of a delegated agent, read anew whenever its run has changed. What is shown stays until then. */
-export function useSubagentChat(run: DelegationRun, protectedId: string | null) {
+/**
+ * Loads the conversation of a subagent, and reloads it when its run changes. The old content remains visible meanwhile.
+ */
+export function useSubagentChat(run: DelegationRun, openConversationId: string | null) {
   const client = useQueryClient();
   const { child_conversation_id: conversationId, status, updated_at } = run;
   const [chat, setChat] = useState<SubagentChat | null>(null);
   const [hasFailed, setHasFailed] = useState(false);
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a run that went on has said more
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load again for a changed run or another attempt
   useEffect(() => {
     if (!conversationId) return;
     let isCurrent = true;
     preloadConversation(client, conversationId, {
       revalidate: true,
-      getProtectedConversationId: () => protectedId,
+      getProtectedConversationId: () => openConversationId,
     }).then(
       ({ projection }) => {
         if (!isCurrent) return;
@@ -52,7 +54,7 @@ export function useSubagentChat(run: DelegationRun, protectedId: string | null) 
     return () => {
       isCurrent = false;
     };
-  }, [client, conversationId, protectedId, status, updated_at, attempt]);
+  }, [client, conversationId, openConversationId, status, updated_at, attempt]);
 
   return {
     chat,

@@ -1,7 +1,7 @@
 import { Badge } from '../../kit';
 import { useBackgroundWork, useRunningTaskCount } from './background-work';
 
-/** How much works beside the chat, on the panel's tab. */
+/** Shows on the panel's tab how many subagents and background tasks are running. */
 export function WorkingAgentsBadge() {
   const work = useBackgroundWork();
   const count = work.delegated.activeCount + useRunningTaskCount(work);

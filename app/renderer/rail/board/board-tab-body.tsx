@@ -2,7 +2,7 @@ import type { RightRailBodyProps } from '../../regions';
 import { useTaskStore } from './task-store-context';
 import { TasksBoard } from './tasks-board';
 
-/** Anew for each project: what was selected belongs to the one before. */
+/** The “Tasks” tool of the side panel. Opening another project resets its state, such as the selected task. */
 export function BoardTabBody({ projectId, onHeaderActionsChange }: RightRailBodyProps) {
   const store = useTaskStore();
   if (!projectId) return <p className="right-rail__empty">No active project.</p>;

@@ -2,13 +2,13 @@ import { Button } from '../../kit';
 import { useCopyToClipboard } from '../../kit/use-copy-to-clipboard';
 import type { TaskEdit } from './task-edit';
 
-interface LostEditProps {
+interface UnsavedTaskTextProps {
   edit: TaskEdit;
   onDiscard(): void;
 }
 
-/** In the place of a task that others took off the board while the user wrote in it. */
-export function LostEdit({ edit, onDiscard }: LostEditProps) {
+/** Shows unsaved text of a task that someone else has removed from the board, so that the user can copy it. */
+export function LostEdit({ edit, onDiscard }: UnsavedTaskTextProps) {
   const { copied, copy } = useCopyToClipboard();
   const text = [edit.title?.text, edit.description?.text].filter(Boolean).join('\n\n');
   return (

@@ -9,7 +9,10 @@ interface NewTaskFieldProps {
   onClose(): void;
 }
 
-/** Takes one title after the other; a refused one comes back, with the reason. */
+/**
+ * A field in which the user enters the titles of new tasks. If a task can't be added, its title reappears with an
+ * error.
+ */
 export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   const title = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.newTitle(projectId));
   const error = useSyncExternalStore(newTasks.subscribe, () => newTasks.refusalOf(projectId));
@@ -18,7 +21,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        // With a title from before it stands there by itself, while the user is elsewhere.
+        // A field that opens by itself, because it contains an unsaved title, must not take the focus.
         autoFocus={isNew}
         rows={2}
         aria-label="Title of the new task"

@@ -6,12 +6,12 @@ import { type NewTask, taskDrafts } from './task-drafts';
 
 type Send = (task: NewTask) => Promise<void>;
 
-const turns = new KeyedQueue();
-const underWay = new Set<string>();
-/** Why the last title of a project came back. */
+const sendQueue = new KeyedQueue();
+const sendingIds = new Set<string>();
+/** Why the last new task of each project couldn't be added, by project ID. */
 const refusals = createSnapshotStore<ReadonlyMap<string, string>>(new Map());
 
-const refuse = (projectId: string, reason: string | null) =>
+const setRefusal = (projectId: string, reason: string | null) =>
   refusals.publish((known) => {
     const next = new Map(known);
     if (reason === null) next.delete(projectId);
@@ -19,33 +19,35 @@ const refuse = (projectId: string, reason: string | null) =>
     return next;
   });
 
-async function bring(projectId: string, task: NewTask, send: Send): Promise<void> {
-  if (underWay.has(task.id)) return;
-  underWay.add(task.id);
-  await turns.run(projectId, async () => {
-    // A task that a crash leaves behind is known by its id.
+async function sendTask(projectId: string, task: NewTask, send: Send): Promise<void> {
+  if (sendingIds.has(task.id)) return;
+  sendingIds.add(task.id);
+  await sendQueue.run(projectId, async () => {
+    // Stores the task's ID before sending it. After a crash, the task can then be sent again without being added twice.
     await keptTexts().save();
     try {
       await send(task);
     } catch (failure) {
       const typed = taskDrafts.newTitle(projectId);
       taskDrafts.keepNewTitle(projectId, typed ? `${task.title}\n${typed}` : task.title);
-      refuse(projectId, failureText(failure, 'This task could not be added.'));
+      setRefusal(projectId, failureText(failure, 'This task could not be added.'));
     }
   });
-  underWay.delete(task.id);
+  sendingIds.delete(task.id);
   const others = taskDrafts.leaving(projectId).filter(({ id }) => id !== task.id);
   taskDrafts.keepLeaving(projectId, others);
 }
 
-/** Brings titles to the board, one after the other and each once. A refused one is typed text again. */
+/**
+ * Adds new tasks to the board, one after the other. The title of a task that can't be added returns to the text field.
+ */
 export const newTasks = {
   subscribe: refusals.subscribe,
   refusalOf: (projectId: string): string | null => refusals.getSnapshot().get(projectId) ?? null,
 
   type(projectId: string, title: string): void {
     taskDrafts.keepNewTitle(projectId, title);
-    refuse(projectId, null);
+    setRefusal(projectId, null);
   },
 
   add(projectId: string, send: Send): void {
@@ -54,11 +56,11 @@ export const newTasks = {
     const task = { id: crypto.randomUUID(), title };
     taskDrafts.keepLeaving(projectId, [...taskDrafts.leaving(projectId), task]);
     newTasks.type(projectId, '');
-    void bring(projectId, task, send);
+    void sendTask(projectId, task, send);
   },
 
-  /** After a crash. */
+  /** Sends the tasks that were still waiting when the window closed or crashed. */
   goOn(projectId: string, send: Send): void {
-    for (const task of taskDrafts.leaving(projectId)) void bring(projectId, task, send);
+    for (const task of taskDrafts.leaving(projectId)) void sendTask(projectId, task, send);
   },
 };

@@ -13,8 +13,8 @@ interface WatchedTasks {
 }
 
 /**
- * Tells the service how the pull requests of a project's tasks stand, as far as this computer sees
- * them; the service then moves tasks. One look at a time: whoever asks meanwhile gets one more together.
+ * Reports the state of the pull requests of a project's tasks to the cloud service, which moves the tasks accordingly.
+ * Requests for a check that arrive during another check lead to a single check after it.
  */
 export class PullRequestWatch {
   private readonly controller = new AbortController();
@@ -25,15 +25,15 @@ export class PullRequestWatch {
 
   constructor(private readonly tasks: WatchedTasks) {
     const { signal } = this.controller;
-    const look = () => this.request(true);
-    window.addEventListener('focus', look, { signal });
-    window.addEventListener('online', look, { signal });
-    window.addEventListener('vostrel:task-pr-reconcile-needed', look, { signal });
-    const lookWhenSeen = () => {
-      if (document.visibilityState === 'visible') look();
+    const checkNow = () => this.request(true);
+    window.addEventListener('focus', checkNow, { signal });
+    window.addEventListener('online', checkNow, { signal });
+    window.addEventListener('vostrel:task-pr-reconcile-needed', checkNow, { signal });
+    const checkWhenVisible = () => {
+      if (document.visibilityState === 'visible') checkNow();
     };
-    document.addEventListener('visibilitychange', lookWhenSeen, { signal });
-    const interval = setInterval(look, INTERVAL_MS);
+    document.addEventListener('visibilitychange', checkWhenVisible, { signal });
+    const interval = setInterval(checkNow, INTERVAL_MS);
     signal.addEventListener('abort', () => {
       clearInterval(interval);
       clearTimeout(this.timer);
@@ -44,7 +44,10 @@ export class PullRequestWatch {
     this.controller.abort();
   }
 
-  /** Without force only tasks and pull requests that are new, or have changed, are a reason to look. */
+  /**
+   * Requests a check of the pull requests. Unless it is forced, it is skipped if nothing has changed since the last
+   * one.
+   */
   request(isForced: boolean): void {
     if (this.controller.signal.aborted || platformService.getPlatform() !== DESKTOP_PLATFORM)
       return;

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { readArchivedTask, readReconciliation, readTask, readTaskList } from './read-tasks';
 import { wireTask } from './task-fixture';
 
-it('reads a task as the service sends it', () => {
+it('a task from the cloud service is read even if optional fields are invalid', () => {
   const wire = {
     ...wireTask(1),
     description: '  ',
@@ -19,37 +19,47 @@ it('reads a task as the service sends it', () => {
 
 const INVALID = 'The Tasks service returned an invalid';
 it.each([
-  ['a list', readTaskList, [], `${INVALID} Task list.`],
-  ['a list without tasks', readTaskList, { tasks: null }, `${INVALID} Task list.`],
+  ['an array instead of a task list', readTaskList, [], `${INVALID} Task list.`],
+  ['a task list without tasks', readTaskList, { tasks: null }, `${INVALID} Task list.`],
   [
-    'a list with one bad task',
+    'a task list in which one status is unknown',
     readTaskList,
     { tasks: [wireTask(1), { ...wireTask(2), status: 'blocked' }] },
     'The Tasks service returned an unknown Task status.',
   ],
-  ['no task', readTask, null, `${INVALID} Task.`],
-  ['a blank id', readTask, { ...wireTask(1), id: ' ' }, `${INVALID} Task id.`],
-  ['a version in words', readTask, { ...wireTask(1), version: '1' }, `${INVALID} Task version.`],
+  ['null instead of a task', readTask, null, `${INVALID} Task.`],
+  ['a task with a blank ID', readTask, { ...wireTask(1), id: ' ' }, `${INVALID} Task id.`],
   [
-    'a reference without a number',
+    'a task whose version is a string',
+    readTask,
+    { ...wireTask(1), version: '1' },
+    `${INVALID} Task version.`,
+  ],
+  [
+    'a pull request without a number',
     readTask,
     { ...wireTask(1), implementation_refs: [{ repository_full_name: 'a/b' }] },
     `${INVALID} pull request number.`,
   ],
-  ['no archived task', readArchivedTask, [], `${INVALID} response.`],
-  ['no reconciliation', readReconciliation, [], `${INVALID} reconciliation response.`],
+  ['an array instead of an archived task', readArchivedTask, [], `${INVALID} response.`],
   [
-    'a result without a list',
+    'an array instead of a reconciliation',
+    readReconciliation,
+    [],
+    `${INVALID} reconciliation response.`,
+  ],
+  [
+    'a reconciliation without results',
     readReconciliation,
     {},
     'The Tasks service returned invalid reconciliation results.',
   ],
   [
-    'an unknown target',
+    'a reconciliation result with an unknown target status',
     readReconciliation,
     { results: [{ task_id: 'a', outcome: 'moved', to_status: 'gone' }] },
     'The Tasks service returned an unknown target Task status.',
   ],
-])('refuses %s', (_, read, answer, message) => {
+])('throws an error if the service returns %s', (_, read, answer, message) => {
   expect(() => read(answer)).toThrow(message);
 });

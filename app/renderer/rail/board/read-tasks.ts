@@ -16,39 +16,39 @@ export interface TaskReconciliationResult {
   message: string | null;
 }
 
-const refuse = (what: string) => new Error(`The Tasks service returned ${what}.`);
+const createError = (problem: string) => new Error(`The Tasks service returned ${problem}.`);
 
-function fieldsOf(value: unknown, what: string): Fields {
+function parseObject(value: unknown, problem: string): Fields {
   if (isRecord(value)) return value;
-  throw refuse(what);
+  throw createError(problem);
 }
 
-function text(value: unknown, label: string): string {
+function parseText(value: unknown, label: string): string {
   if (hasText(value)) return value;
-  throw refuse(`an invalid ${label}`);
+  throw createError(`an invalid ${label}`);
 }
 
-function number(value: unknown, label: string): number {
+function parseNumber(value: unknown, label: string): number {
   if (typeof value === 'number' && Number.isFinite(value)) return value;
-  throw refuse(`an invalid ${label}`);
+  throw createError(`an invalid ${label}`);
 }
 
-function status(value: unknown, label: string): TaskStatus {
+function parseStatus(value: unknown, label: string): TaskStatus {
   const known = TASK_STATUSES.find((candidate) => candidate === value);
   if (known) return known;
-  throw refuse(`an unknown ${label}`);
+  throw createError(`an unknown ${label}`);
 }
 
 const optionalText = (value: unknown) => (hasText(value) ? value : null);
 const optionalNumber = (value: unknown) => (typeof value === 'number' ? value : null);
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const toArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function readReference(value: unknown): TaskImplementationRef {
-  const fields = fieldsOf(value, 'an invalid pull request reference');
+  const fields = parseObject(value, 'an invalid pull request reference');
   return {
     provider: optionalText(fields.provider) ?? 'github',
-    repositoryFullName: text(fields.repository_full_name, 'pull request repository'),
-    number: number(fields.number, 'pull request number'),
+    repositoryFullName: parseText(fields.repository_full_name, 'pull request repository'),
+    number: parseNumber(fields.number, 'pull request number'),
     url: optionalText(fields.url),
     title: optionalText(fields.title),
     state: optionalText(fields.state),
@@ -57,44 +57,44 @@ function readReference(value: unknown): TaskImplementationRef {
 }
 
 export function readTask(value: unknown): Task {
-  const fields = fieldsOf(value, 'an invalid Task');
+  const fields = parseObject(value, 'an invalid Task');
   return {
-    id: text(fields.id, 'Task id'),
-    projectId: text(fields.project_id, 'project id'),
-    sequence: number(fields.sequence, 'Task sequence'),
-    displayId: text(fields.display_id, 'Task display id'),
-    title: text(fields.title, 'Task title'),
+    id: parseText(fields.id, 'Task id'),
+    projectId: parseText(fields.project_id, 'project id'),
+    sequence: parseNumber(fields.sequence, 'Task sequence'),
+    displayId: parseText(fields.display_id, 'Task display id'),
+    title: parseText(fields.title, 'Task title'),
     description: optionalText(fields.description),
-    acceptanceCriteria: listOf(fields.acceptance_criteria).filter(
+    acceptanceCriteria: toArray(fields.acceptance_criteria).filter(
       (criterion) => typeof criterion === 'string',
     ),
-    status: status(text(fields.status, 'Task status'), 'Task status'),
-    position: text(fields.position, 'Task position'),
-    version: number(fields.version, 'Task version'),
-    implementationRefs: listOf(fields.implementation_refs).map(readReference),
-    updatedAt: text(fields.updated_at, 'Task update time'),
+    status: parseStatus(parseText(fields.status, 'Task status'), 'Task status'),
+    position: parseText(fields.position, 'Task position'),
+    version: parseNumber(fields.version, 'Task version'),
+    implementationRefs: toArray(fields.implementation_refs).map(readReference),
+    updatedAt: parseText(fields.updated_at, 'Task update time'),
   };
 }
 
 export function readTaskList(answer: unknown): Task[] {
-  const { tasks } = fieldsOf(answer, 'an invalid Task list');
-  if (!Array.isArray(tasks)) throw refuse('an invalid Task list');
+  const { tasks } = parseObject(answer, 'an invalid Task list');
+  if (!Array.isArray(tasks)) throw createError('an invalid Task list');
   return tasks.map(readTask);
 }
 
 export const readArchivedTask = (answer: unknown): Task =>
-  readTask(fieldsOf(answer, 'an invalid response').task);
+  readTask(parseObject(answer, 'an invalid response').task);
 
 function readResult(value: unknown): TaskReconciliationResult {
-  const fields = fieldsOf(value, 'an invalid reconciliation result');
+  const fields = parseObject(value, 'an invalid reconciliation result');
   const { from_status, to_status, task } = fields;
   return {
-    taskId: text(fields.task_id, 'Task id'),
-    outcome: text(fields.outcome, 'reconciliation outcome'),
+    taskId: parseText(fields.task_id, 'Task id'),
+    outcome: parseText(fields.outcome, 'reconciliation outcome'),
     repositoryFullName: optionalText(fields.repository_full_name),
     number: optionalNumber(fields.number),
-    fromStatus: from_status ? status(from_status, 'source Task status') : null,
-    toStatus: to_status ? status(to_status, 'target Task status') : null,
+    fromStatus: from_status ? parseStatus(from_status, 'source Task status') : null,
+    toStatus: to_status ? parseStatus(to_status, 'target Task status') : null,
     currentVersion: optionalNumber(fields.current_version),
     task: task ? readTask(task) : null,
     message: optionalText(fields.message),
@@ -102,7 +102,7 @@ function readResult(value: unknown): TaskReconciliationResult {
 }
 
 export function readReconciliation(answer: unknown) {
-  const { committed, results } = fieldsOf(answer, 'an invalid reconciliation response');
-  if (!Array.isArray(results)) throw refuse('invalid reconciliation results');
+  const { committed, results } = parseObject(answer, 'an invalid reconciliation response');
+  if (!Array.isArray(results)) throw createError('invalid reconciliation results');
   return { committed: committed === true, results: results.map(readResult) };
 }

@@ -13,7 +13,7 @@ interface TaskCardProps {
   onFocus(card: HTMLElement): void;
 }
 
-/** Only it is drawn anew when its task has changed. */
+/** A task on the board. It is memoized, so that only the cards of changed tasks render again. */
 export const TaskCard = memo(function TaskCard({
   task,
   isBusy,

@@ -47,7 +47,7 @@ function PullRequestBadge({ reference }: { reference: TaskImplementationRef }) {
   );
 }
 
-/** All of one task: here it is read, edited, moved and archived. */
+/** The details of a task, where the user can edit, move and archive it. */
 export function TaskDetailsDrawer({
   elementId,
   task,
@@ -59,26 +59,30 @@ export function TaskDetailsDrawer({
 }: TaskDetailsDrawerProps) {
   const { displayId, title, description, status, acceptanceCriteria, implementationRefs } = task;
   const closeButton = useRef<HTMLButtonElement>(null);
-  const texts = useRef<Partial<Record<TaskField, HTMLButtonElement | null>>>({});
+  const textButtons = useRef<Partial<Record<TaskField, HTMLButtonElement | null>>>({});
   const [field, setField] = useState<TaskField | null>(null);
-  const isBegun = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.edit(task) !== null);
-  // What was interrupted, or could not be saved, is edited on.
-  const isEditing = field !== null || (isBegun && !isBusy);
+  const hasUnsavedText = useSyncExternalStore(
+    taskDrafts.subscribe,
+    () => taskDrafts.edit(task) !== null,
+  );
+  // Reopens the editor if there is unsaved text, because the edit was interrupted or couldn't be saved.
+  const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {
-    // It also opens by itself, with the board: then the user is elsewhere.
+    // Takes the focus only if it is on the board. The details can also open by themselves while the user works
+    // elsewhere.
     const board = closeButton.current?.closest('.tasks-board');
     if (board?.contains(document.activeElement))
       closeButton.current?.focus({ preventScroll: true });
   }, []);
 
-  // Back to where editing began, as soon as that takes the focus again.
+  // The text field whose editing has ended. The focus returns to its text as soon as that can be focused.
   const editedField = useRef<TaskField | null>(null);
   useEffect(() => {
     if (isEditing) editedField.current = field ?? 'title';
     if (isEditing || isBusy || !editedField.current) return;
     if (document.activeElement === document.body) {
-      texts.current[editedField.current]?.focus({ preventScroll: true });
+      textButtons.current[editedField.current]?.focus({ preventScroll: true });
     }
     editedField.current = null;
   }, [isEditing, isBusy, field]);
@@ -135,7 +139,7 @@ export function TaskDetailsDrawer({
           <>
             <button
               ref={(button) => {
-                texts.current.title = button;
+                textButtons.current.title = button;
               }}
               type="button"
               className="task-drawer__title"
@@ -146,7 +150,7 @@ export function TaskDetailsDrawer({
             </button>
             <button
               ref={(button) => {
-                texts.current.description = button;
+                textButtons.current.description = button;
               }}
               type="button"
               className="task-drawer__description"
@@ -162,7 +166,7 @@ export function TaskDetailsDrawer({
             <h4>Acceptance Criteria</h4>
             <ul className="task-criteria">
               {acceptanceCriteria.map((criterion, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: two may say the same
+                // biome-ignore lint/suspicious/noArrayIndexKey: two criteria can have the same text
                 <li key={index}>
                   <Icon icon={Check} />
                   {criterion}

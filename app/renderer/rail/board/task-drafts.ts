@@ -6,7 +6,7 @@ import type { TaskEdit } from './task-edit';
 
 type Named = Pick<Task, 'id' | 'projectId'>;
 
-/** A title on its way to the board. */
+/** A new task that hasn't been added to the board yet. */
 export interface NewTask {
   id: string;
   title: string;
@@ -15,7 +15,9 @@ export interface NewTask {
 const NEW_TASK = 'new';
 const LEAVING = 'leaving';
 
-/** They go with the project. */
+/**
+ * Returns the end of all draft keys of a project. The drafts of a deleted project are found by this end, and deleted.
+ */
 const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
 const placeOf = ({ id, projectId }: Named) => id + endOf(projectId);
 
@@ -26,7 +28,9 @@ function write(task: Named, text: string | null): void {
   writes.publish((times) => times + 1);
 }
 
-/** What was typed on the board and not saved yet: it outlasts the board, the panel and a crash. */
+/**
+ * Text that the user has typed on the board but not saved. It is still there after the board was closed, or a crash.
+ */
 export const taskDrafts = {
   subscribe: writes.subscribe,
 
@@ -51,7 +55,7 @@ export const taskDrafts = {
 
   keepEdit: (task: Named, edit: TaskEdit | null): void => write(task, edit && JSON.stringify(edit)),
 
-  /** The task in which somebody was last interrupted. */
+  /** Returns the task that the user was editing last, if its text hasn't been saved yet. */
   begunTaskId(projectId: string): string | null {
     const end = endOf(projectId);
     const places = keptTexts()

@@ -6,25 +6,28 @@ const before = { title: 'Read', description: null };
 it.each([
   ['nothing', before, { title: 'Read all', description: null }, null],
   [
-    'the other field',
+    'the description',
     { title: 'Read', description: 'By ann' },
     { title: 'Read all', description: 'By ann' },
     null,
   ],
   [
-    'the same field',
+    'the title',
     { title: 'Write', description: null },
     { title: 'Read all', description: null },
     'Write',
   ],
   [
-    'the same field to the same text',
+    'the title to the same text',
     { title: 'Read all', description: null },
     { title: 'Read all', description: null },
     null,
   ],
-])('when a title is typed and meanwhile %s was changed', (_, saved, patch, overtaken) => {
-  const edit = typeInto(typeInto({}, before, 'title', 'Read a'), saved, 'title', 'Read all ');
-  expect(patchOf(edit, saved)).toEqual(patch);
-  expect(overtakenBy(edit, saved, 'title')).toBe(overtaken);
-});
+])(
+  'a task’s new title is saved, or a conflict is reported, after someone else has changed %s',
+  (_, saved, patch, overtaken) => {
+    const edit = typeInto(typeInto({}, before, 'title', 'Read a'), saved, 'title', 'Read all ');
+    expect(patchOf(edit, saved)).toEqual(patch);
+    expect(overtakenBy(edit, saved, 'title')).toBe(overtaken);
+  },
+);

@@ -2,13 +2,13 @@ import type { Task, TaskPatch } from './task';
 
 export type TaskField = 'title' | 'description';
 
-/** A field that somebody types into, and what was saved there when he began. */
+/** The unsaved text of a field, and the saved text that the field contained when the user began to edit it. */
 interface TypedText {
   text: string;
   from: string;
 }
 
-/** Only the fields that were typed into: the others follow what is saved. */
+/** The unsaved edit of a task. It contains only edited fields; the others follow the saved task. */
 export type TaskEdit = Partial<Record<TaskField, TypedText>>;
 
 type SavedTexts = Pick<Task, TaskField>;
@@ -28,7 +28,10 @@ export const typeInto = (
   [field]: { text, from: edit[field]?.from ?? savedText(task, field) },
 });
 
-/** What others have saved meanwhile in a field, and saving would replace; else null. */
+/**
+ * Returns the field's saved text if someone else has changed it since the user began to edit, and null otherwise.
+ * Saving the edit would overwrite that change.
+ */
 export function overtakenBy(edit: TaskEdit, task: SavedTexts, field: TaskField): string | null {
   const typed = edit[field];
   const saved = savedText(task, field);

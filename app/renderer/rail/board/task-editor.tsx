@@ -7,15 +7,15 @@ import { overtakenBy, patchOf, type TaskField, textIn, typeInto } from './task-e
 
 interface TaskEditorProps {
   task: Task;
-  /** The one that was chosen; null where the editor opens by itself. */
+  /** The field that the user clicked to edit it, or null if the editor opened by itself. */
   field: TaskField | null;
   isBusy: boolean;
   onSave(patch: TaskPatch): void;
   onCancel(): void;
 }
 
-/** Says what saving would replace. */
-function Overtaken({ field, text }: { field: TaskField; text: string | null }) {
+/** Warns that saving would overwrite somebody else's change. */
+function ConflictNote({ field, text }: { field: TaskField; text: string | null }) {
   if (text === null) return null;
   return (
     <p role="status" className="field__note task-editor__overtaken">
@@ -34,7 +34,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   const descriptionField = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
-    // Nobody is to be torn away from what he writes elsewhere.
+    // If the editor opens by itself, it must not take the focus from where the user is typing.
     if (!field && document.activeElement !== document.body) return;
     const chosen = field === 'description' ? descriptionField.current : titleField.current;
     chosen?.focus();
@@ -52,8 +52,8 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   const save = () => {
     if (canSave) onSave(patch);
   };
-  const answerKey = (event: KeyboardEvent, savesAt: boolean) => {
-    const isSave = event.key === 'Enter' && savesAt;
+  const handleKey = (event: KeyboardEvent, canSubmit: boolean) => {
+    const isSave = event.key === 'Enter' && canSubmit;
     if (!isSave && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
@@ -69,9 +69,9 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
         value={textIn(edit, task, 'title')}
         disabled={isBusy}
         onChange={({ target }) => type('title', target.value)}
-        onKeyDown={(event) => answerKey(event, true)}
+        onKeyDown={(event) => handleKey(event, true)}
       />
-      <Overtaken field="title" text={overtakenBy(edit, task, 'title')} />
+      <ConflictNote field="title" text={overtakenBy(edit, task, 'title')} />
       <Textarea
         ref={descriptionField}
         rows={4}
@@ -80,9 +80,9 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
         value={textIn(edit, task, 'description')}
         disabled={isBusy}
         onChange={({ target }) => type('description', target.value)}
-        onKeyDown={(event) => answerKey(event, event.metaKey || event.ctrlKey)}
+        onKeyDown={(event) => handleKey(event, event.metaKey || event.ctrlKey)}
       />
-      <Overtaken field="description" text={overtakenBy(edit, task, 'description')} />
+      <ConflictNote field="description" text={overtakenBy(edit, task, 'description')} />
       <div className="task-editor__actions">
         <Button
           variant="ghost"

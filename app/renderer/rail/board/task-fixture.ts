@@ -15,7 +15,7 @@ export interface WireTask {
   updated_at: string;
 }
 
-export const wireTask = (sequence: number, more: Partial<WireTask> = {}): WireTask => ({
+export const wireTask = (sequence: number, changes: Partial<WireTask> = {}): WireTask => ({
   id: `task-${sequence}`,
   project_id: 'shop',
   sequence,
@@ -28,10 +28,10 @@ export const wireTask = (sequence: number, more: Partial<WireTask> = {}): WireTa
   version: 1,
   implementation_refs: [],
   updated_at: '2026-01-01T10:00:00Z',
-  ...more,
+  ...changes,
 });
 
-/** The Tasks service with the tasks that a test gives it, which others may change as well. */
+/** Simulates the cloud service's tasks. Tests can change `board` as if another user had done it. */
 export function stubTasks(...tasks: WireTask[]) {
   const board = { tasks, isAway: false, listing: Promise.resolve() };
 

@@ -10,18 +10,26 @@ const of = (repository_full_name: string, number = 7, more = {}) => ({
 });
 
 it.each([
-  ['each once, whatever its case', [of('ann/notes'), of('Ann/Notes')], ['ann/notes#7']],
-  ['each number', [of('ann/notes'), of('ann/notes', 8)], ['ann/notes#7', 'ann/notes#8']],
-  ['none without a number', [of('ann/notes', 0)], []],
-  ['none that the service keeps itself', [of('a1/proj', 7, { provider: 'vostrel' })], []],
-])('looks at the pull requests of a task: %s', (_, implementation_refs, expected) => {
+  [
+    'a pull request once if only the case of its repository differs',
+    [of('ann/notes'), of('Ann/Notes')],
+    ['ann/notes#7'],
+  ],
+  [
+    'each pull request of a repository',
+    [of('ann/notes'), of('ann/notes', 8)],
+    ['ann/notes#7', 'ann/notes#8'],
+  ],
+  ['no pull request without a number', [of('ann/notes', 0)], []],
+  ['no pull request on Vostrel Git', [of('a1/proj', 7, { provider: 'vostrel' })], []],
+])('collects from the references of a task %s', (_, implementation_refs, expected) => {
   const found = taskPullRequestReferences([readTask({ ...wireTask(1), implementation_refs })]);
   expect(found.map(({ repositoryFullName, number }) => `${repositoryFullName}#${number}`)).toEqual(
     expected,
   );
 });
 
-it('looks at one pull request for each of its tasks', () => {
+it('a pull request that two tasks refer to is checked for both of them', () => {
   const tasks = [1, 2].map((sequence) =>
     readTask({ ...wireTask(sequence), implementation_refs: [of('ann/notes')] }),
   );

@@ -1,7 +1,10 @@
 import type { TaskPullRequestObservationQuery } from '../../../shared/background-task';
 import type { Task } from './task';
 
-/** The pull requests on GitHub that this computer is to look at; the service knows its own. */
+/**
+ * Returns the pull requests whose state this computer should report, which are those on GitHub. The cloud service
+ * itself knows the state of those on Vostrel Git.
+ */
 export function taskPullRequestReferences(
   tasks: readonly Task[],
 ): TaskPullRequestObservationQuery[] {
@@ -17,7 +20,7 @@ export function taskPullRequestReferences(
   return [...found.values()];
 }
 
-/** Two sets with the same key need not be looked at twice. */
+/** Returns a key that is the same for the same tasks and pull requests, so that they aren't checked twice. */
 export const keyOfReferences = (references: readonly TaskPullRequestObservationQuery[]): string =>
   JSON.stringify(
     references.map(({ taskId, taskVersion, repositoryFullName, number }) => [

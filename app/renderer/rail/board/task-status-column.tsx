@@ -7,7 +7,7 @@ import { TaskStatusIcon, taskStatusLabels } from './task-status';
 interface TaskStatusColumnProps {
   status: TaskStatus;
   tasks: readonly Task[];
-  /** False before the first list is there: then nobody knows how many there are. */
+  /** False until the first list of tasks has loaded, so that no wrong count is shown. */
   isCounted: boolean;
   busyTaskIds: ReadonlySet<string>;
   selectedTaskId: string | null;
@@ -15,14 +15,14 @@ interface TaskStatusColumnProps {
   onSelect(taskId: string): void;
   onFocus(card: HTMLElement): void;
   onDropTask(taskId: string, status: TaskStatus): void;
-  /** Stands below the cards. */
+  /** Shown below the cards. */
   children?: ReactNode;
 }
 
-/** More than are in sight at first; the others follow without holding up the window. */
+/** The number of cards to render first, more than are visible. The others follow without blocking the window. */
 const DRAWN_AT_ONCE = 12;
 
-const carriesTask = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TASK_DRAG_TYPE);
+const isTaskDrag = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TASK_DRAG_TYPE);
 
 export const TaskStatusColumn = memo(function TaskStatusColumn({
   status,
@@ -44,18 +44,18 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
       className={classNames('task-column', isOver && 'is-over')}
       aria-label={label}
       onDragOver={(event) => {
-        if (!carriesTask(event)) return;
+        if (!isTaskDrag(event)) return;
         event.preventDefault();
         event.dataTransfer.dropEffect = 'move';
         setIsOver(true);
       }}
       onDragLeave={({ currentTarget, relatedTarget }) => {
-        // Onto one of its own cards it has not left.
+        // The browser also sends this event when the pointer moves from the column onto one of its cards.
         if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
       }}
       onDrop={(event) => {
         setIsOver(false);
-        if (!carriesTask(event)) return;
+        if (!isTaskDrag(event)) return;
         event.preventDefault();
         onDropTask(event.dataTransfer.getData(TASK_DRAG_TYPE), status);
       }}

@@ -22,7 +22,7 @@ async function openBoard(...tasks: ReturnType<typeof wireTask>[]) {
   return { ...service, store, find };
 }
 
-const tell = (projectId: string) =>
+const emitTaskChange = (projectId: string) =>
   userRealtimeChannel.emit('tasksChanged', {
     projectId,
     taskId: 'any',
@@ -33,12 +33,12 @@ const tell = (projectId: string) =>
 
 const settled = () => new Promise((done) => setTimeout(done, 20));
 
-it('says why a move was refused until the next one, and shows where the task is now', async () => {
+it('if a task can’t be moved, the board shows the reason until the user’s next change', async () => {
   const { store, board, find } = await openBoard(wireTask(1), wireTask(2));
   Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
   await store.moveTask(find('task-1'), 'done');
   await vi.waitFor(() => expect(find('task-1').status).toBe('review'));
-  tell('shop');
+  emitTaskChange('shop');
   await settled();
   expect(store.getState().changeError).toBe('This task has changed. Look at it again.');
 
@@ -47,7 +47,7 @@ it('says why a move was refused until the next one, and shows where the task is 
   expect(store.getState().byStatus.done.map(({ id }) => id)).toEqual(['task-1']);
 });
 
-it('shows no task of the project that was left while it loaded', async () => {
+it('a list of tasks that arrives after the user has opened another project is ignored', async () => {
   const service = stubTasks(wireTask(1), wireTask(2, { project_id: 'blog' }));
   const store = new TaskStore();
   unfollow = store.follow();
@@ -65,19 +65,19 @@ it('shows no task of the project that was left while it loaded', async () => {
   expect(store.getState().tasks.map(({ id }) => id)).toEqual(['task-2']);
 });
 
-it('reads again what changed while it read, and after a lost connection', async () => {
+it('the list of tasks is loaded again if a task changes during a request, and after a lost connection', async () => {
   const { store, board, lines } = await openBoard(wireTask(1));
   const loads = () => lines().length;
   const before = loads();
   void store.refresh();
-  tell('shop');
-  tell('shop');
-  tell('blog');
+  emitTaskChange('shop');
+  emitTaskChange('shop');
+  emitTaskChange('blog');
   await settled();
   expect(loads() - before).toBe(2);
-  // The second comes while the first is being looked after.
-  tell('shop');
-  tell('shop');
+  // The second event arrives during the load that the first one has started.
+  emitTaskChange('shop');
+  emitTaskChange('shop');
   await vi.waitFor(() => expect(loads() - before).toBe(4));
 
   board.tasks.push(wireTask(2));
@@ -85,7 +85,7 @@ it('reads again what changed while it read, and after a lost connection', async 
   await vi.waitFor(() => expect(store.getState().tasks).toHaveLength(2));
 });
 
-it('keeps its tasks when a chat moves into a worktree, and when the service is away', async () => {
+it('the board keeps its tasks when the chat moves into a worktree, and while the service is unreachable', async () => {
   const { store, board } = await openBoard(wireTask(1));
   store.enter('shop', '/worktree');
   expect(store.getState().tasks).toHaveLength(1);
@@ -98,7 +98,7 @@ it('keeps its tasks when a chat moves into a worktree, and when the service is a
   expect(store.getState().loadError).toBeNull();
 });
 
-it('looks at pull requests once for several reasons, and once more for those that come meanwhile', async () => {
+it('several simultaneous requests to check pull requests lead to a single check', async () => {
   const reference = { repository_full_name: 'ann/notes', number: 7 };
   const { store, bridge, lines } = await openBoard(
     wireTask(1, { implementation_refs: [reference] }),
@@ -111,29 +111,29 @@ it('looks at pull requests once for several reasons, and once more for those tha
         answer = () => resolve({ success: true as const, observations: [] });
       }),
   );
-  const looks = () =>
+  const checkCount = () =>
     bridge.sent.filter(({ channel }) => channel === PROJECT_SOURCE_IPC.observeTaskPullRequests.name)
       .length;
-  const told = () => lines().filter((line) => line.endsWith('/reconcile-pr-state')).length;
+  const reportCount = () => lines().filter((line) => line.endsWith('/reconcile-pr-state')).length;
   vi.useFakeTimers();
   store.enter('shop', '/shop');
   for (let n = 0; n < 3; n += 1) window.dispatchEvent(new Event('focus'));
   await vi.advanceTimersByTimeAsync(600);
-  expect(looks()).toBe(1);
+  expect(checkCount()).toBe(1);
 
   for (let n = 0; n < 2; n += 1) {
     window.dispatchEvent(new Event('vostrel:task-pr-reconcile-needed'));
     await vi.advanceTimersByTimeAsync(600);
   }
-  expect(looks()).toBe(1);
+  expect(checkCount()).toBe(1);
   answer();
   await vi.advanceTimersByTimeAsync(100);
-  expect([looks(), told()]).toEqual([2, 1]);
+  expect([checkCount(), reportCount()]).toEqual([2, 1]);
   answer();
   await vi.advanceTimersByTimeAsync(100);
 
-  // Nothing is new to it after a load.
+  // Loading unchanged tasks again doesn't cause another check.
   await store.refresh();
   await vi.advanceTimersByTimeAsync(600);
-  expect(looks()).toBe(2);
+  expect(checkCount()).toBe(2);
 });

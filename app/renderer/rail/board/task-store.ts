@@ -21,27 +21,29 @@ import { tasksApi } from './tasks-api';
 
 export interface TaskBoardState {
   projectId: string | null;
-  /** In the order of the board. */
+  /** In the order in which the board shows them. */
   tasks: readonly Task[];
   byStatus: TasksByStatus;
-  /** A load has ended, well or not. */
+  /** Whether the first load has ended, successfully or not. */
   loaded: boolean;
-  /** The tasks are those of the project; before, nothing can be said of them. */
+  /**
+   * Whether the project's tasks have been loaded successfully. Until then, `tasks` is empty even if there are tasks.
+   */
   isRead: boolean;
   loadError: string | null;
-  /** Why a change was refused: stays until the user's next change or refresh. */
+  /** Why the last change failed. It remains until the user's next change or refresh. */
   changeError: string | null;
-  /** The task that it was about. */
+  /** The ID of the task for which the last change failed. */
   refusedTaskId: string | null;
   busyTaskIds: ReadonlySet<string>;
 }
 
-/** One project for as long as it is on screen. */
+/** The project on screen. Its requests are canceled when another project is opened. */
 interface Visit {
   projectId: string;
   controller: AbortController;
   loads: ForcedSingleFlight<void>;
-  /** A list that was read before the last of them may lack it. */
+  /** How often the user has changed tasks. A list that was requested before the last change is ignored. */
   ownChanges: number;
 }
 
@@ -57,7 +59,7 @@ const EMPTY: TaskBoardState = {
   busyTaskIds: new Set(),
 };
 
-/** The tasks of the project on screen, in line with what others change. */
+/** Keeps the tasks of the project on screen up to date with the cloud service. */
 export class TaskStore {
   private readonly state = createSnapshotStore(EMPTY);
   private visit: Visit | null = null;
@@ -67,7 +69,7 @@ export class TaskStore {
   getState = () => this.state.getSnapshot();
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
-  /** Hears of changes until the returned function is called. */
+  /** Starts to listen for changes by other users. Returns a function that stops it. */
   follow = (): (() => void) => {
     userRealtimeChannel.on('tasksChanged', this.hear);
     userRealtimeChannel.on('reconcileRequired', this.catchUp);
@@ -79,7 +81,7 @@ export class TaskStore {
     };
   };
 
-  /** Pull requests are looked at only where the project has a folder on this computer. */
+  /** Opens a project. Its pull requests are only checked if it has a folder on this computer. */
   enter(projectId: string | null, folder: string | null): void {
     const isOther = projectId !== (this.visit?.projectId ?? null);
     if (!isOther && folder === this.folder) return;
@@ -90,11 +92,11 @@ export class TaskStore {
         ? new PullRequestWatch({
             projectId,
             read: () => this.getState().tasks,
-            take: (changed) => this.show(replaceTasks(this.getState().tasks, changed)),
+            take: (changedTasks) => this.show(replaceTasks(this.getState().tasks, changedTasks)),
           })
         : null;
     if (!isOther) {
-      // With its first change a chat moves into a worktree; its tasks stay, and what is typed.
+      // Only the folder is different: the chat has moved into a worktree. Keeps the tasks and unsaved texts.
       this.pullRequests?.request(false);
       return;
     }
@@ -116,12 +118,12 @@ export class TaskStore {
     return this.load(false);
   };
 
-  /** After the connection was lost. */
+  /** Loads the tasks again if that failed before, such as after a lost connection. */
   retry = (): void => {
     if (this.getState().loadError) void this.load(false);
   };
 
-  /** Fails with the reason, for whoever has the title. Another project may be on screen by then. */
+  /** Creates a task, and throws if the service refuses it. Updates the board only if the project is still on screen. */
   async createTask(projectId: string, given: NewTask): Promise<void> {
     this.set({ changeError: null });
     const task = await tasksApi.create(projectId, given);
@@ -145,7 +147,7 @@ export class TaskStore {
     await this.change(task, move, 'Task move failed.');
   }
 
-  /** For a moment it can be taken back: nothing else brings the task back. */
+  /** Archives a task after a few seconds, during which the user can undo it. An archived task can't be restored. */
   archiveTask(task: Task): void {
     const archive = async () => {
       await tasksApi.archive(task);
@@ -168,7 +170,10 @@ export class TaskStore {
     void this.load(true).then(() => this.pullRequests?.request(true));
   };
 
-  /** Forced, it reads what there is now, and not what a load under way has read before. */
+  /**
+   * Loads the tasks. If they are already loading, a forced call loads them once more afterwards, so that nothing is
+   * missing.
+   */
   private async load(isForced: boolean): Promise<void> {
     const { visit } = this;
     await visit?.loads.run(isForced, () => this.read(visit));
@@ -193,7 +198,7 @@ export class TaskStore {
     }
   }
 
-  /** Answers whether the service took the change; `request` answers the tasks after it. */
+  /** Runs `request`, which changes a task and returns all tasks after the change. Returns whether it succeeded. */
   private async change(
     { id, projectId, displayId }: Task,
     request: () => Promise<readonly Task[]>,
@@ -225,7 +230,8 @@ export class TaskStore {
     visit.ownChanges += 1;
     const hadError = this.getState().loadError !== null;
     this.show(tasks, { loadError: null });
-    // What is being read may be older than this change, and what could not be read is there again.
+    // Loads the list again if it is already loading, because the response may lack this change. Also does so after an
+    // error, because the service is obviously available again.
     if (hadError || visit.loads.current()) void this.load(true);
   }
 

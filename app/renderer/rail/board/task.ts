@@ -1,9 +1,9 @@
-/** The columns of the board, in their order. */
+/** The columns of the board, from left to right. */
 export const TASK_STATUSES = ['backlog', 'in_progress', 'review', 'done'] as const;
 
 export type TaskStatus = (typeof TASK_STATUSES)[number];
 
-/** A pull request that does the task's work. */
+/** A pull request that implements the task. */
 export interface TaskImplementationRef {
   provider: string;
   repositoryFullName: string;
@@ -18,15 +18,15 @@ export interface Task {
   id: string;
   projectId: string;
   sequence: number;
-  /** Short, for cards. */
+  /** A short ID for cards, such as “T-1”. */
   displayId: string;
   title: string;
   description: string | null;
   acceptanceCriteria: readonly string[];
   status: TaskStatus;
-  /** Sorts the board. */
+  /** The sort key that determines the task's place on the board. */
   position: string;
-  /** Each change names the version that it was made for. */
+  /** Sent along with each change. The service refuses changes that were made to an older version. */
   version: number;
   implementationRefs: readonly TaskImplementationRef[];
   updatedAt: string;
@@ -45,28 +45,34 @@ export const inOrder = (tasks: readonly Task[]): readonly Task[] =>
   tasks.toSorted((one, other) => compare(one.position, other.position));
 
 export const byStatus = (tasks: readonly Task[]): TasksByStatus => {
-  const of = (status: TaskStatus) => tasks.filter((task) => task.status === status);
+  const withStatus = (status: TaskStatus) => tasks.filter((task) => task.status === status);
   return {
-    backlog: of('backlog'),
-    in_progress: of('in_progress'),
-    review: of('review'),
-    done: of('done'),
+    backlog: withStatus('backlog'),
+    in_progress: withStatus('in_progress'),
+    review: withStatus('review'),
+    done: withStatus('done'),
   };
 };
 
-/** What was listed, without taking back what is known to be newer; unchanged tasks stay the same objects. */
-export const takeListed = (known: readonly Task[], listed: readonly Task[]): readonly Task[] => {
-  const before = new Map(known.map((task) => [task.id, task]));
+/**
+ * Sorts the tasks that were just loaded. Reuses the known object of each unchanged task, so that its card doesn't
+ * render again.
+ */
+export const takeListed = (
+  knownTasks: readonly Task[],
+  loadedTasks: readonly Task[],
+): readonly Task[] => {
+  const before = new Map(knownTasks.map((task) => [task.id, task]));
   return inOrder(
-    listed.map((task) => {
-      const own = before.get(task.id);
-      return own && own.version >= task.version ? own : task;
+    loadedTasks.map((task) => {
+      const knownTask = before.get(task.id);
+      return knownTask && knownTask.version >= task.version ? knownTask : task;
     }),
   );
 };
 
-/** Puts newer versions in the place of tasks that are there. */
+/** Replaces tasks on the board with their changed versions, and sorts them. */
 export const replaceTasks = (tasks: readonly Task[], changed: readonly Task[]): readonly Task[] => {
-  const newer = new Map(changed.map((task) => [task.id, task]));
-  return inOrder(tasks.map((task) => newer.get(task.id) ?? task));
+  const changedById = new Map(changed.map((task) => [task.id, task]));
+  return inOrder(tasks.map((task) => changedById.get(task.id) ?? task));
 };

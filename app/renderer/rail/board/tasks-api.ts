@@ -5,45 +5,48 @@ import { readArchivedTask, readReconciliation, readTask, readTaskList } from './
 import type { Task, TaskPatch, TaskStatus } from './task';
 import type { NewTask } from './task-drafts';
 
-const tasksOf = (projectId: string) => apiPath`/projects/${projectId}/tasks`;
-const pathOf = ({ projectId, id }: Task) => apiPath`/projects/${projectId}/tasks/${id}`;
+const getTasksPath = (projectId: string) => apiPath`/projects/${projectId}/tasks`;
+const getTaskPath = ({ projectId, id }: Task) => apiPath`/projects/${projectId}/tasks/${id}`;
 
-const wireForm = (seen: TaskPullRequestObservationRecord) => ({
-  task_id: seen.taskId,
-  task_version: seen.taskVersion,
-  repository_full_name: seen.repositoryFullName,
-  number: seen.number,
-  available: seen.available,
-  state: seen.state,
-  merged: seen.merged,
-  merged_at: seen.mergedAt,
-  merge_commit_sha: seen.mergeCommitSha,
-  head_sha: seen.headSha,
-  url: seen.url,
-  title: seen.title,
-  observed_at: seen.observedAt,
-  error_code: seen.errorCode,
-  message: seen.message,
+const toWireFormat = (observation: TaskPullRequestObservationRecord) => ({
+  task_id: observation.taskId,
+  task_version: observation.taskVersion,
+  repository_full_name: observation.repositoryFullName,
+  number: observation.number,
+  available: observation.available,
+  state: observation.state,
+  merged: observation.merged,
+  merged_at: observation.mergedAt,
+  merge_commit_sha: observation.mergeCommitSha,
+  head_sha: observation.headSha,
+  url: observation.url,
+  title: observation.title,
+  observed_at: observation.observedAt,
+  error_code: observation.errorCode,
+  message: observation.message,
 });
 
-/** A project's tasks as the cloud service keeps them. Each change names the version that it was made for. */
+/** Requests to the cloud service that read and change a project's tasks. Changes include the task's known version. */
 export const tasksApi = {
   list: async (projectId: string, signal: AbortSignal) =>
-    readTaskList(await apiJson(`${tasksOf(projectId)}?limit=200`, { signal })),
+    readTaskList(await apiJson(`${getTasksPath(projectId)}?limit=200`, { signal })),
 
-  /** The same one again is the same task. */
+  /** Creates a task. Sending the same ID again doesn't create another one. */
   create: async (projectId: string, task: NewTask) =>
-    readTask(await apiJson(tasksOf(projectId), jsonRequest('POST', task))),
+    readTask(await apiJson(getTasksPath(projectId), jsonRequest('POST', task))),
 
   update: async (task: Task, patch: TaskPatch) =>
     readTask(
-      await apiJson(pathOf(task), jsonRequest('PATCH', { expected_version: task.version, patch })),
+      await apiJson(
+        getTaskPath(task),
+        jsonRequest('PATCH', { expected_version: task.version, patch }),
+      ),
     ),
 
   move: async (task: Task, target: TaskStatus) =>
     readTask(
       await apiJson(
-        `${pathOf(task)}/move`,
+        `${getTaskPath(task)}/move`,
         jsonRequest('POST', { expected_version: task.version, target_status: target }),
       ),
     ),
@@ -51,7 +54,7 @@ export const tasksApi = {
   archive: async (task: Task) =>
     readArchivedTask(
       await apiJson(
-        `${pathOf(task)}/archive`,
+        `${getTaskPath(task)}/archive`,
         jsonRequest('POST', { expected_version: task.version }),
       ),
     ),
@@ -62,8 +65,8 @@ export const tasksApi = {
     signal: AbortSignal,
   ) =>
     readReconciliation(
-      await apiJson(`${tasksOf(projectId)}/reconcile-pr-state`, {
-        ...jsonRequest('POST', { observations: observations.map(wireForm) }),
+      await apiJson(`${getTasksPath(projectId)}/reconcile-pr-state`, {
+        ...jsonRequest('POST', { observations: observations.map(toWireFormat) }),
         signal,
       }),
     ),

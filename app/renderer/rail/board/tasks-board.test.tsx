@@ -52,7 +52,7 @@ function drag(type: string, id: string, onto: HTMLElement) {
   return over.defaultPrevented;
 }
 
-it('moves a card that is dropped on another column, and nothing else', async () => {
+it('dragging a task’s card to another column moves the task, and dropping it on its own column does nothing', async () => {
   const { lines } = await showBoard(wireTask(1));
   expect(drag('text/plain', 'task-1', column('Done'))).toBe(false);
   drag(TASK_DRAG_TYPE, 'task-1', column('Backlog'));
@@ -64,7 +64,7 @@ it('moves a card that is dropped on another column, and nothing else', async () 
   ]);
 });
 
-it('leads to the task that somebody else has moved first', async () => {
+it('if someone else has moved a task first, the error offers to show the task', async () => {
   const { board } = await showBoard(wireTask(1), wireTask(2));
   Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
   drag(TASK_DRAG_TYPE, 'task-1', column('Done'));
@@ -76,7 +76,7 @@ it('leads to the task that somebody else has moved first', async () => {
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Close task details');
 });
 
-it('opens the editor again with the typed text when it could not be saved', async () => {
+it('if an edited task can’t be saved, the editor opens again with the typed text', async () => {
   const { board } = await showBoard(wireTask(1));
   open(/Task 1/);
   fireEvent.click(drawer().getByRole('button', { name: 'Task 1' }));
@@ -96,7 +96,7 @@ it('opens the editor again with the typed text when it could not be saved', asyn
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('has what was typed when another tool was shown meanwhile, and what others saved', async () => {
+it('unsaved text of a task reappears after the board was closed, together with other users’ changes', async () => {
   const { board, store, reopen } = await showBoard(wireTask(1), wireTask(2));
   open(/Task 2/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
@@ -119,7 +119,7 @@ it('has what was typed when another tool was shown meanwhile, and what others sa
   expect(drawer().getByRole('button', { name: 'Typed' })).toBeTruthy();
 });
 
-it('gives back what was typed into a task that others archived', async () => {
+it('if someone else archives a task, the user’s unsaved text for it stays visible', async () => {
   const { board, store } = await showBoard(wireTask(1), wireTask(2));
   open(/Task 1/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
@@ -132,7 +132,7 @@ it('gives back what was typed into a task that others archived', async () => {
   expect(screen.queryByText('Typed')).toBeNull();
 });
 
-it('keeps the title of a new task until it is added or given up', async () => {
+it('the title of a new task stays in its field until the task is added or the user presses Escape', async () => {
   const { reopen } = await showBoard();
   fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));
   const field = () => screen.queryByRole<HTMLTextAreaElement>('textbox', { name: /new task/ });
@@ -144,12 +144,12 @@ it('keeps the title of a new task until it is added or given up', async () => {
   expect(field()).toBeNull();
 });
 
-describe('a title that was entered', () => {
+describe('adding a task', () => {
   const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: /new task/ });
   const type = (value: string) => fireEvent.change(field(), { target: { value } });
   const enter = () => fireEvent.keyDown(field(), { key: 'Enter' });
 
-  it('is sent once, and comes back refused before what was typed since', async () => {
+  it('sends the title only once, and returns it to the field if the service refuses it', async () => {
     const { board, reopen } = await showBoard();
     fireEvent.click(screen.getByRole('button', { name: 'Add a task' }));
     board.isAway = true;
@@ -168,7 +168,7 @@ describe('a title that was entered', () => {
     expect(board.tasks.map(({ title }) => title)).toEqual(['Once']);
   });
 
-  it('is one task though the window was lost before it heard so', async () => {
+  it('doesn’t add a second task if the window was closed before the service responded', async () => {
     const { board, reopen } = await showBoard();
     const lost = { id: 'given', title: 'Once' };
     board.tasks.push(wireTask(1, lost));
@@ -180,7 +180,7 @@ describe('a title that was entered', () => {
   });
 });
 
-it('ends editing with the first Escape, and closes the task with the second', async () => {
+it('while a task is being edited, Escape first ends the edit, and then closes the task', async () => {
   await showBoard(wireTask(1));
   open(/Task 1/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
@@ -190,7 +190,7 @@ it('ends editing with the first Escape, and closes the task with the second', as
   expect(document.activeElement?.textContent).toContain('Task 1');
 });
 
-it('shows markup as text, and links only what leads to the web', async () => {
+it('a task’s title is never interpreted as HTML, and its pull requests only link to web addresses', async () => {
   const reference = (number: number, url: string) => ({
     repository_full_name: 'ann/notes',
     number,
@@ -214,7 +214,7 @@ it('shows markup as text, and links only what leads to the web', async () => {
   ).toEqual(['#7']);
 });
 
-it('archives a task unless the user takes it back', async () => {
+it('a task is archived after a few seconds, unless the user clicks “Undo”', async () => {
   await showBoard(wireTask(1), wireTask(2));
   const offers: ActionSnackbarDetail[] = [];
   const hear = ({ detail }: CustomEvent<ActionSnackbarDetail>) => offers.push(detail);
@@ -232,7 +232,7 @@ it('archives a task unless the user takes it back', async () => {
   archive();
   offers[1]?.onAutoClose?.();
   await vi.waitFor(() => expect(card()).toBeNull());
-  // Closing the details had led there, and the next one has its place now.
+  // Closing the details had focused the task's card. Once the card is gone, the next one gets the focus.
   expect(document.activeElement).toBe(screen.getByRole('button', { name: /Task 2/ }));
   window.removeEventListener(ACTION_SNACKBAR_EVENT, hear);
 });

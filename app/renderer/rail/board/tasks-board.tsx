@@ -66,14 +66,14 @@ interface TasksBoardProps {
 export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoardProps) {
   const board = useTaskBoard(store);
   const { tasks, loaded, isRead, busyTaskIds } = board;
-  // Whoever was interrupted while writing finds it as it was left.
+  // Opens the task whose text the user was editing when the board was last closed.
   const [selectedId, setSelectedId] = useState(() => taskDrafts.begunTaskId(projectId));
   const [isAdding, setIsAdding] = useState(false);
   const hasTitle = useSyncExternalStore(
     taskDrafts.subscribe,
     () => taskDrafts.newTitle(projectId) !== '',
   );
-  // One that was refused comes back, too.
+  // Shows the field again if a new task was refused and its title returned.
   if (hasTitle && !isAdding) setIsAdding(true);
   useFocusAfter(isAdding);
   useEffect(
@@ -93,7 +93,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
         onRefresh={() => void store.refresh()}
         onNewTask={() => {
           setIsAdding(true);
-          // One that is open already takes no focus by itself.
+          // An open field doesn't take the focus by itself when the user clicks “New task” again.
           element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
         }}
       />,
@@ -107,23 +107,24 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     card?.focus({ preventScroll: true });
   }, []);
 
-  const closing = useRef<string | null>(null);
+  const closingTaskId = useRef<string | null>(null);
   const close = () => {
-    closing.current = selectedId;
+    closingTaskId.current = selectedId;
     setSelectedId(null);
   };
   useLayoutEffect(() => {
-    if (selectedId || !closing.current) return;
-    focusCard(closing.current);
-    closing.current = null;
+    if (selectedId || !closingTaskId.current) return;
+    focusCard(closingTaskId.current);
+    closingTaskId.current = null;
   }, [selectedId, focusCard]);
 
-  // A card that goes to another column is a new element there. One that is archived leaves its place.
+  // Returns the focus to a card that has moved to another column, or to the next card if it was archived. In both
+  // cases, the focused element no longer exists.
   const focusedCard = useRef<FocusPlace | null>(null);
-  const noteFocus = useCallback((card: HTMLElement) => {
+  const rememberFocus = useCallback((card: HTMLElement) => {
     focusedCard.current = placeOf(card);
   }, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only then can a card have gone
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card can only disappear when `tasks` changes
   useLayoutEffect(() => {
     const card = focusedCard.current;
     if (!card || card.element.isConnected) return;
@@ -144,7 +145,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
 
   const error = board.changeError ?? board.loadError;
   const refused = board.changeError && tasks.find(({ id }) => id === board.refusedTaskId);
-  const wayOn = () => {
+  const getErrorAction = () => {
     if (board.loadError) return { label: 'Try again', onClick: () => void store.refresh() };
     if (!refused || refused === selected) return;
     const show = () => {
@@ -158,7 +159,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   }
   return (
     <div ref={element} className="tasks-board">
-      {error && <ErrorBanner title={error} action={wayOn()} />}
+      {error && <ErrorBanner title={error} action={getErrorAction()} />}
       <div className="tasks-board__inner">
         <div className="tasks-board__columns">
           {TASK_STATUSES.map((status) => (
@@ -171,7 +172,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
               selectedTaskId={selected?.id ?? null}
               drawerId={drawerId}
               onSelect={setSelectedId}
-              onFocus={noteFocus}
+              onFocus={rememberFocus}
               onDropTask={drop}
             >
               {status === 'backlog' && isAdding && (

@@ -16,6 +16,6 @@ it.each([
   ['notes', 'https://www.google.com/search?q=notes'],
   ['ada:secret@example.com', 'https://www.google.com/search?q=ada%3Asecret%40example.com'],
   ['how to boil & eat.eggs', 'https://www.google.com/search?q=how%20to%20boil%20%26%20eat.eggs'],
-])('"%s" means "%s"', (typed, address) => {
+])('turns the input "%s" into the address "%s"', (typed, address) => {
   expect(normalizeAddressInput(typed)).toBe(address);
 });

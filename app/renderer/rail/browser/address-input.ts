@@ -16,12 +16,12 @@ function isHost(text: string): boolean {
   return hostname === 'localhost' || /[.:]/.test(hostname) || HOST_WITH_PORT.test(text);
 }
 
-/** The address that the words in the address bar mean: that of a page, or of a search for them. */
+/** Returns the address for what was typed into the address bar: that of a page, or of a web search. */
 export function normalizeAddressInput(text: string): string {
   const typed = text.trim();
   if (!typed) return '';
   if (/\s/.test(typed) && !ANY_SCHEME.test(typed)) return searchFor(typed);
-  // A host with a port looks like a scheme: it comes first.
+  // Checked first, because a host with a port looks like an address with a scheme.
   if (isHost(typed)) return normalizeBrowserUrl(typed);
   return KNOWN_SCHEME.test(typed) || ANY_SCHEME.test(typed) ? typed : searchFor(typed);
 }

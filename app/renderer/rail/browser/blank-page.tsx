@@ -12,16 +12,19 @@ import { useBrowser } from '../panel-tabs-context';
 import { previewUrlOf } from './browser-workspace-controller';
 import type { useAttempt } from './use-attempt';
 
-/** It begins with no word that the rehearsal model takes for an instruction. */
+/** Must not begin with a word that the rehearsal model, a built-in simulation of an AI, treats as a command. */
 const ASK_FOR_PREVIEW =
   'I want to see this project’s app beside our chat. Start its dev server as a preview.';
 const askForRepair = (reason: string) =>
   `The preview of this project does not start: ${reason} Find out why from its log, fix it and start it again.`;
 
 interface Failure {
-  /** In words that say what can be done. */
+  /** Says what went wrong, in words for the user. */
   reason: string;
-  /** What the app has printed of it. That may be anybody's, and is not for the user to send as his own. */
+  /**
+   * The error that the app printed. It isn't part of the prompt for the agent, because the user sends this prompt in
+   * their own name, and anyone could have caused the error's text.
+   */
   printed?: string;
 }
 
@@ -39,7 +42,7 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
   }
   if (lastError === PREVIEW_TIMEOUT) {
     const late = 'did not answer in time.';
-    // The log may say the same once more.
+    // The last line of the log may contain the same message, which shouldn't be shown twice.
     return { reason: `The project’s app ${late}`, printed: last.endsWith(late) ? '' : last };
   }
   if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
@@ -48,15 +51,20 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
 }
 
 interface BlankPageProps {
-  /** The tab has the address of the project's app. */
+  /** Whether the tab's address belongs to the project's app. */
   isOfApp: boolean;
-  /** The chat works on another computer, or for another account of this one, and so does its preview. */
+  /**
+   * Whether the chat works on another computer, or for another account on this one. Its preview then runs there too.
+   */
   isElsewhere: boolean;
   attempt: ReturnType<typeof useAttempt>['attempt'];
   onAskAgent(prompt: string): void;
 }
 
-/** Leads to the project's app from a tab without a page, or from a page of the app while that doesn't run. */
+/**
+ * Offers to start or open the project's app. Shown in an empty tab, and in place of the app's own pages while it isn't
+ * running.
+ */
 export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};

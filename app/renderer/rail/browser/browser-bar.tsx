@@ -27,7 +27,7 @@ export const BarButton = ({ label, children, ...button }: BarButtonProps) => (
 interface Typed {
   text: string;
   tabId: string | undefined;
-  /** Where the tab was then. */
+  /** The tab's URL when the user began to type. */
   url: string;
 }
 
@@ -38,7 +38,7 @@ interface AddressFieldProps {
   ref: Ref<HTMLInputElement>;
 }
 
-/** Says where the tab is; what somebody types there stays until the tab goes there. */
+/** The address field, which shows the tab's URL. Typed text stays in the field until the tab opens that address. */
 function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
   const [typed, setTyped] = useState<Typed | null>(null);
   const [isFocused, setIsFocused] = useState(false);
@@ -48,9 +48,9 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
   const wasSent = useRef(false);
 
   async function submit() {
-    const given = typed;
+    const submitted = typed;
     const hasGone = await onNavigate(normalizeAddressInput(shown));
-    if (hasGone) setTyped((current) => (current === given ? null : current));
+    if (hasGone) setTyped((current) => (current === submitted ? null : current));
   }
   return (
     <form
@@ -80,13 +80,15 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
           if (key === 'Escape') setTyped(null);
         }}
         onFocus={({ target }) => {
-          // Else what was typed before would come back, and lose the selection.
+          // Discards text that was typed for an earlier page. Otherwise, it would reappear when the field gets the
+          // focus.
           if (!isTyping) setTyped(null);
           setIsFocused(true);
           target.select();
         }}
         onClick={({ currentTarget }) => {
-          // While a slow page comes, the field has the focus still, and another address is wanted.
+          // After the user has submitted an address, a click selects it again, so that they can replace it while the
+          // page is loading.
           if (wasSent.current) currentTarget.select();
           wasSent.current = false;
         }}
@@ -101,21 +103,21 @@ interface BrowserBarProps {
   tab: BrowserTab | null;
   request: ReturnType<typeof useAttempt>;
   addressRef: Ref<HTMLInputElement>;
-  /** The tab has gone to the address that was typed. */
+  /** Called when the tab has opened the typed address. */
   onArrival(): void;
-  /** What else can be done with the page. */
+  /** Further buttons for the page. */
   children?: ReactNode;
 }
 
-/** Where the page is, and the ways to others. */
+/** The toolbar of the built-in browser, with the address field. */
 export function BrowserBar(props: BrowserBarProps) {
   const { browser, tab, request, addressRef, onArrival, children } = props;
   const { attempt, isUnderWay, forget } = request;
   const { openExternal } = usePlatform();
-  const outside = tab && normalizeAndValidateBrowserUrl(tab.url).url;
+  const externalUrl = tab && normalizeAndValidateBrowserUrl(tab.url).url;
   return (
     <div className="browser-bar">
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
       <div role="group" aria-label="Browser history" className="browser-bar__history">
         <BarButton
           label="Go back"
@@ -152,8 +154,8 @@ export function BrowserBar(props: BrowserBarProps) {
       />
       <BarButton
         label="Open in system browser"
-        disabled={!outside}
-        onClick={() => outside && openExternal(outside)}
+        disabled={!externalUrl}
+        onClick={() => externalUrl && openExternal(externalUrl)}
       >
         <Icon icon={ExternalLink} />
       </BarButton>

@@ -19,7 +19,7 @@ interface BrowserLoadErrorPageProps {
 const RETRYING = 'Trying again…';
 const CHECKING = 'Checking whether the page is available.';
 
-/** Stands where the page would. */
+/** Shown in place of a page that couldn't be loaded. */
 export function BrowserLoadErrorPage({
   error,
   onRetry,
@@ -27,7 +27,7 @@ export function BrowserLoadErrorPage({
   onAskAgent,
 }: BrowserLoadErrorPageProps) {
   const { openExternal } = usePlatform();
-  // The tab forgets its error as soon as the page is tried again.
+  // The error stays visible while the user tries again. The tab itself has no error during that time.
   const [shown, setShown] = useState(error);
   const isNew = error.code !== shown.code || error.message !== shown.message;
   if (isNew && (error.code || error.message)) setShown(error);

@@ -30,11 +30,22 @@ it.each<[string, object, string | null, object | null, string, string | null, st
     'shop',
     null,
   ],
-  ['one whose computer is away', elsewhere, 'c', { access_role: 'collaborator' }, 'c', null, null],
-])('%s has its browser', (_what, surface, id, chat, conversationKey, projectId, projectPath) => {
-  expect(browserPlace(surface as ProjectSurface, id, chat as Conversation | null)).toEqual({
-    conversationKey,
-    projectId,
-    projectPath,
-  });
-});
+  [
+    'a chat whose computer is offline',
+    elsewhere,
+    'c',
+    { access_role: 'collaborator' },
+    'c',
+    null,
+    null,
+  ],
+])(
+  'identifies the browser of %s',
+  (_what, surface, id, chat, conversationKey, projectId, projectPath) => {
+    expect(browserPlace(surface as ProjectSurface, id, chat as Conversation | null)).toEqual({
+      conversationKey,
+      projectId,
+      projectPath,
+    });
+  },
+);

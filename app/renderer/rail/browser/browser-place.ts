@@ -3,7 +3,10 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import type { BrowserPlace } from './browser-workspace-controller';
 
-/** The browser runs on this computer: work on another one of the user's, or on none yet, has none here. */
+/**
+ * Returns whether this computer's built-in browser can show pages for the chat. It can't if the chat works on another
+ * computer of the same user, or on the computer of a host who isn't connected.
+ */
 function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | null): boolean {
   const { location, status } = conversation?.host_runtime ?? {};
   if (location === 'cloud') return true;
@@ -11,7 +14,7 @@ function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | nu
   return !surface.remoteConversationId;
 }
 
-/** The chat has no message yet. */
+/** Returns whether the chat has no message yet. */
 export const isDraft = ({ conversationKey }: BrowserPlace) =>
   conversationKey.startsWith(DRAFT_CHAT);
 

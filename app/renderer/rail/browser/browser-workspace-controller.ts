@@ -17,9 +17,9 @@ import { isSameSite } from './same-site';
 type Workspaces = NonNullable<ReturnType<typeof browserWorkspaces>>;
 type Failure = { success: false; error?: string };
 
-/** The chat whose browser is wanted, and the folder in which it works. */
+/** Identifies the chat that needs a browser, and the folder in which it works. */
 export interface BrowserPlace {
-  /** Names a new chat, too. */
+  /** Identifies the chat, even before its first message. */
   conversationKey: string;
   projectId: string | null;
   projectPath: string | null;
@@ -29,28 +29,28 @@ interface BindingConflict {
   message: string;
   boundProjectPath: string;
   requestedProjectPath: string;
-  /** The chat's folder is on this computer: it can have a browser of its own. */
+  /** Whether the chat can get a browser of its own, which is only possible if its folder is on this computer. */
   canRebind: boolean;
 }
 
 interface BrowserView {
-  /** Where a chat has no project there is no browser. */
+  /** False if the chat has no project. */
   canUseBrowser: boolean;
-  /** The browser of the chat on screen; null until it is known. */
+  /** The browser of the chat on screen, or null until it has been loaded. */
   workspace: BrowserWorkspaceStateSnapshot | null;
   resolveError: string | null;
-  /** The chat's browser belongs to another folder. */
+  /** Set if the chat's browser belongs to another folder. */
   bindingConflict: BindingConflict | null;
 }
 
-const nowhere: BrowserView = {
+const noBrowser: BrowserView = {
   canUseBrowser: false,
   workspace: null,
   resolveError: null,
   bindingConflict: null,
 };
 
-/** An answer may come after an event that is newer than it. */
+/** Returns the newer of two states. The response to a request may be older than an event that has arrived before it. */
 function keepNewerSnapshot(
   held: BrowserWorkspaceStateSnapshot | null,
   incoming: BrowserWorkspaceStateSnapshot,
@@ -59,11 +59,11 @@ function keepNewerSnapshot(
   return isOlder ? held : incoming;
 }
 
-/** Where the project's app runs on this computer, while it does. */
+/** Returns the address of the project's app on this computer, or null if the app isn't running. */
 export const previewUrlOf = ({ workspace }: BrowserView): string | null =>
   workspace?.previewRuntime.phase === 'running' ? workspace.previewRuntime.expectedUrl : null;
 
-/** Whether this is a page of the project's app, which does not run. */
+/** Returns whether the URL belongs to the project's app and the app isn't running. */
 export function isStoppedPreview({ workspace }: BrowserView, url: string): boolean {
   const { previewConfig, previewRuntime, previewAddress } = workspace ?? {};
   if (!previewConfig || previewRuntime?.phase === 'running') return false;
@@ -74,13 +74,16 @@ export function isStoppedPreview({ workspace }: BrowserView, url: string): boole
 export const activeTabOf = (view: BrowserView): BrowserTab | null =>
   view.workspace?.tabs.find(({ tabId }) => tabId === view.workspace?.activeTabId) ?? null;
 
-/** The main process may be on its way out. */
-const answerTo = <Answer>(request: Promise<Answer>): Promise<Answer | Failure> =>
+/**
+ * Returns the response to a request. Converts an error, such as while the main process is shutting down, to a failed
+ * response.
+ */
+const catchFailure = <Answer>(request: Promise<Answer>): Promise<Answer | Failure> =>
   request.catch((error) => ({ success: false, error: messageOf(error) }));
 
-/** Holds the browser of the chat on screen, and does what the user wants of it. */
+/** Holds the state of the browser of the chat on screen, and sends the user's actions to the main process. */
 export class BrowserWorkspaceController {
-  private readonly view = createSnapshotStore<BrowserView>(nowhere, () => {
+  private readonly view = createSnapshotStore<BrowserView>(noBrowser, () => {
     const unsubscribe = [
       this.workspaces?.onStateChanged(this.accept),
       this.workspaces?.onPreviewStateChanged(this.acceptPreview),
@@ -92,9 +95,9 @@ export class BrowserWorkspaceController {
   private place: BrowserPlace | null = null;
   private sessionKey = '';
   private isArchived = false;
-  /** What the chat on screen is, or was until its first message. */
+  /** The key that the chat on screen had before its first message. Null if the chat was opened later. */
   private draftId: string | null = null;
-  /** Another one makes every answer to an earlier question late. */
+  /** Increases with each request, so that responses to earlier requests can be ignored. */
   private generation = 0;
   private resolving = Promise.resolve();
 
@@ -104,11 +107,11 @@ export class BrowserWorkspaceController {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   /**
-   * The chat on screen is another one, or works elsewhere now. `sessionKey` names the chat's page, which
-   * a new chat keeps when it becomes a conversation.
+   * Sets the chat on screen and the folder in which it works. `sessionKey` identifies the chat's page, and stays the
+   * same when a new chat gets its first message.
    */
   enter(place: BrowserPlace, sessionKey: string, isArchived = false): void {
-    // A new chat that becomes a conversation keeps its page.
+    // A new chat gets another conversation key with its first message, but keeps its session key.
     const isSameChat =
       place.conversationKey === this.place?.conversationKey ||
       (sessionKey === this.sessionKey && !isDraft(place));
@@ -118,19 +121,19 @@ export class BrowserWorkspaceController {
     const isBack = this.isArchived && !isArchived;
     this.isArchived = isArchived;
     if (JSON.stringify(place) === JSON.stringify(this.place)) {
-      // From now on it needs its dev server again, which it may share.
+      // The development server was stopped when the chat was archived. Requests it again now that the chat is restored.
       if (isBack) void this.resolveForCurrentConversation();
       return;
     }
     this.place = place;
     const canUseBrowser = Boolean(this.workspaces && (place.projectId || place.projectPath));
-    // Whoever is at a page goes on there until it is in the browser of the chat's new folder.
+    // If the chat has moved to another folder, keeps its page on screen until the browser of the new folder is ready.
     const held = isSameChat && canUseBrowser ? this.getView().workspace : null;
-    this.view.publish({ ...nowhere, canUseBrowser, workspace: held });
+    this.view.publish({ ...noBrowser, canUseBrowser, workspace: held });
     void this.resolveForCurrentConversation();
   }
 
-  /** Resolves once the chat's browser is known, or why it is not. */
+  /** Resolves when the chat's browser has been loaded, or the reason why there is none is known. */
   resolveForCurrentConversation = (): Promise<void> => {
     this.resolving = this.resolve();
     return this.resolving;
@@ -148,23 +151,23 @@ export class BrowserWorkspaceController {
     const { conversationKey, projectId, projectPath } = place;
     const draftId = isDraft(place) ? null : this.draftId;
     const request = { conversationId: conversationKey, projectId, projectPath, draftId };
-    const answer = await answerTo(workspaces.resolveForConversation(request));
+    const answer = await catchFailure(workspaces.resolveForConversation(request));
     await whenDrawn();
     if (generation !== this.generation) return;
     this.bind(answer);
     if (!answer.success) return;
-    // What changed while the answer was on its way was told to nobody.
-    const newest = await answerTo(workspaces.getState(answer.workspaceId));
+    // Loads the current state. Until now, events about this browser were ignored, because its ID wasn't known.
+    const newest = await catchFailure(workspaces.getState(answer.workspaceId));
     if (newest.success) this.accept(newest.state);
   }
 
-  /** Gives the chat the browser of the folder in which it works. */
+  /** Gives the chat a browser of its own for the folder in which it works. */
   rebindToCurrentProject = async (): Promise<void> => {
     const { bindingConflict } = this.getView();
     const { workspaces, place } = this;
     if (!workspaces || !bindingConflict || !place?.projectPath) return;
     const generation = ++this.generation;
-    const answer = await answerTo(
+    const answer = await catchFailure(
       workspaces.rebindConversationToProject({
         conversationId: place.conversationKey,
         projectId: place.projectId,
@@ -182,7 +185,7 @@ export class BrowserWorkspaceController {
       workspaces.setVisible({ workspaceId, visible: true }),
     );
 
-  /** Answers the tab's id; null when there is none. */
+  /** Returns the ID of the new tab, or null if it couldn't be created. */
   createTab = async (url?: string): Promise<string | null> => {
     const answer = await this.change((workspaces, { workspaceId }) =>
       workspaces.createTab({ workspaceId, url }),
@@ -190,10 +193,13 @@ export class BrowserWorkspaceController {
     return answer?.success ? answer.state.activeTabId : null;
   };
 
-  /** The page may ask before its tab is closed. False where it stays. */
+  /**
+   * Asks the page whether its tab can be closed. The page may ask the user to confirm that. Returns false if the tab
+   * should stay open.
+   */
   leaveTab = async (tabId: string): Promise<boolean> => {
     const answer = await this.askOf(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
-    // One that can't be asked is gone already.
+    // If the request fails, the page no longer exists, so its tab can be closed.
     return !(answer && 'stays' in answer && answer.stays);
   };
 
@@ -210,7 +216,7 @@ export class BrowserWorkspaceController {
     const answer = await this.change((workspaces, { workspaceId }) =>
       workspaces.navigateTab({ workspaceId, tabId, url }),
     );
-    refuse(answer, 'Failed to navigate tab.');
+    throwIfFailed(answer, 'Failed to navigate tab.');
   };
 
   goBack = (tabId: string) => this.askOf(tabId, (workspaces, tab) => workspaces.goBack(tab));
@@ -220,20 +226,20 @@ export class BrowserWorkspaceController {
     const answer = await this.askOf(tabId, (workspaces, tab) =>
       workspaces.refreshTab({ ...tab, isUnasked }),
     );
-    refuse(answer, 'Failed to refresh browser tab.');
+    throwIfFailed(answer, 'Failed to refresh browser tab.');
   };
 
   runPreview = async (): Promise<void> => {
     const answer = await this.change((workspaces, { workspaceId }) =>
       workspaces.runPreview(workspaceId),
     );
-    refuse(answer, 'Failed to start the preview.');
+    throwIfFailed(answer, 'Failed to start the preview.');
   };
 
   private bind(answer: ConversationWorkspaceAnswer | Failure): void {
     const { canUseBrowser } = this.getView();
     if (answer.success) {
-      this.view.publish({ ...nowhere, canUseBrowser, workspace: answer.state });
+      this.view.publish({ ...noBrowser, canUseBrowser, workspace: answer.state });
       return;
     }
     const resolveError = answer.error || 'Failed to resolve browser workspace.';
@@ -245,7 +251,7 @@ export class BrowserWorkspaceController {
           canRebind: Boolean(this.place?.projectPath),
         }
       : null;
-    this.view.publish({ ...nowhere, canUseBrowser, resolveError, bindingConflict });
+    this.view.publish({ ...noBrowser, canUseBrowser, resolveError, bindingConflict });
   }
 
   private accept = (incoming: BrowserWorkspaceStateSnapshot): void =>
@@ -262,7 +268,10 @@ export class BrowserWorkspaceController {
       return { ...view, workspace: { ...workspace, previewRuntime } };
     });
 
-  /** Null while the chat has no browser. */
+  /**
+   * Sends a request that changes the browser, and applies the state in its response. Returns null if the chat has no
+   * browser.
+   */
   private async change(
     request: (
       workspaces: Workspaces,
@@ -271,7 +280,7 @@ export class BrowserWorkspaceController {
   ): Promise<BrowserStateAnswer | null> {
     const { workspace } = this.getView();
     if (!this.workspaces || !workspace) return null;
-    const answer = await answerTo(request(this.workspaces, workspace));
+    const answer = await catchFailure(request(this.workspaces, workspace));
     if (answer.success) this.accept(answer.state);
     return answer;
   }
@@ -282,13 +291,16 @@ export class BrowserWorkspaceController {
   ): Promise<Answer | Failure | null> {
     const { workspace } = this.getView();
     if (!this.workspaces || !workspace) return null;
-    return answerTo(request(this.workspaces, { workspaceId: workspace.workspaceId, tabId }));
+    return catchFailure(request(this.workspaces, { workspaceId: workspace.workspaceId, tabId }));
   }
 }
 
 const isConflict = (answer: ConversationWorkspaceAnswer | Failure) =>
   'code' in answer && answer.code === WORKSPACE_BINDING_CONFLICT;
 
-function refuse(answer: { success: boolean; error?: string } | null, otherwise: string): void {
-  if (answer && !answer.success) throw new Error(answer.error || otherwise);
+function throwIfFailed(
+  answer: { success: boolean; error?: string } | null,
+  fallbackMessage: string,
+): void {
+  if (answer && !answer.success) throw new Error(answer.error || fallbackMessage);
 }

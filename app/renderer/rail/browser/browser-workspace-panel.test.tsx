@@ -14,7 +14,7 @@ import { GuestHostContext } from './guests/guest-host-context';
 
 type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceController>[0]>;
 
-let tell: (tab: Partial<BrowserTab>, preview?: object) => Promise<void>;
+let emitState: (tab: Partial<BrowserTab>, preview?: object) => Promise<void>;
 const navigateTab = vi.fn();
 const refreshTab = vi.fn();
 const runPreview = vi.fn();
@@ -49,7 +49,7 @@ beforeEach(async () => {
     runPreview,
   } as unknown as Workspaces);
   navigateTab.mockImplementation(answer);
-  tell = (...news) => act(async () => listener(stateWith(...news)));
+  emitState = (...news) => act(async () => listener(stateWith(...news)));
   browser.enter({ conversationKey: 'c', projectId: 'p', projectPath: null }, 'c');
   await browser.whenResolved();
   render(
@@ -76,9 +76,9 @@ const type = (value: string) => {
   fireEvent.change(address(), { target: { value } });
 };
 
-it('leaves alone what is typed as an address, until the tab goes there or another one is shown', async () => {
+it('the browser’s address field keeps typed text until the address opens or the user switches tabs', async () => {
   type('localhost:40');
-  await tell({ url: 'http://localhost:3000/next' });
+  await emitState({ url: 'http://localhost:3000/next' });
   expect(address().value).toBe('localhost:40');
   navigateTab.mockResolvedValueOnce({ success: false, error: 'Only http and https URLs.' });
   await act(async () => void fireEvent.submit(address()));
@@ -87,7 +87,7 @@ it('leaves alone what is typed as an address, until the tab goes there or anothe
   ]);
   screen.getByText('Only http and https URLs.');
   expect(address().value).toBe('localhost:40');
-  await tell({ tabId: 'b', url: 'http://localhost:5000/' });
+  await emitState({ tabId: 'b', url: 'http://localhost:5000/' });
   expect(address().value).toBe('http://localhost:5000/');
   await act(async () => void fireEvent.submit(address()));
   expect(navigateTab).toHaveBeenLastCalledWith({
@@ -96,15 +96,15 @@ it('leaves alone what is typed as an address, until the tab goes there or anothe
     url: 'http://localhost:5000/',
   });
   expect(screen.queryByText('Only http and https URLs.')).toBeNull();
-  // Whoever has opened a page goes on in it.
+  // The page has the focus after the user has opened it.
   expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Page' }));
 });
 
-it('lets the next address take the place of one that is still loading', async () => {
+it('clicking the browser’s address field selects the address even while its page is loading', async () => {
   navigateTab.mockReturnValueOnce(new Promise(() => {}));
   type('localhost:3000/slow');
   await act(async () => void fireEvent.submit(address()));
-  await tell({ url: 'http://localhost:3000/slow' });
+  await emitState({ url: 'http://localhost:3000/slow' });
   const selected = () =>
     address().value.slice(address().selectionStart ?? 0, address().selectionEnd ?? 0);
   address().setSelectionRange(4, 4);
@@ -115,44 +115,44 @@ it('lets the next address take the place of one that is still loading', async ()
   expect([address().value, selected()]).toEqual(Array(2).fill('http://localhost:3000/slow'));
 });
 
-it('says why a page is missing, also while it is tried again', async () => {
+it('the browser’s error page stays visible while the page is loading again', async () => {
   const failed = { loadErrorCode: '-102', loadErrorMessage: 'ERR_CONNECTION_REFUSED' };
-  await tell(failed);
+  await emitState(failed);
   let answer = (_answer: object) => {};
   refreshTab.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   fireEvent.click(screen.getByText('Try again'));
-  await tell({});
+  await emitState({});
   screen.getByRole('heading', { name: 'Trying again…' });
-  await tell(failed);
+  await emitState(failed);
   await act(async () => answer({ success: false, error: 'ERR_CONNECTION_REFUSED' }));
   screen.getByText(/Retry failed: ERR_CONNECTION_REFUSED/);
   fireEvent.click(screen.getByText('Ask agent to fix'));
   expect(askAgent.mock.calls[0]?.[0]).toContain('preview at http://localhost:3000 is not');
-  await tell({});
+  await emitState({});
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('starts the project’s app from its own page, and says why it did not answer', async () => {
+it('an empty browser tab can start the project’s app, and shows why the app didn’t respond', async () => {
   const failed = { loadErrorCode: '-102', loadErrorMessage: 'ERR_CONNECTION_REFUSED' };
   const previewConfig = { expectedUrl: 'http://localhost:3000/' };
   const logsTail = ['up', 'http://localhost:3000/ answered with status 401.'];
   const lastError = 'Preview readiness timed out.';
   const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail };
-  await tell(failed, { previewConfig, previewRuntime });
+  await emitState(failed, { previewConfig, previewRuntime });
   screen.getByText(/did not answer in time\. .* status 401/);
   const silent = {
     ...previewRuntime,
     logsTail: ['http://localhost:3000/ did not answer in time.'],
   };
-  await tell(failed, { previewConfig, previewRuntime: silent });
+  await emitState(failed, { previewConfig, previewRuntime: silent });
   screen.getByText(/^The project’s app did not answer in time\.$/);
   const ended = {
     lastError: 'Preview exited before becoming ready (exit 1)',
     logsTail: ['> dev', "Error: Cannot find module 'tea'", 'Node.js v24'],
   };
-  await tell(failed, { previewConfig, previewRuntime: { ...previewRuntime, ...ended } });
+  await emitState(failed, { previewConfig, previewRuntime: { ...previewRuntime, ...ended } });
   screen.getByText(/ended before it could answer\. Error: Cannot find module 'tea'$/);
-  // What the app prints is nothing that its user says.
+  // The prompt doesn't repeat what the app has printed, because the user sends it in their own name.
   fireEvent.click(screen.getByText('Ask agent'));
   expect(askAgent.mock.lastCall?.[0]).toMatch(/ended before it could answer\. Find out why/);
   runPreview.mockReturnValueOnce(new Promise(() => {}));
@@ -160,49 +160,49 @@ it('starts the project’s app from its own page, and says why it did not answer
   expect(runPreview).toHaveBeenCalledWith('w');
   expect(refreshTab).not.toHaveBeenCalled();
   const moved = { ...failed, url: 'http://localhost:4000/' };
-  await tell(moved, { previewConfig, previewRuntime });
+  await emitState(moved, { previewConfig, previewRuntime });
   screen.getByText('Preview server isn’t responding');
-  // Its port was taken when it began.
+  // The app used this port instead, because its own was taken when it started.
   const previewAddress = 'http://localhost:4000/';
-  await tell(moved, { previewConfig, previewRuntime, previewAddress });
+  await emitState(moved, { previewConfig, previewRuntime, previewAddress });
   screen.getByText(/did not answer in time/);
 });
 
-it('tells the page of another program on the app’s port from the app, and shows the app once it runs', async () => {
+it('the browser shows a warning while another program uses the port of the project’s app', async () => {
   const previewConfig = { expectedUrl: 'http://localhost:3000/' };
   const lastError = 'Preview port conflict.';
   const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail: [] };
-  await tell({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime });
+  await emitState({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime });
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
-  await tell({}, { previewConfig, previewRuntime });
+  await emitState({}, { previewConfig, previewRuntime });
   screen.getByText(/not your chat’s preview/);
   screen.getByText(/^Another program uses its port/);
   const ofChat = { ...previewRuntime, lastError: 'Preview port conflict with another chat.' };
-  await tell({}, { previewConfig, previewRuntime: ofChat });
+  await emitState({}, { previewConfig, previewRuntime: ofChat });
   screen.getByText(/^The preview of another chat uses its port/);
   const stopped = { ...previewRuntime, phase: 'stopped', lastError: null };
-  await tell({}, { previewConfig, previewRuntime: stopped });
+  await emitState({}, { previewConfig, previewRuntime: stopped });
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
-  await tell({}, { previewConfig, previewRuntime: stopped, isPreviewReplaced: true });
+  await emitState({}, { previewConfig, previewRuntime: stopped, isPreviewReplaced: true });
   screen.getByText('Start preview');
-  await tell({}, { previewConfig, previewRuntime });
+  await emitState({}, { previewConfig, previewRuntime });
   const state = { workspaceId: 'w', revision: 0 };
   runPreview.mockResolvedValueOnce({ success: true, state });
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');
   const running = { ...previewRuntime, phase: 'running', expectedUrl: 'http://localhost:3000/' };
-  await tell({}, { previewConfig, previewRuntime: running });
+  await emitState({}, { previewConfig, previewRuntime: running });
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
   const beside = { ...running, lastError: ofChat.lastError };
-  await tell({}, { previewConfig, previewRuntime: beside });
+  await emitState({}, { previewConfig, previewRuntime: beside });
   screen.getByText(/may show another chat’s data/);
-  await tell({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime: beside });
+  await emitState({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime: beside });
   expect(screen.queryByText(/may show another chat’s data/)).toBeNull();
 });
 
-it('says once that pages which came along have lost their sign-ins', async () => {
-  await tell({}, { hasMovedPages: true });
+it('the notice that moved pages need a new sign-in is shown only once', async () => {
+  await emitState({}, { hasMovedPages: true });
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
-  await tell({ tabId: 'b' }, { hasMovedPages: true });
+  await emitState({ tabId: 'b' }, { hasMovedPages: true });
   expect(screen.queryByText(/sign in again/)).toBeNull();
 });

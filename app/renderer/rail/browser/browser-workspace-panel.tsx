@@ -18,17 +18,17 @@ import { useAttempt } from './use-attempt';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
-  /** The page that the panel's tabs have chosen; the browser itself follows a moment later. */
+  /** The tab that is selected in the panel. The browser's active tab follows a moment later. */
   chosenTabId?: string;
-  /** Else its page rests out of sight. */
+  /** Whether the panel shows the browser. If not, the page is hidden. */
   isOpen: boolean;
-  /** The chat works on another computer. */
+  /** Whether the chat works on another computer. */
   isElsewhere: boolean;
   onAskAgent(prompt: string): void;
   pageMarking: PageMarking | null;
 }
 
-/** The page of the browser's active tab, or why there is none. */
+/** The toolbar of the built-in browser and the active tab's page, or the reason why there is no page. */
 export function BrowserWorkspacePanel({
   chosenTabId,
   isOpen,
@@ -51,7 +51,7 @@ export function BrowserWorkspacePanel({
   const panel = useRef<HTMLDivElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const isBlank = tab !== null && tab.url.trim() === '';
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new tab begins with its address
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must focus the address field for each new tab
   useLayoutEffect(() => {
     const focused = document.activeElement;
     const isHere = focused === document.body || panel.current?.contains(focused);
@@ -101,7 +101,7 @@ export function BrowserWorkspacePanel({
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_IS_STUCK} />}
       {isPage && <MovedPagesNotice />}
       {isPage && <ForeignPageNotice url={tab.url} attempt={request.attempt} />}
-      {/* Whoever comes here by the keyboard comes to the page that lies over it. */}
+      {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && !isPreviewAway && (
           <BrowserLoadErrorPage

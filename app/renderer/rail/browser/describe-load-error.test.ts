@@ -24,8 +24,11 @@ it.each([
   ],
   ['', 'ERR_HTTP_RESPONSE_CODE_FAILURE', '', 'The server answered with an error', 'Its log'],
   ['-7', '', 'https://a.example/', 'Page couldn’t be loaded', ''],
-])('%s %s at "%s" is told as "%s"', (code, message, url, title, part) => {
-  const told = describeBrowserLoadError({ code, message, url });
-  expect(told).toMatchObject({ title, diagnostic: message || code });
-  expect(told.description).toContain(part);
-});
+])(
+  'the load error with the code "%s" and the message "%s" for the address "%s" has the heading "%s"',
+  (code, message, url, title, part) => {
+    const told = describeBrowserLoadError({ code, message, url });
+    expect(told).toMatchObject({ title, diagnostic: message || code });
+    expect(told.description).toContain(part);
+  },
+);

@@ -8,14 +8,17 @@ import { isStoppedPreview, previewUrlOf } from './browser-workspace-controller';
 import { isSameSite } from './same-site';
 import type { useAttempt } from './use-attempt';
 
-interface ForeignPageNoticeProps {
-  /** Of the page on screen. */
+interface WrongPreviewNoticeProps {
+  /** The URL of the page on screen. */
   url: string;
   attempt: ReturnType<typeof useAttempt>['attempt'];
 }
 
-/** What answers at the address of the project's app, or to its page, is easily taken for the chat's own. */
-export function ForeignPageNotice({ url, attempt }: ForeignPageNoticeProps) {
+/**
+ * Warns that the page may not belong to the chat's own preview, because another program or another chat's preview uses
+ * its port.
+ */
+export function ForeignPageNotice({ url, attempt }: WrongPreviewNoticeProps) {
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;

@@ -6,18 +6,18 @@ import { BarButton } from './browser-bar';
 
 const HOW_TO_MARK =
   'Click something on the page, or draw a frame around it, and write to the agent about it. It goes along with your next prompt.';
-/** Whoever has read it once in this window knows it. */
-let isKnown = false;
+/** Whether the explanation has been shown in this window. */
+let wasExplained = false;
 
-interface MarkingButtonProps {
+interface AnnotateButtonProps {
   marking: PageMarking;
   workspaceId: string | undefined;
-  /** Absent while the tab shows nothing that could be marked. */
+  /** Undefined if the tab shows nothing that could be annotated. */
   tabId: string | undefined;
 }
 
-/** Lets the user mark what the page shows, and write to the agent about it. */
-export function MarkingButton({ marking, workspaceId, tabId }: MarkingButtonProps) {
+/** Lets the user annotate parts of the page with comments for the agent. */
+export function MarkingButton({ marking, workspaceId, tabId }: AnnotateButtonProps) {
   const isMarking = useSyncExternalStore(
     marking.phase.subscribe,
     () => marking.phase.getSnapshot() !== 'idle',
@@ -29,8 +29,8 @@ export function MarkingButton({ marking, workspaceId, tabId }: MarkingButtonProp
       disabled={!workspaceId || !tabId}
       onClick={() => {
         if (!workspaceId || !tabId) return;
-        if (!isKnown) toast(HOW_TO_MARK);
-        isKnown = true;
+        if (!wasExplained) toast(HOW_TO_MARK);
+        wasExplained = true;
         marking.toggle(workspaceId, tabId);
       }}
     >

@@ -3,19 +3,19 @@ import { ErrorBanner } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { useBrowser } from '../panel-tabs-context';
 
-/** Whoever has read it once knows it of all chats. */
-const isKnown = createSnapshotStore(false);
+/** Whether the user has dismissed the notice, which applies to all chats. */
+const isDismissed = createSnapshotStore(false);
 
-/** Says why pages that came along into the chat's new folder ask for a sign-in. */
+/** Explains why pages that moved to the chat's new folder need a new sign-in. */
 export function MovedPagesNotice() {
   const { view } = useBrowser();
-  const isRead = useSyncExternalStore(isKnown.subscribe, isKnown.getSnapshot);
-  if (isRead || !view.workspace?.hasMovedPages) return null;
+  const isHidden = useSyncExternalStore(isDismissed.subscribe, isDismissed.getSnapshot);
+  if (isHidden || !view.workspace?.hasMovedPages) return null;
   return (
     <ErrorBanner
       tone="info"
       title="This chat has a new folder, and a new browser with it. You may have to sign in again."
-      onDismiss={() => isKnown.publish(true)}
+      onDismiss={() => isDismissed.publish(true)}
     />
   );
 }

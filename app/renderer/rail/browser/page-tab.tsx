@@ -4,17 +4,17 @@ import { usePublishedVersion } from './use-published-version';
 
 const NEW_TAB = 'New Tab';
 
-/** A tab of the panel that bears the name of its page. */
+/** A tab of the side panel with the title of a web page. */
 export function PageTab({
   browserTabId,
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
-  // It looks like the preview, and bears the same name.
+  // The published app and its preview have the same page title, so the published one gets a label of its own.
   const label = usePublishedVersion(page)
     ? 'Published'
     : page?.title.trim() || page?.url.trim() || NEW_TAB;
-  // A page that failed to load still has the icon of the one before.
+  // After a failed load, the tab still has the icon of the previous page.
   const picture = page?.loadErrorMessage ? null : page?.faviconUrl;
   return <SidePanelTab {...tab} label={label} picture={picture} />;
 }

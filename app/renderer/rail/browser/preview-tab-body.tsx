@@ -6,7 +6,7 @@ import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
 import { usePublishedVersion } from './use-published-version';
 
-/** The chat has moved to another folder, or was given one that its browser does not know. */
+/** Explains that the chat's browser belongs to another folder, and offers a new browser for the chat's own folder. */
 function BindingConflict() {
   const { browser, view } = useBrowser();
   const { bindingConflict } = view;
@@ -28,7 +28,7 @@ function BindingConflict() {
   );
 }
 
-/** A page beside the chat. */
+/** The content of a browser tab in the side panel. */
 export function PreviewTabBody({
   isPanelActive,
   remoteConversationId,
@@ -85,7 +85,7 @@ export function PreviewTabBody({
       <BrowserWorkspacePanel
         chosenTabId={browserTabId}
         isOpen={isPanelActive}
-        // What runs in the cloud has an address that opens everywhere.
+        // False for chats in the cloud, because the addresses of their apps work on every computer.
         isElsewhere={
           remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
         }

@@ -11,14 +11,18 @@ const PAGE = 'https://example.com/files';
 
 it.each<[string, RefusedWish, address: string]>([
   [
-    'a file of the web',
+    'a download from the web',
     { kind: 'download', url: 'https://example.com/a.pdf' },
     'https://example.com/a.pdf',
   ],
-  ['a file that the page has made', { kind: 'download', url: 'blob:https://example.com/1' }, PAGE],
-  ['a window', { kind: 'window' }, PAGE],
+  [
+    'a file that the page has generated',
+    { kind: 'download', url: 'blob:https://example.com/1' },
+    PAGE,
+  ],
+  ['a new window', { kind: 'window' }, PAGE],
   ['the camera', { kind: 'recording' }, PAGE],
-])('leads outside for %s', (_name, wish, address) => {
+])('offers the system browser when a page is refused %s', (_name, wish, address) => {
   let refuse = (_refused: { tabId: string; wish: RefusedWish }) => {};
   const onWishRefused = (listener: typeof refuse) => {
     refuse = listener;

@@ -9,7 +9,10 @@ import { ErrorBanner } from '../../kit';
 import { browserWorkspaces } from '../../services/platform/main-process';
 import { usePlatform } from '../../services/platform/platform-provider';
 
-/** Says why nothing comes of what the page wanted, and leads to where it does. */
+/**
+ * Shows why the built-in browser has refused a page's request, such as access to the camera, and offers to open the
+ * page in the system browser.
+ */
 export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {
   const { openExternal } = usePlatform();
   const [wish, setWish] = useState<RefusedWish | null>(null);
@@ -26,8 +29,8 @@ export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {
     [tabId],
   );
   if (!wish) return null;
-  // A window could not report back to the page from outside, and what a page has made itself is known to
-  // that page alone.
+  // Downloads can be opened directly in the system browser. For files that the page has generated itself, and for all
+  // other requests, the whole page has to be opened there.
   const file = wish.kind === 'download' && normalizeAndValidateBrowserUrl(wish.url).url;
   return (
     <ErrorBanner

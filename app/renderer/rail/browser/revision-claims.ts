@@ -6,18 +6,18 @@ interface PreviewAttempt {
   count: number;
 }
 
-const MOST_ATTEMPTS = 2;
+const MAX_ATTEMPTS = 2;
 
 /**
- * Each wish of the main process, such as to bring a chat's browser to the front, is carried out once,
- * however often its state is told.
+ * Makes sure that each request from the main process, such as to show a chat's browser, is carried out only once. The
+ * main process sends its requests repeatedly, as part of a larger state. Each new request has a higher revision.
  */
 export class PreviewRevisionClaims {
   private readonly revisions = new Map<string, number>();
   private readonly previousRevisions = new Map<string, number>();
   private readonly previewAttempts = new Map<string, PreviewAttempt>();
 
-  /** True for a revision that is newer than all before it. */
+  /** Marks a request as carried out. Returns false if this or a newer request was carried out before. */
   claim(key: string, kind: Kind, revision: number | undefined): boolean {
     const name = `${kind}:${key}`;
     const held = this.revisions.get(name) ?? 0;
@@ -27,7 +27,7 @@ export class PreviewRevisionClaims {
     return true;
   }
 
-  /** It could not be carried out: whoever hears of it next may try again. */
+  /** Marks a request as not carried out after it has failed, so that it can be tried again. */
   release(key: string, kind: Kind, revision: number): void {
     const name = `${kind}:${key}`;
     if (this.revisions.get(name) !== revision) return;
@@ -35,11 +35,14 @@ export class PreviewRevisionClaims {
     this.previousRevisions.delete(name);
   }
 
-  /** For a page that may still fail to open: it is tried again only when its server says something new. */
+  /**
+   * Marks a request to open a preview as carried out. After a failure, the next attempt is allowed only once the
+   * preview's server has changed.
+   */
   claimPreview(key: string, revision: number, runtimeUpdate: string): boolean {
     const last = this.previewAttempts.get(key);
     const earlier = last?.revision === revision ? last : null;
-    const isTried = earlier?.runtimeUpdate === runtimeUpdate || earlier?.count === MOST_ATTEMPTS;
+    const isTried = earlier?.runtimeUpdate === runtimeUpdate || earlier?.count === MAX_ATTEMPTS;
     if (isTried || !this.claim(key, 'preview', revision)) return false;
     const count = (earlier?.count ?? 0) + 1;
     this.previewAttempts.set(key, { revision, runtimeUpdate, count });

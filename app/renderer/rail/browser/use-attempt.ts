@@ -6,7 +6,7 @@ interface Attempt {
   error: string | null;
 }
 
-/** The last thing that the user wanted of a tab: whether it is under way, and why it failed. */
+/** Tracks the user's last request for a tab: whether it is in progress, and why it failed. */
 export function useAttempt(tabId: string | null) {
   const none: Attempt = { tabId, work: null, error: null };
   const [last, setLast] = useState(none);
@@ -15,17 +15,17 @@ export function useAttempt(tabId: string | null) {
     isUnderWay: work !== null,
     error,
     forget: () => setLast(none),
-    /** Answers whether it has worked. */
+    /** Waits for a request, and returns whether it has succeeded. */
     async attempt(next: Promise<unknown>): Promise<boolean> {
-      const end = (failure: string | null) =>
+      const finish = (failure: string | null) =>
         setLast((now) => (now.work === next ? { ...now, work: null, error: failure } : now));
       setLast({ tabId, work: next, error: null });
       try {
         await next;
-        end(null);
+        finish(null);
         return true;
       } catch (failure) {
-        end((failure as Error).message);
+        finish((failure as Error).message);
         return false;
       }
     },

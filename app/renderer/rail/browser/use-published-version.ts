@@ -4,10 +4,10 @@ import { isPublished, publicUrlOf } from '../../services/cloud/deployments/deplo
 import { usePublishing } from '../publishing/publishing-context';
 import { isSameSite } from './same-site';
 
-/** Which version of the project's app is live where the page is; null for any other page. */
-export function usePublishedVersion(page: BrowserTab | undefined): string | null {
+/** Returns the ID of the deployment that is live at the page's address, or null if there is none. */
+export function usePublishedVersion(tab: BrowserTab | undefined): string | null {
   const { deployments } = usePublishing();
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const live = runs.find(isPublished);
-  return page && live && isSameSite(page.url, publicUrlOf(live) ?? '') ? live.id : null;
+  return tab && live && isSameSite(tab.url, publicUrlOf(live) ?? '') ? live.id : null;
 }

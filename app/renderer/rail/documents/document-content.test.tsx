@@ -9,7 +9,7 @@ import { DocumentContent } from './document-content';
 
 afterEach(cleanup);
 
-it('opens linked folders in the file manager, and files beside the chat', async () => {
+it('in a Markdown document, links to folders open the file manager, and links to files open the side panel', async () => {
   const openFinderAtPath = vi.fn(async () => ({ success: true as const }));
   const statFile = async (path: string) => {
     if (/src|\.github/.test(path)) throw Object.assign(new Error('No file'), { code: 'EISDIR' });

@@ -9,23 +9,23 @@ import { DocumentPicture } from './document-picture';
 
 interface DocumentContentProps {
   text: string;
-  /** From the project's folder on; links start from its folder. */
+  /** The document's path, relative to the project folder. Links are relative to the document. */
   path: string;
-  /** The heading to begin with. */
+  /** The heading to scroll to. */
   hash?: string;
 }
 
-/** A markdown document, whose links lead to further files in the panel. */
+/** A Markdown document. Its links to other files open them in the side panel. */
 export function DocumentContent({ text, path, hash }: DocumentContentProps): ReactNode {
   const { owner, place } = useFileTabs();
   const platform = usePlatform();
   const page = useRef<HTMLDivElement>(null);
-  const isThere = text !== '';
+  const isLoaded = text !== '';
   useEffect(() => {
-    if (!hash || !isThere) return;
+    if (!hash || !isLoaded) return;
     const frame = requestAnimationFrame(() => void scrollToHeading(page.current, hash));
     return () => cancelAnimationFrame(frame);
-  }, [hash, isThere]);
+  }, [hash, isLoaded]);
   const openFile = useCallback(
     async (linked: string, line?: string) => {
       if (place && (await openIfFolder(platform, place, linked, showAlert))) return;

@@ -9,12 +9,12 @@ import { useFileBytes } from './use-file-bytes';
 import { useObjectUrl } from './use-object-url';
 
 interface DocumentPictureProps {
-  /** From the project's folder on. */
+  /** Relative to the project folder. */
   path: string;
   alt: string;
 }
 
-/** A picture of the project that one of its documents shows. */
+/** An image from the project, as part of a Markdown document. */
 export function DocumentPicture(props: DocumentPictureProps) {
   const { place } = useFileTabs();
   return place && <PictureAt key={props.path} {...props} place={place} />;

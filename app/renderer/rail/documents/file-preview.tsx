@@ -49,7 +49,7 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
     const limit = kind === 'markdown' ? markdownPreviewLimit(decoded) : null;
     return { text: decoded, refusal: tooLarge ?? limit };
   }, [kind, bytes]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a refusal is told once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must report each refusal only once
   useEffect(() => {
     if (refusal !== null) onFailure({ message: refusal, retryable: false });
   }, [refusal]);
@@ -106,7 +106,7 @@ function UnreadFile({ name, failure, onRetry }: UnreadFileProps) {
   );
 }
 
-/** Only its size is read. */
+/** Shows the size of a file whose type is unknown, without reading its content. */
 function UnknownFile({ file, ref }: Omit<FilePreviewProps, 'tab'>) {
   const [size, setSize] = useState<number | null>(null);
   const [failure, setFailure] = useState<PreviewFailure | null>(null);
@@ -114,13 +114,13 @@ function UnknownFile({ file, ref }: Omit<FilePreviewProps, 'tab'>) {
   const isFailed = failure !== null;
   useEffect(() => {
     if (isFailed) return;
-    let isWanted = true;
+    let isCurrent = true;
     file.size().then(
-      (bytes) => isWanted && setSize(bytes),
-      (error) => isWanted && setFailure(classifyPreviewError(error)),
+      (bytes) => isCurrent && setSize(bytes),
+      (error) => isCurrent && setFailure(classifyPreviewError(error)),
     );
     return () => {
-      isWanted = false;
+      isCurrent = false;
     };
   }, [file, isFailed]);
   return (
@@ -179,8 +179,8 @@ function ReadFile({ tab, file, ref }: FilePreviewProps) {
   );
 }
 
-/** A file that is more than text: a picture, a document, or something that can only be named. */
+/** A preview of a file. If the type of the file is unknown, only its name and size are shown. */
 export function FilePreview({ tab, ...props }: FilePreviewProps) {
-  const isOnlyNamed = tab.previewKind === 'unknown';
-  return isOnlyNamed ? <UnknownFile {...props} /> : <ReadFile tab={tab} {...props} />;
+  const isUnknown = tab.previewKind === 'unknown';
+  return isUnknown ? <UnknownFile {...props} /> : <ReadFile tab={tab} {...props} />;
 }

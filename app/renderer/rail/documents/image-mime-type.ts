@@ -7,7 +7,10 @@ const byExtension: Record<string, string> = {
 };
 const UNKNOWN = 'application/octet-stream';
 
-/** A type by which the window draws the picture, and nothing else. */
+/**
+ * Returns the MIME type for showing a file as an image. It is never a type that the window would treat as anything
+ * else.
+ */
 export function imageMimeType(
   name: string,
   recordedType: string | undefined,

@@ -10,16 +10,19 @@ export interface PixelSize {
   height: number;
 }
 
-/** A picture is made smaller to fit, never larger; around it there is room to scroll. */
-export function imageStage(viewport: PixelSize, natural: PixelSize, zoom: number) {
+/**
+ * Calculates the size of an image and of the scrollable area around it. Without zoom, a large image is reduced to fit
+ * the viewport, but a small one isn't enlarged.
+ */
+export function imageStage(viewport: PixelSize, imageSize: PixelSize, zoom: number) {
   const available = (length: number) => Math.max(1, length - 2 * MARGIN);
   const fit = Math.min(
     1,
-    available(viewport.width) / natural.width,
-    available(viewport.height) / natural.height,
+    available(viewport.width) / imageSize.width,
+    available(viewport.height) / imageSize.height,
   );
   const scaled = (length: number) => length * fit * zoom;
-  const image = { width: scaled(natural.width), height: scaled(natural.height) };
+  const image = { width: scaled(imageSize.width), height: scaled(imageSize.height) };
   const margins = 2 * MARGIN * zoom;
   return {
     image,
@@ -50,7 +53,7 @@ interface ImagePreviewProps {
   onError(): void;
 }
 
-/** A picture, which the wheel with Control held, or the buttons, bring nearer. */
+/** An image that can be zoomed with buttons, or with the mouse wheel while Control is held. */
 export function ImagePreview({ url, name, onError }: ImagePreviewProps) {
   const { zoom, zoomIn, zoomOut, resetZoom, viewport, viewportRef } = useWheelZoom(name);
   const size = useInnerSize(viewport);
@@ -58,7 +61,7 @@ export function ImagePreview({ url, name, onError }: ImagePreviewProps) {
   const layout = size && natural && imageStage(size, natural, zoom);
   return (
     <div className="image-preview">
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
       <div role="group" aria-label="Image zoom controls" className="image-preview__zoom">
         <Button
           variant="ghost"
@@ -91,7 +94,7 @@ export function ImagePreview({ url, name, onError }: ImagePreviewProps) {
           +
         </Button>
       </div>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: allows scrolling with the keyboard */}
       <section ref={viewportRef} className="image-preview__viewport" aria-label={name} tabIndex={0}>
         <div className="image-preview__stage" style={layout?.stage}>
           <img
@@ -100,7 +103,7 @@ export function ImagePreview({ url, name, onError }: ImagePreviewProps) {
             draggable={false}
             style={layout ? layout.image : { visibility: 'hidden' }}
             onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-              // A drawing may have no size of its own.
+              // An SVG image may have no size of its own.
               setNatural({ width: naturalWidth || 300, height: naturalHeight || 150 })
             }
             onError={onError}

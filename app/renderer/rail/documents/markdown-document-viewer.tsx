@@ -11,14 +11,14 @@ import { useFileBytes } from './use-file-bytes';
 
 interface MarkdownDocumentViewerProps {
   file: OpenedFile;
-  /** From the project's folder on. */
+  /** Relative to the project folder. */
   path: string;
   hash?: string;
   refreshToken: number;
   ref?: Ref<CodeFilePanelHandle>;
 }
 
-/** A markdown document of the project, as it is on disk now. */
+/** A Markdown document of the project. It is updated when the file changes. */
 export function MarkdownDocumentViewer({
   file,
   path,

@@ -9,14 +9,14 @@ import type { FilePlace } from '../files/file-tabs';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** A file wherever it lies: in a folder here, on another computer, or in a conversation. */
+/** A file on this computer or another one, or an attachment of a conversation. */
 export interface OpenedFile {
   name: string;
-  /** Given where its changes can be followed. */
+  /** The path of a file on this computer, whose changes can be watched. Null for all others. */
   localPath: string | null;
   read(signal: AbortSignal): Promise<Bytes>;
   size(): Promise<number>;
-  /** These take what has been read already. */
+  /** Saves a copy of the file. If its content was read before, `bytes` avoids reading it again. */
   save(bytes: Bytes | null): Promise<IpcResult>;
   openElsewhere(bytes: Bytes | null): Promise<IpcResult>;
 }
@@ -33,20 +33,21 @@ function localFile(platform: PlatformService, path: string): OpenedFile {
   };
 }
 
-function distantFile(
+function remoteFile(
   platform: PlatformService,
   name: string,
   read: OpenedFile['read'],
   size: OpenedFile['size'],
 ): OpenedFile {
-  const whole = async (bytes: Bytes | null) => bytes ?? (await read(new AbortController().signal));
+  const readAll = async (bytes: Bytes | null) =>
+    bytes ?? (await read(new AbortController().signal));
   return {
     name,
     localPath: null,
     read,
     size,
-    save: async (bytes) => platform.saveBytesAs(await whole(bytes), name),
-    openElsewhere: async (bytes) => platform.openBytesDefault(await whole(bytes), name),
+    save: async (bytes) => platform.saveBytesAs(await readAll(bytes), name),
+    openElsewhere: async (bytes) => platform.openBytesDefault(await readAll(bytes), name),
   };
 }
 
@@ -56,7 +57,7 @@ export function projectFile(
   path: string,
 ): OpenedFile {
   if (!remoteConversationId) return localFile(platform, joinPath(projectPath ?? '', path));
-  return distantFile(
+  return remoteFile(
     platform,
     pathBaseName(path),
     () => hostFiles.readProjectFileBytes(remoteConversationId, path),
@@ -75,5 +76,5 @@ export function attachedFile(
     await verifyAttachmentIntegrity(bytes, attachment);
     return bytes;
   };
-  return distantFile(platform, name, read, async () => attachment.size ?? 0);
+  return remoteFile(platform, name, read, async () => attachment.size ?? 0);
 }

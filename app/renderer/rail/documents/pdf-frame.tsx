@@ -2,15 +2,15 @@ import { useEffect, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import { useObjectUrl } from './use-object-url';
 
-/** The browser's viewer reads on from an address that the page no longer shows. */
+/** The browser's PDF viewer may still read from the URL after the page has stopped showing it. */
 const REVOKE_DELAY_MS = 30_000;
 
 interface PdfFrameProps {
   bytes: Uint8Array<ArrayBuffer>;
   title: string;
-  /** What the viewer shows of itself, and the file's name. */
+  /** The URL's fragment, which sets the file's name and the viewer's options. */
   fragment?: string;
-  /** By the viewer's own button. */
+  /** Called when the user clicks the viewer's save button. */
   onSave?(): void;
 }
 

@@ -7,23 +7,23 @@ const SAMPLE_BYTES = 8000;
 const LINE_BREAK = /\r\n|\r|\n/g;
 const MARKUP = /[!#&*:<>@[\]\\_`|~]/g;
 
-function hasMore(text: string, pattern: RegExp, most: number): boolean {
+function hasMoreThan(text: string, pattern: RegExp, limit: number): boolean {
   let count = 0;
-  for (const _ of text.matchAll(pattern)) if (++count > most) return true;
+  for (const _ of text.matchAll(pattern)) if (++count > limit) return true;
   return false;
 }
 
-/** Why a document would hold up the window; null when it does not. */
+/** Returns the reason why showing a Markdown document would block the window, or null if it can be shown. */
 export function markdownPreviewLimit(text: string): string | null {
   if (text.length > MAX_MARKDOWN_LENGTH) {
     return 'This Markdown document is too large to preview safely.';
   }
   const isComplex =
-    hasMore(text, LINE_BREAK, MAX_MARKDOWN_LINES - 1) || hasMore(text, MARKUP, MAX_MARKUP);
+    hasMoreThan(text, LINE_BREAK, MAX_MARKDOWN_LINES - 1) || hasMoreThan(text, MARKUP, MAX_MARKUP);
   return isComplex ? 'This Markdown document is too complex to preview safely.' : null;
 }
 
-/** Empty for what is no text at all. */
+/** Returns the reason why a file can't be shown as text, or null if it can. The reason is empty for binary files. */
 export function textPreviewLimit(kind: string, bytes: Uint8Array): string | null {
   if (bytes.subarray(0, SAMPLE_BYTES).includes(0)) return '';
   return bytes.byteLength > MAX_TEXT_BYTES

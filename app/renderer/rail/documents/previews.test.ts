@@ -5,19 +5,19 @@ import { imageStage } from './image-preview';
 import { markdownPreviewLimit, textPreviewLimit } from './preview-limits';
 
 it.each<[string, string, string | null]>([
-  ['the longest text', 'a'.repeat(131_072), null],
-  ['a longer text', 'a'.repeat(131_073), 'too large'],
-  ['5,000 lines', '\r\n'.repeat(4999), null],
-  ['5,001 lines', '\r'.repeat(5000), 'too complex'],
-  ['much markup', '*'.repeat(10_000), null],
-  ['more markup', '*'.repeat(10_001), 'too complex'],
-])('judges %s', (_, text, word) => {
+  ['allows 128 KB of text', 'a'.repeat(131_072), null],
+  ['rejects more than 128 KB of text', 'a'.repeat(131_073), 'too large'],
+  ['allows 5,000 lines', '\r\n'.repeat(4999), null],
+  ['rejects 5,001 lines', '\r'.repeat(5000), 'too complex'],
+  ['allows 10,000 markup characters', '*'.repeat(10_000), null],
+  ['rejects 10,001 markup characters', '*'.repeat(10_001), 'too complex'],
+])('limits the size of a Markdown preview: %s', (_, text, word) => {
   const refusal = markdownPreviewLimit(text);
   if (word) expect(refusal).toContain(word);
   else expect(refusal).toBeNull();
 });
 
-it('draws no text of more than a megabyte, and none that is something else', () => {
+it('a file that is larger than 1 MB or binary isn’t shown as text', () => {
   const bytes = new Uint8Array(1_048_577).fill(65);
   expect(textPreviewLimit('text', bytes.subarray(1))).toBeNull();
   expect(textPreviewLimit('text', bytes)).toContain('This text file');
@@ -31,11 +31,14 @@ it.each<[unknown, boolean, boolean]>([
   [Object.assign(new Error('x'), { code: 'ENOENT' }), false, true],
   [Object.assign(new Error('Gone.'), { code: 'NOT_FOUND' }), false, true],
   ['ETIMEDOUTS', false, false],
-])('%s', (error, isRetryable, isMissing) => {
-  expect(classifyPreviewError(error).retryable).toBe(isRetryable);
-  expect(isMissingFile(error)).toBe(isMissing);
-  expect(classifyPreviewError(error).message === 'There is no such file here.').toBe(isMissing);
-});
+])(
+  'classifies the error "%s" as retryable: %s, missing file: %s',
+  (error, isRetryable, isMissing) => {
+    expect(classifyPreviewError(error).retryable).toBe(isRetryable);
+    expect(isMissingFile(error)).toBe(isMissing);
+    expect(classifyPreviewError(error).message === 'There is no such file here.').toBe(isMissing);
+  },
+);
 
 it.each<[string, string | undefined, boolean, string]>([
   ['a.png', 'IMAGE/PNG; name=logo', true, 'image/png'],
@@ -44,11 +47,12 @@ it.each<[string, string | undefined, boolean, string]>([
   ['a.jpg', 'text/html', false, 'image/jpeg'],
   ['a.html', 'text/html', false, 'application/octet-stream'],
   ['a', 'image/webp', false, 'image/webp'],
-])('draws %s of type %s (trusted: %s) as %s', (name, type, isTrusted, drawn) =>
-  expect(imageMimeType(name, type, isTrusted)).toBe(drawn),
+])(
+  'shows the file %s with the recorded type %s (trusted: %s) as %s',
+  (name, type, isTrusted, drawn) => expect(imageMimeType(name, type, isTrusted)).toBe(drawn),
 );
 
-it('makes a picture smaller to fit, and never larger', () => {
+it('the image preview shrinks a large image to fit, but doesn’t enlarge a small one', () => {
   const viewport = { width: 432, height: 632 };
   const at = (width: number, zoom: number) =>
     imageStage(viewport, { width, height: width / 2 }, zoom);

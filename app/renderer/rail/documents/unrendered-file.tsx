@@ -11,7 +11,7 @@ interface UnrenderedFileProps {
   onOpenElsewhere(): void;
 }
 
-/** Stands in for a file that the panel cannot show. */
+/** Shown instead of a file that can't be previewed. Offers to open it in another program. */
 export function UnrenderedFile({
   name,
   reason,

@@ -4,17 +4,17 @@ import { decodeText } from '../../services/decode-text';
 import type { CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
 import type { OpenedFile } from './opened-file';
 
-const NOT_SAVED = 'Could not save the file';
-const NOT_OPENED = 'Could not open the file';
+const SAVE_FAILED = 'Could not save the file';
+const OPEN_FAILED = 'Could not open the file';
 
-/** Takes a file out of the panel, and says why that failed. */
+/** Returns functions that save a file or open it in another program, and the error of the last attempt. */
 export function useFileActions(
   file: OpenedFile,
   bytes: Uint8Array<ArrayBuffer> | null,
   ref: Ref<CodeFilePanelHandle> | undefined,
 ) {
   const [actionError, setActionError] = useState<string | null>(null);
-  const act = async (work: Promise<IpcResult>, fallback: string) => {
+  const run = async (work: Promise<IpcResult>, fallback: string) => {
     setActionError(null);
     try {
       const answer = await work;
@@ -23,7 +23,7 @@ export function useFileActions(
       setActionError((error as Error).message || fallback);
     }
   };
-  const download = () => act(file.save(bytes), NOT_SAVED);
+  const download = () => run(file.save(bytes), SAVE_FAILED);
   useImperativeHandle(ref, () => ({
     async copy() {
       if (!bytes) throw new Error('The file is not there yet.');
@@ -34,6 +34,6 @@ export function useFileActions(
   return {
     actionError,
     download,
-    openElsewhere: () => void act(file.openElsewhere(bytes), NOT_OPENED),
+    openElsewhere: () => void run(file.openElsewhere(bytes), OPEN_FAILED),
   };
 }

@@ -8,19 +8,19 @@ interface FileBytes {
   failure: PreviewFailure | null;
 }
 
-/** In words of four bytes: a large file is compared within a frame or two. */
+/** Compares four bytes at a time, so that even a large file takes only a frame or two. */
 function isSame(bytes: Uint8Array<ArrayBuffer>, known: Uint8Array<ArrayBuffer> | null): boolean {
   if (known?.length !== bytes.length) return false;
   const wordsOf = ({ buffer, length }: Uint8Array) => new Uint32Array(buffer, 0, length >> 2);
   const [words, knownWords] = [wordsOf(bytes), wordsOf(known)];
-  for (let place = 0; place < words.length; place++) {
-    if (words[place] !== knownWords[place]) return false;
+  for (let index = 0; index < words.length; index++) {
+    if (words[index] !== knownWords[index]) return false;
   }
   const end = words.length * 4;
-  return bytes.subarray(end).every((byte, place) => byte === known[end + place]);
+  return bytes.subarray(end).every((byte, index) => byte === known[end + index]);
 }
 
-/** What a file holds now. What has been read stays until something newer is there. */
+/** Reads a file, and reads it again when it changes. The previous content remains until the new one has been read. */
 export function useFileBytes(file: OpenedFile, refreshToken: number) {
   const [content, setContent] = useState<FileBytes>({ bytes: null, failure: null });
   const [isWatched, setIsWatched] = useState(false);
@@ -41,7 +41,7 @@ export function useFileBytes(file: OpenedFile, refreshToken: number) {
     }
   }
   const loadNow = useEffectEvent(() => void load());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must read the file again whenever `refreshToken` changes
   useEffect(() => {
     loadNow();
     return () => reading.current?.abort();

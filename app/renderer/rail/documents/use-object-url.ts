@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 
-/** An address of the bytes inside this page. A viewer may still read from it for a while. */
+/**
+ * Returns an object URL for the bytes. It is revoked after `revokeDelayMs`, because a viewer may still be reading from
+ * it.
+ */
 export function useObjectUrl(
   bytes: Uint8Array<ArrayBuffer> | null,
   mimeType: string,
@@ -9,9 +12,9 @@ export function useObjectUrl(
   const [url, setUrl] = useState<string | null>(null);
   useEffect(() => {
     if (!bytes) return setUrl(null);
-    const made = URL.createObjectURL(new Blob([bytes], { type: mimeType }));
-    setUrl(made);
-    return () => void setTimeout(() => URL.revokeObjectURL(made), revokeDelayMs);
+    const objectUrl = URL.createObjectURL(new Blob([bytes], { type: mimeType }));
+    setUrl(objectUrl);
+    return () => void setTimeout(() => URL.revokeObjectURL(objectUrl), revokeDelayMs);
   }, [bytes, mimeType, revokeDelayMs]);
   return url;
 }

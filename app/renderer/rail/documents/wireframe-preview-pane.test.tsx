@@ -8,14 +8,14 @@ import { WireframePreviewPane } from './wireframe-preview-pane';
 
 afterEach(cleanup);
 
-it('names the revision that it shows, also when the agent draws the wireframe anew', async () => {
+it('the wireframe preview is updated when an agent changes the file', async () => {
   let revision = 1;
-  let tellOfChange = () => {};
+  let emitChange = () => {};
   const platform: PlatformService = {
     ...platformService,
     statFile: async () => ({ size: 1, modifiedAt: revision }),
     watchFile: async (_path, onEvent) => {
-      tellOfChange = () => onEvent({ kind: 'change' } as Parameters<typeof onEvent>[0]);
+      emitChange = () => onEvent({ kind: 'change' } as Parameters<typeof onEvent>[0]);
       return () => {};
     },
     openWireframePreview: async () => ({ success: true as const, revision }),
@@ -33,6 +33,6 @@ it('names the revision that it shows, also when the agent draws the wireframe an
   );
   await screen.findByText('wireframes/shop.html · revision 1');
   revision = 2;
-  tellOfChange();
+  emitChange();
   await screen.findByText('wireframes/shop.html · revision 2');
 });

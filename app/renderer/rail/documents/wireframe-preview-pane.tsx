@@ -20,11 +20,13 @@ const HIDDEN: WireframePreviewBounds = {
 interface WireframePreviewPaneProps {
   tab: WireframeTab;
   projectPath: string | null;
-  /** Somebody sees the pane. */
+  /** Whether the pane is visible. */
   isShown: boolean;
 }
 
-/** What the page opens in front of everything must not lie behind the view. */
+/**
+ * Returns whether a dialog, menu or list overlaps the area. The wireframe's view would cover it, and must be hidden.
+ */
 const isCovered = (area: DOMRect) =>
   [...document.querySelectorAll('[role="dialog"], [role="menu"], [role="listbox"]')].some(
     (surface) => {
@@ -39,15 +41,18 @@ const isCovered = (area: DOMRect) =>
     },
   );
 
-/** Keeps the view that the main process lays over the page where this element stands. */
-function useWireframePlace(previewId: string, isShown: boolean) {
+/**
+ * Keeps the wireframe's view, which the main process draws above the window's page, at the position of the returned
+ * element.
+ */
+function useWireframePosition(previewId: string, isShown: boolean) {
   const platform = usePlatform();
   const area = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const element = area.current;
     if (!element || !isShown) return;
     let last = '';
-    const place = (bounds: WireframePreviewBounds) => {
+    const setBounds = (bounds: WireframePreviewBounds) => {
       const { x, y, width, height, visible } = bounds;
       const signature = [x, y, width, height, visible].join(':');
       if (signature === last) return;
@@ -56,7 +61,7 @@ function useWireframePlace(previewId: string, isShown: boolean) {
     };
     const measure = (reason: 'layout' | 'resize') => {
       const area = element.getBoundingClientRect();
-      place({
+      setBounds({
         x: Math.round(area.left),
         y: Math.round(area.top),
         width: Math.round(area.width),
@@ -65,61 +70,61 @@ function useWireframePlace(previewId: string, isShown: boolean) {
         reason,
       });
     };
-    const resized = () => measure('resize');
+    const onResize = () => measure('resize');
     measure('layout');
-    const stopObserving = observeSize([element], resized);
-    const surfaces = new MutationObserver(resized);
-    surfaces.observe(document.body, { childList: true });
-    // The panel slides in, and the sidebar moves it.
+    const stopObserving = observeSize([element], onResize);
+    const surfaceObserver = new MutationObserver(onResize);
+    surfaceObserver.observe(document.body, { childList: true });
+    // Animations of the side panel and the sidebar move the area without resizing it.
     const events = ['resize', 'animationend', 'transitionend'] as const;
-    for (const name of events) window.addEventListener(name, resized);
+    for (const name of events) window.addEventListener(name, onResize);
     return () => {
       stopObserving();
-      surfaces.disconnect();
-      for (const name of events) window.removeEventListener(name, resized);
-      place(HIDDEN);
+      surfaceObserver.disconnect();
+      for (const name of events) window.removeEventListener(name, onResize);
+      setBounds(HIDDEN);
     };
   }, [platform, previewId, isShown]);
   return area;
 }
 
-/** A wireframe that an agent drew; its page is sealed, and lies over this one. */
+/** A wireframe that an agent has drawn. Its page runs isolated in a view above this one. */
 export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePreviewPaneProps) {
   const platform = usePlatform();
   const { id: previewId, path, revision, refreshToken } = tab;
   const [isLoaded, setIsLoaded] = useState(false);
   const [isLoading, setIsLoading] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  /** The agent may have drawn it anew since the tab was opened. */
+  /** May be newer than the tab's revision, if the agent has changed the wireframe since the tab was opened. */
   const [shownRevision, setShownRevision] = useState(revision);
   const lastLoad = useRef(0);
   const shownVersion = useRef<number>(null);
   const localPath = projectPath && joinPath(projectPath, path);
 
-  const version = async () => {
+  const readVersion = async () => {
     const facts = await platform.statFile(localPath ?? '').catch(() => null);
     return facts?.modifiedAt ?? null;
   };
   async function load(): Promise<void> {
     if (!projectPath) return setError('Wireframe preview requires an active project.');
-    const number = ++lastLoad.current;
+    const loadId = ++lastLoad.current;
     setIsLoading(true);
-    shownVersion.current = await version();
+    shownVersion.current = await readVersion();
     const answer = await platform
       .openWireframePreview({ previewId, projectPath, path, expectedRevision: revision })
       .catch((failure: Error) => ({ success: false as const, error: failure.message }));
-    if (number !== lastLoad.current) return;
+    if (loadId !== lastLoad.current) return;
     setIsLoading(false);
     setError(answer.success ? null : answer.error || FAILED);
     if (!answer.success) return;
     setIsLoaded(true);
     setShownRevision(answer.revision ?? revision);
   }
-  async function follow(): Promise<void> {
-    if ((await version()) !== shownVersion.current) await load();
+  async function reloadIfChanged(): Promise<void> {
+    if ((await readVersion()) !== shownVersion.current) await load();
   }
   const loadNow = useEffectEvent(() => void load());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `refreshToken` changes
   useEffect(() => loadNow(), [refreshToken]);
   useEffect(
     () => () => {
@@ -128,8 +133,8 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
     },
     [platform, previewId],
   );
-  useFileWatch(localPath, follow);
-  const area = useWireframePlace(previewId, isLoaded && isShown);
+  useFileWatch(localPath, reloadIfChanged);
+  const area = useWireframePosition(previewId, isLoaded && isShown);
 
   return (
     <div className="wireframe-preview">

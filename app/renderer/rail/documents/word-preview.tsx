@@ -12,14 +12,14 @@ interface WordPreviewProps {
   onFailure(failure: PreviewFailure): void;
 }
 
-/** The pages of a Word document, which the cloud service draws. */
+/** A Word document, which the cloud service converts to PDF. */
 export function WordPreview({ bytes, name, format, onFailure }: WordPreviewProps) {
   const [pages, setPages] = useState<Uint8Array<ArrayBuffer> | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a failure is told once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must not convert again when `onFailure` changes
   useEffect(() => {
-    const drawing = new AbortController();
-    const { signal } = drawing;
-    const draw = async () => {
+    const conversion = new AbortController();
+    const { signal } = conversion;
+    const convert = async () => {
       try {
         const preview = await previewWordDocument(bytes, name, format, { signal });
         await verifyAttachmentIntegrity(bytes, { contentHash: preview.sourceHash });
@@ -28,8 +28,8 @@ export function WordPreview({ bytes, name, format, onFailure }: WordPreviewProps
         if (!signal.aborted) onFailure(classifyPreviewError(error));
       }
     };
-    void draw();
-    return () => drawing.abort();
+    void convert();
+    return () => conversion.abort();
   }, [bytes, name, format]);
   if (!pages) {
     return (

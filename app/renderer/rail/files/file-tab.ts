@@ -4,7 +4,7 @@ import type { AttachmentRecord } from '../../services/cloud/attachments/attachme
 import { parseLinkTarget } from '../../services/links/link-target';
 import { pathBaseName } from '../../services/links/project-path';
 
-/** Where the bytes of a previewed file come from. */
+/** Where the content of a previewed file comes from. */
 export type PreviewSource =
   | { type: 'project'; mimeType?: string; mimeTypeIsVerified: boolean }
   | {
@@ -18,15 +18,15 @@ export type PreviewSource =
 
 interface TabBase {
   id: string;
-  /** The project's place, or the conversation, to which the file belongs. */
+  /** The key of the folder or conversation to which the file belongs. */
   scope: string;
-  /** From the project's folder on; of an attachment its name. */
+  /** The file's path, relative to the project folder, or the name of an attachment. */
   path: string;
-  /** Another one has the content read anew. */
+  /** Changes when the content should be read again. */
   refreshToken: number;
 }
 
-/** Each opening has one of its own: it scrolls there again. */
+/** The line to scroll to. It is an object, so that opening the same link again scrolls there again. */
 interface CodeLine {
   line: number;
 }
@@ -35,7 +35,7 @@ export interface PreviewTab extends TabBase {
   kind: 'preview';
   previewKind: PreviewKind;
   source: PreviewSource;
-  /** Only of code. */
+  /** Only set for code. */
   target?: CodeLine;
 }
 
@@ -51,7 +51,7 @@ export type FileTab =
   | PreviewTab
   | WireframeTab;
 
-const inProject = (scope: string, kind: FileTab['kind'], path: string): TabBase => ({
+const createTabBase = (scope: string, kind: FileTab['kind'], path: string): TabBase => ({
   id: `${scope}:${kind}:${path}`,
   scope,
   path,
@@ -60,33 +60,39 @@ const inProject = (scope: string, kind: FileTab['kind'], path: string): TabBase 
 
 export const attachmentScope = (conversationId: string) => `conversation:${conversationId}`;
 
-/** Without a hash the end of the link says which line or heading is meant. */
-export function documentTab(scope: string, link: string, hash?: string): FileTab {
+/**
+ * Creates the tab of a Markdown document. If `hash` is missing, the line or heading is read from the end of the link.
+ */
+export function documentTab(scopeKey: string, link: string, hash?: string): FileTab {
   const target = hash === undefined ? parseLinkTarget(link) : { path: link, hash };
-  return { ...inProject(scope, 'markdown', target.path), kind: 'markdown', hash: target.hash };
+  return {
+    ...createTabBase(scopeKey, 'markdown', target.path),
+    kind: 'markdown',
+    hash: target.hash,
+  };
 }
 
-/** Only with facts is it known what the file holds. */
-export function projectFileTab(scope: string, path: string, facts?: FileFacts): FileTab {
+/** Creates the tab of a project file. Without `facts`, the type of its content is only guessed from its name. */
+export function projectFileTab(scopeKey: string, path: string, facts?: FileFacts): FileTab {
   const mimeTypeIsVerified = facts !== undefined;
   const mimeType = facts?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
-  if (previewKind === 'markdown') return documentTab(scope, path, facts && '');
+  if (previewKind === 'markdown') return documentTab(scopeKey, path, facts && '');
   if (previewKind === 'text' || previewKind === 'code') {
-    return { ...inProject(scope, 'file', path), kind: 'file' };
+    return { ...createTabBase(scopeKey, 'file', path), kind: 'file' };
   }
   return {
-    ...inProject(scope, 'preview', path),
+    ...createTabBase(scopeKey, 'preview', path),
     kind: 'preview',
-    // Most files of an unknown name are text: a look into the file tells.
+    // Most files with an unknown extension are text. Their content is checked when they are read.
     previewKind: previewKind === 'unknown' && !facts ? 'code' : previewKind,
     source: { type: 'project', mimeType, mimeTypeIsVerified },
   };
 }
 
-/** The file at the line that a link means. */
-export function linkedFileTab(scope: string, path: string, hash?: string): FileTab {
-  const tab = projectFileTab(scope, path);
+/** Creates the tab of a linked file. A hash such as “L12” selects the line to scroll to. */
+export function linkedFileTab(scopeKey: string, path: string, hash?: string): FileTab {
+  const tab = projectFileTab(scopeKey, path);
   const line = Number(/^L(\d+)/.exec(hash ?? '')?.[1]);
   const hasLines = tab.kind === 'file' || (tab.kind === 'preview' && tab.previewKind === 'code');
   return hasLines && line > 0 ? { ...tab, target: { line } } : tab;
@@ -120,13 +126,13 @@ export function attachmentTab(
 }
 
 export function wireframeTab(
-  scope: string,
+  scopeKey: string,
   { path: link = '', title, revision }: WireframeFacts,
 ): FileTab {
   const { path } = parseLinkTarget(link);
   const number = Number(revision);
   return {
-    ...inProject(scope, 'wireframe', path),
+    ...createTabBase(scopeKey, 'wireframe', path),
     kind: 'wireframe',
     title,
     revision: revision !== undefined && Number.isFinite(number) ? number : undefined,

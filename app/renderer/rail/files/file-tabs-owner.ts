@@ -26,7 +26,7 @@ import {
 
 const COPIED_MS = 2000;
 
-/** Holds the files that are open in the panel. */
+/** Keeps track of the files that are open in the side panel. */
 export class FileTabsOwner implements FileViewer {
   private readonly state = createSnapshotStore(noFileTabs);
 
@@ -101,7 +101,7 @@ export class FileTabsOwner implements FileViewer {
     return true;
   }
 
-  /** Files that have gone since they were opened. One that just can't be read now stays. */
+  /** Closes the tabs of files that no longer exist. Those that only can't be read at the moment stay open. */
   private async dropMissing(place: FilePlace): Promise<void> {
     const { scopeKey, projectPath, remoteConversationId } = place;
     const tabs = shownFileTabs(this.getState()).filter(({ scope }) => scope === scopeKey);

@@ -27,14 +27,14 @@ const place = (scopeKey: string, projectId = 'p1'): FilePlace => ({
   remoteConversationId: null,
 });
 const file = (scope: string, path: string) => projectFileTab(scope, path);
-/** "a.ts b.ts*": the files in sight; the active one has a star. */
-const told = (state: FileTabs) =>
+/** Returns the paths of the visible tabs, such as "a.ts b.ts*". The active one has a star. */
+const describeTabs = (state: FileTabs) =>
   shownFileTabs(state)
     .map((tab) => tab.path + (tab === activeFileTab(state) ? '*' : ''))
     .join(' ');
 const open = (state: FileTabs, ...tabs: FileTab[]) => tabs.reduce(openFileTab, state);
 
-describe('what is opened', () => {
+describe('creating a file tab', () => {
   it.each<[string, object | undefined, object]>([
     ['docs/guide.md', undefined, { kind: 'markdown', path: 'docs/guide.md' }],
     ['notes:7.md', {}, { kind: 'markdown', path: 'notes:7.md' }],
@@ -43,7 +43,7 @@ describe('what is opened', () => {
     ['data.bin', {}, { kind: 'preview', previewKind: 'unknown' }],
     ['logo.SVG', undefined, { kind: 'preview', previewKind: 'image' }],
     ['bill', { mimeType: 'application/pdf' }, { kind: 'preview', previewKind: 'pdf' }],
-  ])('%s with %j is %j', (path, facts, tab) =>
+  ])('turns the path %s with the facts %j into the tab %j', (path, facts, tab) =>
     expect(projectFileTab('/p', path, facts)).toMatchObject(tab),
   );
 
@@ -51,8 +51,10 @@ describe('what is opened', () => {
     ['guide.md:12:4', undefined, 'guide.md', 'L12C4'],
     ['guide.md#setup', undefined, 'guide.md', 'setup'],
     ['guide:12', 'top', 'guide:12', 'top'],
-  ])('%s with the hash %s begins at %s, %s', (link, given, path, hash) =>
-    expect(documentTab('/p', link, given)).toMatchObject({ path, hash }),
+  ])(
+    'for the document link %s and the hash %s uses the path %s and the hash %s',
+    (link, given, path, hash) =>
+      expect(documentTab('/p', link, given)).toMatchObject({ path, hash }),
   );
 
   it.each([
@@ -60,17 +62,17 @@ describe('what is opened', () => {
     ['Dockerfile', 'L3', { line: 3 }],
     ['logo.png', 'L3', undefined],
     ['Dockerfile', 'top', undefined],
-  ])('%s at %s marks %j', (path, hash, target) =>
+  ])('for a link to %s with the hash %s scrolls to %j', (path, hash, target) =>
     expect(Object(linkedFileTab('/p', path, hash)).target).toEqual(target),
   );
 
-  it('is a wireframe', () => {
+  it('for a wireframe ignores the line number in its path', () => {
     const wireframe = wireframeTab('/p', { path: 'home.wireframe.html:3', revision: '2' });
     expect(wireframe).toMatchObject({ path: 'home.wireframe.html', revision: 2 });
   });
 });
 
-describe('open files', () => {
+describe('the list of open files', () => {
   const three = open(
     enterFilePlace(noFileTabs, 'c1', place('/p')),
     file('/p', 'a.ts'),
@@ -78,43 +80,45 @@ describe('open files', () => {
     file('/p', 'c.ts'),
   );
 
-  it('keep their place when they are opened again, and are read anew', () => {
+  it('keeps the position of a file that is opened again, and reloads its content', () => {
     const again = openFileTab(three, file('/p', 'a.ts'));
-    expect(told(again)).toBe('a.ts* b.ts c.ts');
+    expect(describeTabs(again)).toBe('a.ts* b.ts c.ts');
     expect(activeFileTab(again)?.refreshToken).toBe(1);
   });
 
-  it('give way to their neighbours', () => {
+  it('selects a neighbor when the active file is closed', () => {
     const id = (path: string) => file('/p', path).id;
     const middle = closeFileTab(chooseFileTab(three, id('b.ts')), id('b.ts'));
-    expect(told(middle)).toBe('a.ts c.ts*');
-    expect(told(closeFileTab(middle, id('c.ts')))).toBe('a.ts*');
-    expect(told(closeFileTab(three, id('a.ts')))).toBe('b.ts c.ts*');
+    expect(describeTabs(middle)).toBe('a.ts c.ts*');
+    expect(describeTabs(closeFileTab(middle, id('c.ts')))).toBe('a.ts*');
+    expect(describeTabs(closeFileTab(three, id('a.ts')))).toBe('b.ts c.ts*');
   });
 
-  it('are there again after a change of chat, each in its own folder', () => {
+  it('contains the same files again when the user returns to a chat', () => {
     const attachment = attachmentTab('c1', { attachment_id: 'x', filename: 'plan.pdf' });
     const first = openFileTab(three, attachment);
     const second = openFileTab(enterFilePlace(first, 'c2', place('/q')), file('/q', 'a.ts'));
-    expect(told(second)).toBe('a.ts*');
-    expect(told(enterFilePlace(second, 'c3', null))).toBe('');
-    expect(told(enterFilePlace(second, 'c3', place('/p')))).toBe('a.ts b.ts c.ts*');
-    expect(told(enterFilePlace(second, 'c1', place('/p')))).toBe('a.ts b.ts c.ts plan.pdf*');
+    expect(describeTabs(second)).toBe('a.ts*');
+    expect(describeTabs(enterFilePlace(second, 'c3', null))).toBe('');
+    expect(describeTabs(enterFilePlace(second, 'c3', place('/p')))).toBe('a.ts b.ts c.ts*');
+    expect(describeTabs(enterFilePlace(second, 'c1', place('/p')))).toBe(
+      'a.ts b.ts c.ts plan.pdf*',
+    );
   });
 
-  it('go with their chat into another folder', () => {
+  it('stays the same when the chat moves to another folder', () => {
     const moved = enterFilePlace(three, 'c1', place('/worktree'));
-    expect(told(moved)).toBe('a.ts b.ts c.ts*');
-    expect(told(enterFilePlace(moved, 'c2', place('/p')))).toBe('a.ts b.ts c.ts*');
+    expect(describeTabs(moved)).toBe('a.ts b.ts c.ts*');
+    expect(describeTabs(enterFilePlace(moved, 'c2', place('/p')))).toBe('a.ts b.ts c.ts*');
   });
 
-  it('end with their project', () => {
+  it('is emptied when the user opens another project', () => {
     const other = enterFilePlace(three, 'c2', place('/other', 'p2'));
-    expect(told(enterFilePlace(other, 'c1', place('/p')))).toBe('');
+    expect(describeTabs(enterFilePlace(other, 'c1', place('/p')))).toBe('');
   });
 });
 
-it('lets go only of files that are gone, and of none that is opened meanwhile', async () => {
+it('the check for missing files closes their tabs, but not those of files that can’t be read', async () => {
   const failures: Record<string, object> = {
     '/p/gone.ts': { code: 'ENOENT' },
     '/p/late.ts': { code: 'ETIMEDOUT', retryable: true },
@@ -131,6 +135,6 @@ it('lets go only of files that are gone, and of none that is opened meanwhile', 
   expect(onOpened).toHaveBeenCalledTimes(3);
   owner.enter('c2', place('/p'));
   owner.openFile('new.ts');
-  await vi.waitFor(() => expect(told(owner.getState())).toBe('late.ts here.ts new.ts*'));
+  await vi.waitFor(() => expect(describeTabs(owner.getState())).toBe('late.ts here.ts new.ts*'));
   expect(owner.openAttachment('c1', { attachment_id: 'x', filename: 'x' } as never)).toBe(false);
 });

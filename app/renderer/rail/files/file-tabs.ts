@@ -1,24 +1,24 @@
 import { attachmentScope, type FileTab } from './file-tab';
 
-/** Where the files of the chat on screen lie. */
+/** The location of the files that belong to the chat on screen. */
 export interface FilePlace {
   scopeKey: string;
   projectId: string | null;
   projectPath: string | null;
-  /** Set when they lie on another computer. */
+  /** Set if the files are on another computer. */
   remoteConversationId: string | null;
 }
 
-/** All files that are open in the panel. A chat shows those of its own place. */
+/** All files that are open in the side panel. A chat shows only those of its own folder and conversation. */
 export interface FileTabs {
   tabs: readonly FileTab[];
-  /** Tabs in the order in which they were last chosen. */
+  /** The IDs of the tabs in the order in which they were last selected. */
   chosenIds: readonly string[];
   copiedTabId: string | null;
   conversationId: string | null;
-  /** Null while it is not known. */
+  /** Null until it is known. */
   place: FilePlace | null;
-  /** The project of the last place. */
+  /** The ID of the last project on screen. It stays the same while the next chat's place is still unknown. */
   projectId: string | null;
 }
 
@@ -48,7 +48,7 @@ export const chooseFileTab = (state: FileTabs, id: string): FileTabs => ({
   chosenIds: [...state.chosenIds.filter((chosen) => chosen !== id), id],
 });
 
-/** What is opened again keeps its place, and is read anew. */
+/** Opens and selects a file. One that is already open keeps its position and is read again. */
 export function openFileTab(state: FileTabs, tab: FileTab): FileTabs {
   const known = state.tabs.find(({ id }) => id === tab.id);
   const opened = known ? { ...tab, refreshToken: known.refreshToken + 1 } : tab;
@@ -58,26 +58,26 @@ export function openFileTab(state: FileTabs, tab: FileTab): FileTabs {
   return chooseFileTab({ ...state, tabs }, tab.id);
 }
 
-export function removeFileTabs(state: FileTabs, isGone: (tab: FileTab) => boolean): FileTabs {
-  const tabs = state.tabs.filter((tab) => !isGone(tab));
+export function removeFileTabs(state: FileTabs, shouldRemove: (tab: FileTab) => boolean): FileTabs {
+  const tabs = state.tabs.filter((tab) => !shouldRemove(tab));
   if (tabs.length === state.tabs.length) return state;
-  const isLeft = (id: string | null) => tabs.some((tab) => tab.id === id);
+  const isOpen = (id: string | null) => tabs.some((tab) => tab.id === id);
   return {
     ...state,
     tabs,
-    chosenIds: state.chosenIds.filter(isLeft),
-    copiedTabId: isLeft(state.copiedTabId) ? state.copiedTabId : null,
+    chosenIds: state.chosenIds.filter(isOpen),
+    copiedTabId: isOpen(state.copiedTabId) ? state.copiedTabId : null,
   };
 }
 
-/** Its neighbour takes the place of an active tab. */
+/** Closes a file. If it was the active one, a neighbor is selected. */
 export function closeFileTab(state: FileTabs, id: string): FileTabs {
   const shown = shownFileTabs(state);
-  const place = shown.findIndex((tab) => tab.id === id);
-  const successor = shown[place + 1] ?? shown[place - 1];
+  const index = shown.findIndex((tab) => tab.id === id);
+  const successor = shown[index + 1] ?? shown[index - 1];
   const wasActive = activeFileTab(state)?.id === id;
-  const left = removeFileTabs(state, (tab) => tab.id === id);
-  return wasActive && successor ? chooseFileTab(left, successor.id) : left;
+  const remaining = removeFileTabs(state, (tab) => tab.id === id);
+  return wasActive && successor ? chooseFileTab(remaining, successor.id) : remaining;
 }
 
 export function refreshFileTabs(state: FileTabs): FileTabs {
@@ -87,20 +87,23 @@ export function refreshFileTabs(state: FileTabs): FileTabs {
   return { ...state, tabs: state.tabs.map((tab) => (isHere(tab) ? refresh(tab) : tab)) };
 }
 
-/** A chat that goes on in another folder takes its files along. */
-function followChat(state: FileTabs, from: string, to: string): FileTabs {
-  const idIn = (id: string) => to + id.slice(from.length);
+/** Copies the open files of a chat's previous folder to its new one. */
+function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
+  const getNewId = (id: string) => to + id.slice(from.length);
   const known = new Set(state.tabs.map(({ id }) => id));
   const moved = state.tabs
-    .filter((tab) => tab.scope === from && !known.has(idIn(tab.id)))
-    .map((tab) => ({ ...tab, id: idIn(tab.id), scope: to }));
+    .filter((tab) => tab.scope === from && !known.has(getNewId(tab.id)))
+    .map((tab) => ({ ...tab, id: getNewId(tab.id), scope: to }));
   const chosenIds = state.chosenIds.flatMap((id) =>
-    moved.some((tab) => tab.id === idIn(id)) ? [id, idIn(id)] : id,
+    moved.some((tab) => tab.id === getNewId(id)) ? [id, getNewId(id)] : id,
   );
   return { ...state, tabs: [...state.tabs, ...moved], chosenIds };
 }
 
-/** Chats of one project keep their files, each those of its own folder; another project ends them. */
+/**
+ * Switches to the folder of the chat on screen. Each folder of a project keeps its open files. They are closed when
+ * another project is opened.
+ */
 export function enterFilePlace(
   state: FileTabs,
   conversationId: string | null,
@@ -109,11 +112,15 @@ export function enterFilePlace(
   const entered = { ...state, conversationId, place };
   if (!place) return entered;
   const { projectId, scopeKey } = place;
-  const left =
+  const remaining =
     state.projectId === projectId
       ? entered
       : removeFileTabs(entered, (tab) => !isOfConversation(tab, conversationId));
-  const last = state.place?.scopeKey;
-  const hasMoved = state.conversationId === conversationId && last && last !== scopeKey;
-  return { ...(hasMoved ? followChat(left, last, scopeKey) : left), projectId };
+  const previousScope = state.place?.scopeKey;
+  const hasMoved =
+    state.conversationId === conversationId && previousScope && previousScope !== scopeKey;
+  return {
+    ...(hasMoved ? copyTabsToFolder(remaining, previousScope, scopeKey) : remaining),
+    projectId,
+  };
 }

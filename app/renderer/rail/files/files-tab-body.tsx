@@ -27,7 +27,7 @@ function FileContent({ tab, place, isShown, ref }: FileContentProps) {
   const platform = usePlatform();
   const { projectPath, remoteConversationId } = place ?? NOWHERE;
   const source = tab.kind === 'preview' ? tab.source : null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another tab
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the source of a tab never changes
   const file = useMemo(
     () =>
       source?.type === 'attachment'
@@ -60,7 +60,7 @@ interface FileTabItemProps {
   tab: FileTab;
   tooltip: string;
   isActive: boolean;
-  /** The only tab is a title: it can be neither chosen nor closed. */
+  /** The only tab is shown as a title, which can be neither selected nor closed. */
   isOnly: boolean;
   onChoose(): void;
   onClose(): void;
@@ -103,7 +103,7 @@ function FileTabItem({ tab, tooltip, isActive, isOnly, onChoose, onClose }: File
   );
 }
 
-/** The files that were opened from the chat, one of them in sight. */
+/** The “Files” tool of the side panel: the files that were opened from the chat, one of them visible. */
 export function FilesTabBody({
   projectPath,
   remoteConversationId,
@@ -131,18 +131,18 @@ export function FilesTabBody({
     await content.current?.copy();
     owner.markCopied(active.id);
   };
-  const pathOf = ({ scope, path }: FileTab) =>
+  const getFullPath = ({ scope, path }: FileTab) =>
     place?.projectPath && scope === place.scopeKey ? joinPath(place.projectPath, path) : path;
   return (
     <div className="file-viewer">
       <header className="file-viewer__header">
-        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
         <div role="group" aria-label="Open files" className="file-viewer__tabs">
           {tabs.map((tab) => (
             <FileTabItem
               key={tab.id}
               tab={tab}
-              tooltip={pathOf(tab)}
+              tooltip={getFullPath(tab)}
               isActive={tab === active}
               isOnly={tabs.length === 1}
               onChoose={() => owner.choose(tab.id)}

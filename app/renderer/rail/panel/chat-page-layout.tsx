@@ -19,7 +19,9 @@ import type { ToolInputs } from './tool-frame';
 import { useRightRailMotion } from './use-right-rail-motion';
 import './chat-page-layout.css';
 
-/** A chat may be on its way to another one whose panel is closed, or open. */
+/**
+ * How long to wait before a closed panel leaves full screen. If the user opens a chat whose panel is open, it stays.
+ */
 const CLOSED_MS = 250;
 
 export interface ChatPageLayoutProps {
@@ -29,14 +31,14 @@ export interface ChatPageLayoutProps {
   taskStore: TaskStore;
   publishing: Publishing;
   status: ProjectSurface['status'];
-  /** The chat's project is still looked for: nothing can be said of its files. */
+  /** Whether the chat's project is still loading. Until then, its files are unknown. */
   isLoading: boolean;
   inputs: ToolInputs;
-  /** The chat page. */
+  /** The page of the chat. */
   children: ReactNode;
 }
 
-/** The chat, and the panel beside it. */
+/** The chat and the side panel next to it. */
 export function ChatPageLayout({
   tabs: panelTabs,
   files,
@@ -71,25 +73,25 @@ export function ChatPageLayout({
   const row = useRef<HTMLDivElement>(null);
   useRightRailMotion(row, { scopeKey: view.scopeKey, isOpen, isFullscreen });
 
-  const isLeftOver = view.isFullscreen && !isOpen;
+  const isClosedInFullscreen = view.isFullscreen && !isOpen;
   useEffect(() => {
-    if (!isLeftOver) return;
+    if (!isClosedInFullscreen) return;
     const timer = setTimeout(() => rail.setFullscreen(false), CLOSED_MS);
     return () => clearTimeout(timer);
-  }, [rail, isLeftOver]);
+  }, [rail, isClosedInFullscreen]);
 
   const isSeen = isFullscreen && inputs.isPanelActive;
   useEffect(() => {
     if (!isSeen) return;
-    const leave = (event: KeyboardEvent) => {
+    const exitOnEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
-      // A menu or a dialog is closed first.
+      // Escape closes an open menu or dialog first.
       if (document.querySelector(OPEN_SURFACE)) return;
       event.preventDefault();
       rail.setFullscreen(false);
     };
-    document.addEventListener('keydown', leave);
-    return () => document.removeEventListener('keydown', leave);
+    document.addEventListener('keydown', exitOnEscape);
+    return () => document.removeEventListener('keydown', exitOnEscape);
   }, [rail, isSeen]);
 
   return (
@@ -108,7 +110,7 @@ export function ChatPageLayout({
           <BackgroundWorkProvider value={background}>
             <TaskStoreProvider value={taskStore}>
               <PublishingProvider value={publishing}>
-                {/* Documents of a project lead to its pages also beside a new chat. */}
+                {/* Links in a project's documents can open its pages, even next to a new chat. */}
                 <PreviewLinks
                   conversationId={inputs.conversationId ?? view.scopeKey}
                   isElsewhere={Boolean(remoteConversationId)}

@@ -3,10 +3,10 @@ import { usePanelResize } from '../../kit';
 import { MIN_PANEL_WIDTH, maxPanelWidth } from '../state/rail-state';
 
 export const PANEL_WIDTH_PROPERTY = '--right-rail-panel-width';
-/** One press of an arrow key on the panel's edge. */
+/** The number of pixels by which an arrow key resizes the panel. */
 const KEY_STEP = 16;
 
-/** The edge of the panel, which the user drags. */
+/** The handle at the panel's left edge, with which the user resizes the panel. */
 export function PanelGrip({
   slot,
   width,
@@ -16,7 +16,7 @@ export function PanelGrip({
   width: number;
   onResize(width: number): void;
 }) {
-  /** A narrow window shows less than the user has chosen. */
+  /** In a narrow window, the panel is narrower than the width that the user has chosen. */
   const shownWidth = () => slot.current?.offsetWidth;
   const { isResizing, onPointerDown } = usePanelResize({
     width,
@@ -24,7 +24,7 @@ export function PanelGrip({
     max: maxPanelWidth(window.innerWidth),
     onResize,
     measureStartWidth: shownWidth,
-    // The page is drawn anew only once, at the end.
+    // Sets only a style property while the user drags the handle. React renders the panel once, at the end.
     onResizePreview: (next) => slot.current?.style.setProperty(PANEL_WIDTH_PROPERTY, `${next}px`),
   });
   const resizeByKey = ({ key }: KeyboardEvent) => {

@@ -13,7 +13,7 @@ export type ShownTool = RightRailTabInstance & { tool: RightRailTabDefinition };
 interface PanelHeaderProps {
   tabs: PanelTabs;
   shown: readonly ShownTool[];
-  /** Null while another tool is chosen. */
+  /** Null while the user is choosing a tool for a new tab. */
   activeInstanceId: string | null;
   isFullscreen: boolean;
   onPickTool(): void;
@@ -21,7 +21,7 @@ interface PanelHeaderProps {
   onSelect(instanceId: string): void;
 }
 
-/** The tools of the panel as tabs, and its size. */
+/** The panel's tabs, and the button for full screen. */
 export function PanelHeader({
   tabs,
   shown,

@@ -5,7 +5,7 @@ import { PANEL_WIDTH_PROPERTY } from './panel-grip';
 import './chat-page-layout.css';
 import './right-rail-panel.css';
 
-/** The room of the panel beside a chat that is still to be drawn, as the panel itself is. */
+/** Reserves the space of the side panel while its chat is still loading. */
 export function PanelPlace({
   rail: owner,
   children,

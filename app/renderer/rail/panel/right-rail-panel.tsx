@@ -20,14 +20,14 @@ import './right-rail-panel.css';
 
 interface RightRailPanelProps {
   panelTabs: PanelTabs;
-  /** The tools that the chat on screen offers. */
+  /** The tools that are available for the chat on screen. */
   tabs: readonly RightRailTabDefinition[];
-  /** The chat's project is still looked for: nothing can be said of its files. */
+  /** Whether the chat's project is still loading. Until then, its files are unknown. */
   isLoading: boolean;
   inputs: ToolInputs;
 }
 
-/** The panel beside the chat, with its tools in tabs. */
+/** The side panel, which shows its tools in tabs. */
 export const RightRailPanel = memo(function RightRailPanel({
   panelTabs,
   tabs,
@@ -46,29 +46,30 @@ export const RightRailPanel = memo(function RightRailPanel({
     return tool ? [{ ...instance, tool }] : [];
   });
   const active = shown.find(({ instanceId }) => instanceId === activeInstanceId);
-  const [wantsTool, setWantsTool] = useState(false);
-  const isPicking = !active || wantsTool;
+  const [isPickerOpen, setWantsTool] = useState(false);
+  const isPicking = !active || isPickerOpen;
 
-  // Whatever else is to be seen ends the choice of a tool.
+  // Closes the tool picker when another chat or tab is shown, or when the panel opens or closes.
   const place = `${scopeKey} ${activeInstanceId} ${allCollapsed} ${openings}`;
   const [lastPlace, setLastPlace] = useState(place);
   if (place !== lastPlace) {
     setLastPlace(place);
     setWantsTool(false);
   }
-  // A tool is not begun before somebody wants to see it; then it stays as they left it.
-  const [begun, setBegun] = useState<string | null>(null);
-  if (!allCollapsed && active && begun !== active.instanceId) setBegun(active.instanceId);
+  // A tool is created only when it first becomes visible. After that, it keeps its state.
+  const [createdInstanceId, setBegun] = useState<string | null>(null);
+  if (!allCollapsed && active && createdInstanceId !== active.instanceId)
+    setBegun(active.instanceId);
 
-  const lost = isLoading
+  const unavailable = isLoading
     ? []
     : tabInstances.filter(({ tabId }) => !tabs.some((t) => t.id === tabId));
-  const lostIds = lost.map(({ instanceId }) => instanceId).join(' ');
+  const unavailableIds = unavailable.map(({ instanceId }) => instanceId).join(' ');
   useEffect(() => {
-    for (const instanceId of lostIds.split(' ').filter(Boolean)) {
+    for (const instanceId of unavailableIds.split(' ').filter(Boolean)) {
       dispatch({ type: 'closeInstance', instanceId });
     }
-  }, [lostIds, dispatch]);
+  }, [unavailableIds, dispatch]);
 
   useEffect(() => {
     const fitWindow = () =>
@@ -78,19 +79,21 @@ export const RightRailPanel = memo(function RightRailPanel({
     return () => window.removeEventListener('resize', fitWindow);
   }, [owner, dispatch]);
 
-  const wayBack = useRef<FocusPlace>(null);
+  const focusBeforeOpening = useRef<FocusPlace>(null);
   useLayoutEffect(() => {
     const focused = document.activeElement;
-    if (!allCollapsed) wayBack.current = placeOf(focused);
-    else if (wayBack.current && slot.current?.contains(focused)) returnFocusTo(wayBack.current);
+    if (!allCollapsed) focusBeforeOpening.current = placeOf(focused);
+    else if (focusBeforeOpening.current && slot.current?.contains(focused))
+      returnFocusTo(focusBeforeOpening.current);
   }, [allCollapsed]);
 
-  // The button that opens the choice goes with it, and so does the tool that is chosen.
-  const hasChosen = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only then is there another tab
+  // Restores the focus after the user has opened the tool picker or chosen a tool, because the clicked button
+  // disappears.
+  const needsFocus = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the selected tab only changes with these values
   useLayoutEffect(() => {
-    if (!hasChosen.current) return;
-    hasChosen.current = false;
+    if (!needsFocus.current) return;
+    needsFocus.current = false;
     if (document.activeElement !== document.body) return;
     const tab = slot.current?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');
     tab?.focus({ preventScroll: true });
@@ -129,7 +132,7 @@ export const RightRailPanel = memo(function RightRailPanel({
           activeInstanceId={isPicking ? null : active.instanceId}
           isFullscreen={isFullscreen}
           onPickTool={() => {
-            hasChosen.current = true;
+            needsFocus.current = true;
             setWantsTool(true);
           }}
           onClosePicker={closePicker}
@@ -139,13 +142,13 @@ export const RightRailPanel = memo(function RightRailPanel({
           <ToolPicker
             tools={tabs.filter(({ description }) => description)}
             onChoose={({ id }) => {
-              // A page begins with its address.
-              hasChosen.current = id !== 'browser';
+              // A new browser tab focuses its address field instead.
+              needsFocus.current = id !== 'browser';
               void panelTabs.create(id);
             }}
           />
         )}
-        {active && begun === active.instanceId && (
+        {active && createdInstanceId === active.instanceId && (
           <div className="right-rail-panel__body" hidden={isPicking}>
             {isLoading ? (
               <PanelSkeleton label={`Loading ${active.tool.label}`} />

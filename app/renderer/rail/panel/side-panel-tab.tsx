@@ -7,7 +7,7 @@ export interface SidePanelTabProps {
   label: string;
   icon: ComponentType<AnimatedIconProps>;
   badge?: ReactNode;
-  /** Stands in the icon's place. */
+  /** The URL of an image that replaces the icon. */
   picture?: string | null;
   isActive: boolean;
   onSelect(): void;
@@ -50,7 +50,8 @@ export function SidePanelTab({
         {label}
       </OverflowTooltip>
       {badge}
-      {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
+      {/* Only for the mouse, because a tab can't contain another element that takes the focus. The keyboard has the
+          Delete key. */}
       <span
         aria-hidden="true"
         title={`Close ${label}`}

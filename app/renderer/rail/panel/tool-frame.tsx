@@ -5,7 +5,7 @@ import type { RightRailTabDefinition } from '../right-rail-tabs';
 
 export type ToolInputs = Omit<RightRailBodyProps, 'onHeaderActionsChange'>;
 
-/** One tool of the panel, under what it offers in its header. */
+/** A tool of the panel, below the actions that it adds to the header. */
 export function ToolFrame({
   tool: { label, Body },
   inputs,

@@ -25,7 +25,7 @@ function ToolOption({
   );
 }
 
-/** The tools that a new tab of the panel can hold. */
+/** Lets the user choose the tool for a new tab of the panel. */
 export function ToolPicker({
   tools,
   onChoose,

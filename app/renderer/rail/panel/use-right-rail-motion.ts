@@ -3,26 +3,29 @@ import { type RefObject, useLayoutEffect, useRef } from 'react';
 type Motion = 'enter' | 'leave' | 'settle';
 
 interface RailPosition {
-  /** The panel of another chat is simply there. */
+  /** Identifies the chat. The panel isn't animated when another chat is opened. */
   scopeKey: string;
   isOpen: boolean;
   isFullscreen: boolean;
 }
 
-/** Where a motion was when the next one began: that one goes on from there. */
+/** The state in which an animation was interrupted. The next one continues from there. */
 interface Interruption {
-  /** How far the panel was from its place. */
+  /** The distance of the panel from its final position, in pixels. */
   panelShift: number;
   textEdge: number;
 }
 
-function milliseconds(style: CSSStyleDeclaration, name: string): number {
+function readDuration(style: CSSStyleDeclaration, name: string): number {
   const text = style.getPropertyValue(name);
   const value = Number.parseFloat(text) || 0;
   return text.trim().endsWith('ms') ? value : value * 1000;
 }
 
-/** Lets the panel slide over the chat, which is laid out anew only once: its text glides to its place. */
+/**
+ * Animates the opening and closing of the panel. It slides over the chat, whose layout changes only once. After that,
+ * the chat's text moves smoothly to its new position.
+ */
 export function useRightRailMotion(
   row: RefObject<HTMLElement | null>,
   { scopeKey, isOpen, isFullscreen }: RailPosition,
@@ -33,7 +36,7 @@ export function useRightRailMotion(
   useLayoutEffect(() => {
     const before = previous.current;
     previous.current = { scopeKey, isOpen, isFullscreen };
-    const cutOff = interrupted.current;
+    const interruption = interrupted.current;
     interrupted.current = null;
     const element = row.current;
     const chat = element?.firstElementChild;
@@ -42,8 +45,8 @@ export function useRightRailMotion(
     if (before.scopeKey !== scopeKey || isFullscreen) return;
 
     const style = getComputedStyle(element);
-    const slideMs = milliseconds(style, '--side-panel-slide-duration');
-    const settleMs = milliseconds(style, '--side-panel-settle-duration');
+    const slideMs = readDuration(style, '--side-panel-slide-duration');
+    const settleMs = readDuration(style, '--side-panel-settle-duration');
     const easing = style.getPropertyValue('--ease-out-strong') || 'ease-out';
     if (slideMs <= 0 && settleMs <= 0) return;
     if (before.isFullscreen && isOpen) {
@@ -58,7 +61,10 @@ export function useRightRailMotion(
     const conversation = chat.querySelector('.chat-page__conversation');
     const text = conversation?.querySelector('.chat-thread');
     const textEdge = () => text?.getBoundingClientRect().left ?? 0;
-    /** With the panel in its place beside the chat. */
+    /**
+     * Returns where the left edge of the chat's text is while the panel is open. Opens the panel for a moment if
+     * necessary.
+     */
     const textEdgeBesidePanel = () => {
       const wasOpen = slot.classList.contains('is-open');
       slot.classList.add('is-open');
@@ -66,7 +72,7 @@ export function useRightRailMotion(
       slot.classList.toggle('is-open', wasOpen);
       return edge;
     };
-    const begin = (motion: Motion) => {
+    const start = (motion: Motion) => {
       running = motion;
       element.dataset.sidePanelMotion = motion;
     };
@@ -76,36 +82,36 @@ export function useRightRailMotion(
       glide?.cancel();
       delete element.dataset.sidePanelMotion;
     };
-    const glideFrom = (edge: number, isHeld = false) => {
+    const slideTextFrom = (edge: number, staysThere = false) => {
       const shift = Math.round(edge - textEdge());
       if (shift === 0) return;
       const transform = `translateX(${shift}px)`;
-      const frames = [{ transform }, { transform: isHeld ? transform : 'none' }];
-      const fill = isHeld ? 'forwards' : 'none';
+      const frames = [{ transform }, { transform: staysThere ? transform : 'none' }];
+      const fill = staysThere ? 'forwards' : 'none';
       glide = conversation?.animate(frames, { duration: settleMs, easing, fill });
     };
 
-    slot.style.setProperty('--side-panel-start', cutOff && `${cutOff.panelShift}px`);
+    slot.style.setProperty('--side-panel-start', interruption && `${interruption.panelShift}px`);
     if (isOpen) {
-      begin('enter');
-      if (cutOff) glideFrom(cutOff.textEdge, true);
+      start('enter');
+      if (interruption) slideTextFrom(interruption.textEdge, true);
       timer = setTimeout(() => {
         const edge = textEdge();
         glide?.cancel();
-        begin('settle');
-        glideFrom(edge);
+        start('settle');
+        slideTextFrom(edge);
         timer = setTimeout(finish, settleMs);
       }, slideMs);
     } else {
-      const edge = cutOff?.textEdge ?? textEdgeBesidePanel();
-      begin('leave');
-      glideFrom(edge);
+      const edge = interruption?.textEdge ?? textEdgeBesidePanel();
+      start('leave');
+      slideTextFrom(edge);
       timer = setTimeout(finish, slideMs + settleMs);
     }
     return () => {
       interrupted.current = running && {
         panelShift: running === 'settle' ? 0 : new DOMMatrix(getComputedStyle(slot).transform).m41,
-        // The page may have taken the panel out of its place already.
+        // During the last part of the animation, the page's layout may already be that of a closed panel.
         textEdge: running === 'settle' ? textEdgeBesidePanel() : textEdge(),
       };
       finish();

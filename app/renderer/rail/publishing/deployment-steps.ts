@@ -33,7 +33,7 @@ type RunProgress = Pick<
   'status' | 'failureStage' | 'deployed' | 'platformUrlExpected' | 'productionUrl'
 >;
 
-/** The platform still gives the published app its address. */
+/** Returns whether the published app is still waiting for its address. */
 export const isProvisioningUrl = (run: RunProgress): boolean =>
   run.status === 'live' && run.deployed && run.platformUrlExpected && !run.productionUrl;
 
@@ -41,16 +41,16 @@ function deploymentStepState(
   { status, failureStage }: RunProgress,
   stage: DeploymentStatus,
 ): StepState {
-  const place = STAGES.indexOf(stage);
+  const index = STAGES.indexOf(stage);
   const hasEnded = status === 'failed' || status === 'cancelled';
   if (hasEnded || status === 'reconciling') {
     const end = failureStage ? STAGES.indexOf(failureStage) : -1;
-    if (place < end) return 'complete';
-    return place === end && hasEnded ? status : 'pending';
+    if (index < end) return 'complete';
+    return index === end && hasEnded ? status : 'pending';
   }
   const reached = STAGES.indexOf(status);
-  if (place === reached) return status === 'live' ? 'complete' : 'active';
-  return place < reached ? 'complete' : 'pending';
+  if (index === reached) return status === 'live' ? 'complete' : 'active';
+  return index < reached ? 'complete' : 'pending';
 }
 
 function addressState(run: RunProgress): StepState {
@@ -58,7 +58,7 @@ function addressState(run: RunProgress): StepState {
   return isProvisioningUrl(run) ? 'active' : 'complete';
 }
 
-/** The way of a run to its address, and how far it has come. */
+/** Returns the steps of a deployment, with their current states. */
 export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
   const steps: DeploymentStep[] = STAGES.map((stage) => ({
     key: stage,
@@ -72,8 +72,8 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
   const { status } = run;
   if (status === 'reconciling') {
     const found = steps.findIndex(({ key }) => key === run.failureStage);
-    const place = found < 0 ? STAGES.indexOf('deploying') : found;
-    steps[place] = { key: status, label: STATUS_LABELS[status], state: 'active' };
+    const index = found < 0 ? STAGES.indexOf('deploying') : found;
+    steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };
   }
   if (status === 'failed' || status === 'cancelled') {
     steps.push({ key: status, label: STATUS_LABELS[status], state: status });

@@ -11,13 +11,13 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 export interface Deployments {
   /** Newest first. */
   runs: readonly DeploymentRun[];
-  /** The list was read, well or not. */
+  /** Whether the first request for the list has ended, successfully or not. */
   isLoaded: boolean;
-  /** Why it could not be read last. */
+  /** Why the list couldn't be loaded last time. */
   error: string | null;
 }
 
-/** One project for as long as it is on screen. */
+/** The project on screen, and its requests, which are canceled when another project is opened. */
 interface Visit {
   projectId: string;
   controller: AbortController;
@@ -25,11 +25,11 @@ interface Visit {
 }
 
 const EMPTY: Deployments = { runs: [], isLoaded: false, error: null };
-const DEADLINE_MS = 15_000;
-const WHILE_ACTIVE_MS = 2000;
-const WHILE_SEEN_MS = 15_000;
+const TIMEOUT_MS = 15_000;
+const ACTIVE_INTERVAL_MS = 2000;
+const VISIBLE_INTERVAL_MS = 15_000;
 
-/** The publishes of the project on screen. */
+/** Keeps the list of deployments for the project on screen up to date. */
 export class DeploymentStore {
   private readonly state = createSnapshotStore(EMPTY);
   private visit: Visit | null = null;
@@ -56,19 +56,21 @@ export class DeploymentStore {
     void this.load(false);
   }
 
-  /** Somebody looks at the list. */
+  /** Sets whether the list is on screen. If not, it is only reloaded while something is being published. */
   setVisible = (isSeen: boolean): void => {
     this.isSeen = isSeen;
     this.keepTime();
   };
 
-  /** A publish is under way, which has a run long before it ends. */
+  /**
+   * Sets whether the user is publishing something. If so, the list is reloaded often, to show the new deployment soon.
+   */
   setAwaited(isAwaited: boolean): void {
     this.isAwaited = isAwaited;
     this.keepTime();
   }
 
-  /** Reads what there is now, and not what a read under way has seen before. */
+  /** Loads the list. If it is already loading, loads it once more afterwards, so that nothing is missing. */
   refresh = async (): Promise<void> => {
     await Promise.all([this.load(true), this.visit && this.refreshAllowance()]);
   };
@@ -79,19 +81,19 @@ export class DeploymentStore {
   }
 
   private async read({ projectId, controller }: Visit): Promise<void> {
-    const left = controller.signal;
-    if (left.aborted) return;
+    const canceled = controller.signal;
+    if (canceled.aborted) return;
     try {
-      const signal = AbortSignal.any([left, AbortSignal.timeout(DEADLINE_MS)]);
+      const signal = AbortSignal.any([canceled, AbortSignal.timeout(TIMEOUT_MS)]);
       const listed = await deploymentsApi.list(projectId, signal);
-      if (left.aborted) return;
+      if (canceled.aborted) return;
       this.state.publish(({ runs }) => ({
         runs: replaceEqualDeep(runs, listed),
         isLoaded: true,
         error: null,
       }));
     } catch (error) {
-      if (left.aborted) return;
+      if (canceled.aborted) return;
       const reason = failureText(error, 'Could not load publishes.');
       this.state.publish((before) => ({ ...before, isLoaded: true, error: reason }));
     }
@@ -101,7 +103,7 @@ export class DeploymentStore {
   private keepTime(): void {
     const isActive = this.isAwaited || this.getState().runs.some(isDeploymentActive);
     const isWanted = this.visit !== null && (this.isSeen || isActive);
-    const interval = isWanted ? (isActive ? WHILE_ACTIVE_MS : WHILE_SEEN_MS) : null;
+    const interval = isWanted ? (isActive ? ACTIVE_INTERVAL_MS : VISIBLE_INTERVAL_MS) : null;
     if (interval === this.interval) return;
     this.interval = interval;
     clearInterval(this.timer);

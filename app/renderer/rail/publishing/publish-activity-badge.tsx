@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { isDeploymentActive } from '../../services/cloud/deployments/deployment-run';
 import { usePublishing } from './publishing-context';
 
-/** Says on the tool's tab that a publish goes on. */
+/** Shows on the tool's tab that a deployment is active. */
 export function PublishActivityBadge() {
   const { deployments } = usePublishing();
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);

@@ -32,7 +32,7 @@ function open() {
   return { ...inputs, flow: publishing.flow };
 }
 
-it('asks first, and changes nothing when the user declines', async () => {
+it('nothing is published if the user declines the question or has opened another project', async () => {
   const { flow, confirm, reveal, send } = open();
   confirm.mockResolvedValueOnce(false);
   await flow.publish();
@@ -40,7 +40,7 @@ it('asks first, and changes nothing when the user declines', async () => {
   expect(question).toMatch(/^Publish Shop\?\n\n.* The work is merged into main\.$/);
   expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 
-  // Nor for another project than the one that was asked about.
+  // The user confirms, but has opened another project in the meantime. That one must not be published either.
   confirm.mockImplementationOnce(async () => {
     flow.enter('p2', { ...place, projectId: 'p2' });
     return true;
@@ -49,7 +49,7 @@ it('asks first, and changes nothing when the user declines', async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
-it('asks nothing where there is no app, and names what will be committed elsewhere', async () => {
+it('the question before publishing names the files to be committed, merged and lost', async () => {
   const { flow, confirm, reveal, look, listSaved } = open();
   look.mockRejectedValueOnce(new Error('This project has no page.'));
   await flow.publish();
@@ -96,7 +96,7 @@ it('asks nothing where there is no app, and names what will be committed elsewhe
   }
 });
 
-it('says why it publishes nothing when the chat gets its own folder during the question', async () => {
+it('nothing is published if the chat moves to another folder while the question is open', async () => {
   const { flow, confirm, reveal, send } = open();
   const moved = { ...place, projectPath: '/shop-worktrees/a' };
   confirm.mockImplementationOnce(async () => {
@@ -113,7 +113,7 @@ it('says why it publishes nothing when the chat gets its own folder during the q
   expect(flow.getState().failure).toBeNull();
 });
 
-it('tells of its failure whoever has gone to another chat or project meanwhile', async () => {
+it('if publishing fails while another chat or project is on screen, an alert says so', async () => {
   const { flow, reveal, send } = open();
   const other = { ...place, projectPath: '/shop-worktrees/b' };
   send.mockImplementationOnce(async () => {
@@ -124,7 +124,7 @@ it('tells of its failure whoever has gone to another chat or project meanwhile',
   expect(reveal).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nNo connection']);
   waitingAlerts.publish([]);
-  // The other chat's work has not failed.
+  // The chat that is now on screen has nothing to do with the failure.
   expect(flow.getState().failure).toBeNull();
   flow.enter('p1', place);
   expect(flow.getState().failure?.message).toBe('No connection');
@@ -143,12 +143,12 @@ it('tells of its failure whoever has gone to another chat or project meanwhile',
   expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nIt conflicts with main.']);
 });
 
-it('shows a failure until a newer publish says how things stand', async () => {
+it('an error from publishing disappears when there is a newer deployment', async () => {
   const { flow, deployments, refusalFor, send } = open();
   refusalFor.mockReturnValueOnce('All slots are used.');
   const time = new Date().toISOString();
   const run = { project_id: 'p1', status: 'queued', created_at: time, updated_at: time };
-  // From another computer, and not known here yet.
+  // This deployment was started on another computer, and the list here doesn't contain it yet.
   runs = [{ ...run, id: 'r0' }];
   await flow.publish();
   await deployments.refresh();
@@ -170,7 +170,7 @@ it('shows a failure until a newer publish says how things stand', async () => {
   deployments.enter(null);
 });
 
-it('follows its run from the moment that there is one, while the project’s folder takes its time', async () => {
+it('a publish no longer counts as waiting once its deployment is in the list', async () => {
   vi.useFakeTimers();
   const { flow, deployments, send } = open();
   let end = () => {};
@@ -193,7 +193,7 @@ it('follows its run from the moment that there is one, while the project’s fol
   vi.useRealTimers();
 });
 
-it('goes on following a publish when the user comes back from another project', async () => {
+it('a publish continues while the user visits another project', async () => {
   vi.useFakeTimers();
   const { flow, deployments, send } = open();
   let end = (_notice: string) => {};
@@ -240,7 +240,7 @@ it('goes on following a publish when the user comes back from another project', 
   vi.useRealTimers();
 });
 
-it('tells at the next start or sign-in of a publish that was cut off, but not of one with a run', async () => {
+it('after a restart or sign-in, the user sees that publishing was interrupted, unless it has a deployment', async () => {
   const time = new Date().toISOString();
   const run = { id: 'r1', project_id: 'p1', status: 'live', created_at: time, updated_at: time };
   const tellsWith = async (found: object[]) => {
@@ -265,7 +265,7 @@ it('tells at the next start or sign-in of a publish that was cut off, but not of
   expect(await tellsWith([run])).toBeUndefined();
 });
 
-it('says why it failed before the list of publishes has come, and can be tried again', async () => {
+it('after a failure, the user can publish again even while the list of deployments is still loading', async () => {
   const { flow, deployments, send } = open();
   await deployments.refresh();
   stubService(() => new Promise(() => {}));
@@ -278,7 +278,7 @@ it('says why it failed before the list of publishes has come, and can be tried a
   deployments.enter(null);
 });
 
-it('names the plan, its limit and who holds the slots', () => {
+it('if the plan allows no further published projects, the error names the plan and those projects', () => {
   const allowance = {
     plan_name: 'Free',
     limit: 1,

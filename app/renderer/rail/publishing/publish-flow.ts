@@ -11,17 +11,20 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
 import { tellOfSaved } from './run-texts';
 
-/** What would be published now; null while nothing can be. */
+/** The work that would be published, and where it is. */
 export interface PublishPlace {
   projectId: string;
   projectName: string | null;
   /** The folder of the chat's work on this computer. */
   projectPath: string | null;
-  /** Set when the chat works in the cloud, and is the user's own. */
+  /** The chat's ID, if it works in the cloud and belongs to the user. */
   cloudConversationId: string | null;
-  /** On which the work began. */
+  /** The branch from which the work started. */
   baseBranch: string | null;
-  /** Into which branch the work goes, when it stands on another one, as far as the chat's record says. */
+  /**
+   * The branch into which the work will be merged, according to the chat's stored metadata. Null if the work is already
+   * on that branch.
+   */
   mergesInto: string | null;
 }
 
@@ -31,27 +34,33 @@ interface PublishFailure {
 }
 
 interface PublishFlowState {
-  /** It takes noticeably long to find out what would be published. */
+  /** Whether determining what would be published takes so long that the user should see it. */
   isLooking: boolean;
   isPublishing: boolean;
-  /** Why the work on screen was not published. */
+  /** Why the work of the chat on screen couldn't be published. */
   failure: PublishFailure | null;
-  /** What the user has to know although the publish goes on. */
+  /** A message to show after the work was sent, although nothing has failed. */
   notice: string | null;
 }
 
 export interface PublishFlowInputs {
   deployments: DeploymentStore;
-  /** Fails where there is nothing to publish; null where only the cloud can look. */
+  /**
+   * Returns what would be published, or null if only the cloud can determine that. Throws if there is nothing to
+   * publish.
+   */
   look(place: PublishPlace): Promise<PublishOutlook | null>;
-  /** What the live version has saved beside its code. */
+  /**
+   * Returns the names of the files that the published app has saved in its own folder. The next version won't have
+   * them.
+   */
   listSaved(projectId: string): Promise<string[]>;
   confirm(message: string, confirmLabel: string, intent: 'primary'): Promise<boolean>;
-  /** Shows the panel in which the publish can be followed. */
+  /** Opens the panel that shows the progress of publishing. */
   reveal(): void;
-  /** Why the account may not publish the project; null when it may. */
+  /** Returns why the account may not publish the project, or null if it may. */
   refusalFor(projectId: string): string | null;
-  /** Hands the work to the deployment service; answers what the user has to know. */
+  /** Sends the work to the cloud service. Returns a message for the user, if there is one. */
   send(place: PublishPlace): Promise<string | null>;
 }
 
@@ -65,10 +74,13 @@ const IDLE: PublishFlowState = {
 const NOT_QUEUED = 'Could not queue the publish.';
 const INTERRUPTED =
   'The publish was interrupted when Vostrel closed or you logged out. Click Publish again.';
-/** An agent's first change gives its chat a folder of its own. */
+/**
+ * The message if the chat has moved to another folder during the question, as happens when its agent first changes a
+ * file.
+ */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
-function tellOfChanges({ changes, isSent }: PublishOutlook): string {
+function describeChanges({ changes, isSent }: PublishOutlook): string {
   const sent = isSent ? ' and sent to GitHub' : '';
   if (!changes) return ` All of its files are committed first${sent}.`;
   const { names, count } = changes;
@@ -77,15 +89,21 @@ function tellOfChanges({ changes, isSent }: PublishOutlook): string {
   return `\n\nThese are committed first${sent}: ${names.join(', ')}${others}.`;
 }
 
-/** The build comes after all that else happens to the work. */
-function tellOfDoubt({ mergesInto }: PublishPlace, { changes }: PublishOutlook): string {
+/**
+ * Explains that it isn't known before the build whether the project is an app. By then, the work is already committed
+ * and merged, and this stays so even if nothing is published.
+ */
+function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: PublishOutlook): string {
   const place = mergesInto ? `in ${mergesInto}` : changes?.count !== 0 && 'committed';
   const rest = place ? `, but the work stays ${place}` : '';
   return `\n\nOnly its build can tell whether this project is an app. If it is none, nothing goes online${rest}.`;
 }
 
-/** Whoever has committed something of his own may not know that this goes along. */
-function tellOfMerge(into: string | null, takesAlong?: PublishOutlook['takesAlong']): string {
+/**
+ * Describes the merge. Also names earlier commits of the user that will be published with it, which they may not
+ * expect.
+ */
+function describeMerge(into: string | null, takesAlong?: PublishOutlook['takesAlong']): string {
   const merge = into ? ` The work is merged into ${into}` : '';
   if (!takesAlong) return merge && `${merge}.`;
   const { branch, subjects, count } = takesAlong;
@@ -96,7 +114,7 @@ function tellOfMerge(into: string | null, takesAlong?: PublishOutlook['takesAlon
   return `${merge}, with ${commits} ${branch === into ? 'that GitHub lacks' : `of ${branch}`}: ${named}`;
 }
 
-function questionFor(
+function createQuestion(
   asked: PublishPlace,
   outlook: PublishOutlook | null,
   savedNames: readonly string[],
@@ -105,33 +123,33 @@ function questionFor(
   const { projectName, mergesInto } = place;
   const effect =
     'This saves and publishes the current workspace to its address on this computer. That address works while Vostrel runs.';
-  const merge = tellOfMerge(mergesInto, outlook?.takesAlong);
-  const changes = outlook ? tellOfChanges(outlook) : '';
-  const doubt = outlook?.isApp === false ? tellOfDoubt(place, outlook) : '';
+  const merge = describeMerge(mergesInto, outlook?.takesAlong);
+  const changes = outlook ? describeChanges(outlook) : '';
+  const doubt = outlook?.isApp === false ? describeUncertainBuild(place, outlook) : '';
   const saved = savedNames.length > 0 ? `\n\n${tellOfSaved(savedNames)}` : '';
   return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}${saved}`;
 }
 
-/** One press of the button. */
+/** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
-  /** The newest run when it began: any other says how this attempt stands. */
+  /** The ID of the newest deployment before this attempt. If there is a newer one, it shows the progress. */
   runBefore?: string;
 }
 
-/** Publishes what the user works on, one attempt at a time for each project. */
+/** Publishes the user's work. Each project can have only one attempt at a time. */
 export class PublishFlow {
   private readonly state = createSnapshotStore(IDLE);
   private projectId: string | null = null;
   private place: PublishPlace | null = null;
-  /** That of the project on screen; null while nothing is under way there. */
+  /** The current attempt of the project on screen, if any. */
   private attempt: Attempt | null = null;
-  /** What is being handed over, by its project: the user may come back to it. */
+  /** The attempts that are being sent, by project ID. They continue while another project is on screen. */
   private readonly sending = new Map<string, Attempt>();
-  /** What was to be said while another project was on screen. */
+  /** Messages to show when the user returns to a project, by project ID. */
   private readonly notices = new Map<string, string>();
-  /** Of the project on screen, by its work: other chats have nothing to do with it. */
+  /** Why publishing failed, by the chat's folder or ID. Other chats of the project don't show the failure. */
   private readonly failures = new Map<string, PublishFailure>();
-  /** Where the last publish of each project came from, and the newest run before it. */
+  /** For each project, the folder that was published last, and the ID of the newest deployment before that. */
   private readonly folders = new Map<
     string,
     { path: string | null; runBefore: string | undefined }
@@ -144,14 +162,18 @@ export class PublishFlow {
   getState = () => this.state.getSnapshot();
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
-  /** A question for another project is forgotten; what is being handed over there goes on. */
+  /**
+   * Sets the project and the work on screen. Ignores the answer to a question about another project. Work that is
+   * already being sent is still published.
+   */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
     this.place = place;
-    // A chat that was just opened has no project until it is known.
+    // The project of a chat that was just opened is null until it has been loaded, so it doesn't count as another
+    // project.
     if (projectId === null || projectId === this.projectId) {
       this.inputs.deployments.setAwaited(this.getState().isPublishing);
-      const failure = (place && this.failures.get(workIn(place))) ?? null;
+      const failure = (place && this.failures.get(getWorkKey(place))) ?? null;
       if (failure !== this.getState().failure) {
         this.state.publish((state) => ({ ...state, failure }));
       }
@@ -168,25 +190,29 @@ export class PublishFlow {
     if (!isPublishing) void this.tellOfInterrupted(projectId);
   }
 
-  /** The user has logged out: how a publish ends is told at the next sign-in. */
+  /** Called when the user logs out. If work is being published, its result is shown after the next sign-in. */
   leave = () => {
     this.isLeft = true;
   };
 
-  /** The attempt has no run yet that would say how it stands. */
+  /** Returns whether the work has been sent, but its deployment isn't in the list yet. */
   isQueuing = (runs: readonly DeploymentRun[]): boolean =>
     this.getState().isPublishing &&
     !runs.some(isDeploymentActive) &&
     (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);
 
-  /** Where the work came from that failed in this run, or before it had one; null where it isn't known. */
+  /**
+   * Returns the folder whose work this deployment has failed to publish. If `run` is null, publishing failed before
+   * there was a deployment. Returns null if the folder isn't known.
+   */
   folderOf = (run: DeploymentRun | null): string | null => {
     const last = this.folders.get(this.projectId ?? '');
     if (!last) return null;
     const { runs } = this.inputs.deployments.getState();
-    const place = runs.findIndex(({ id }) => id === run?.id);
-    // Agents and other computers publish, too.
-    return !run || runs[place + 1]?.id === last.runBefore ? last.path : null;
+    const index = runs.findIndex(({ id }) => id === run?.id);
+    // Only the first deployment after the user's last click on “Publish” is known to come from that folder. Others may
+    // have been started by agents or on other computers.
+    return !run || runs[index + 1]?.id === last.runBefore ? last.path : null;
   };
 
   dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
@@ -200,12 +226,12 @@ export class PublishFlow {
     try {
       const [outlook, saved] = await Promise.all([
         this.look(place, isCurrent),
-        // A service that can't say it takes no publish either.
+        // Ignores errors, because publishing will fail for the same reason and report it.
         inputs.listSaved(place.projectId).catch(() => []),
       ]);
       if (outlook === undefined || !isCurrent()) return;
       const isWanted = await inputs.confirm(
-        questionFor(place, outlook, saved),
+        createQuestion(place, outlook, saved),
         'Publish',
         'primary',
       );
@@ -216,11 +242,11 @@ export class PublishFlow {
         this.fail(this.place ?? place, new Error(MOVED));
         return;
       }
-      this.failures.delete(workIn(place));
+      this.failures.delete(getWorkKey(place));
       attempt.runBefore = inputs.deployments.latest()?.id;
       this.sending.set(place.projectId, attempt);
-      const noted = { place, runBefore: attempt.runBefore };
-      keptTexts().write('publish', place.projectId, JSON.stringify(noted));
+      const record = { place, runBefore: attempt.runBefore };
+      keptTexts().write('publish', place.projectId, JSON.stringify(record));
       void keptTexts().save();
       this.state.publish({ ...IDLE, isPublishing: true });
       inputs.deployments.setAwaited(true);
@@ -235,7 +261,7 @@ export class PublishFlow {
     this.folders.set(projectId, { path: projectPath, runBefore });
   }
 
-  /** The next attempt can begin. */
+  /** Marks an attempt to publish as finished, so that the next one can start. */
   private end({ projectId }: PublishPlace, attempt: Attempt): void {
     if (this.isLeft) return;
     if (this.sending.get(projectId) === attempt) {
@@ -248,11 +274,11 @@ export class PublishFlow {
     this.inputs.deployments.setAwaited(false);
   }
 
-  /** Undefined where nothing can be published: then the panel says why. */
+  /** Returns what would be published. If nothing can be published, shows why and returns undefined. */
   private async look(place: PublishPlace, isCurrent: () => boolean) {
-    const tell = (isLooking: boolean) =>
+    const setIsLooking = (isLooking: boolean) =>
       isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
-    const timer = setTimeout(tell, NOTICEABLE_MS, true);
+    const timer = setTimeout(setIsLooking, NOTICEABLE_MS, true);
     try {
       return await this.inputs.look(place);
     } catch (error) {
@@ -262,7 +288,7 @@ export class PublishFlow {
       return undefined;
     } finally {
       clearTimeout(timer);
-      tell(false);
+      setIsLooking(false);
     }
   }
 
@@ -279,60 +305,61 @@ export class PublishFlow {
     } catch (error) {
       if (this.isLeft) return;
       if (!isCurrent()) {
-        alertOf(place, error);
+        showFailureAlert(place, error);
         return;
       }
-      // Not after the list has come: without a connection that takes its time.
+      // Allows the next attempt before refreshing the list, which can take long without a connection.
       this.end(place, attempt);
       this.tell(place, error);
-      const failure = this.failures.get(workIn(place));
+      const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // A run from another computer may be there already, and says nothing of this one.
-      if (failure && failure === this.failures.get(workIn(place))) this.fail(place, error);
+      // The refreshed list may contain a new deployment from another computer, which hides older failures. Shows this
+      // one again.
+      if (failure && failure === this.failures.get(getWorkKey(place))) this.fail(place, error);
     }
   }
 
-  /** Neither the window nor the main process has heard how it ended. */
+  /** Shows an error if publishing was interrupted by a restart or logout before there was a deployment. */
   private async tellOfInterrupted(projectId: string): Promise<void> {
     const { deployments } = this.inputs;
-    const noted = parseStoredRecord(keptTexts().read('publish', projectId));
-    if (!noted) return;
+    const record = parseStoredRecord(keptTexts().read('publish', projectId));
+    if (!record) return;
     await deployments.refresh();
     const { isLoaded, error } = deployments.getState();
     if (this.isLeft || this.projectId !== projectId || this.attempt || !isLoaded || error) return;
     keptTexts().write('publish', projectId, null);
-    // Its run, or a newer one, says how things stand.
-    if (deployments.latest()?.id !== noted.runBefore) return;
-    this.tell(noted.place as PublishPlace, new Error(INTERRUPTED));
+    // There is a new deployment, and its status already shows the result.
+    if (deployments.latest()?.id !== record.runBefore) return;
+    this.tell(record.place as PublishPlace, new Error(INTERRUPTED));
   }
 
-  /** In the panel, unless the user has gone to other work meanwhile. */
+  /** Shows a failure in the panel, or as an alert if another chat or project is on screen. */
   private tell(place: PublishPlace, error: unknown): void {
     this.fail(place, error);
     if (isSamePlace(place, this.place)) this.inputs.reveal();
-    else alertOf(place, error);
+    else showFailureAlert(place, error);
   }
 
   private fail(place: PublishPlace, error: unknown): void {
     const latestRunId = this.inputs.deployments.latest()?.id;
     const failure = { message: failureText(error, NOT_QUEUED), latestRunId };
-    this.failures.set(workIn(place), failure);
+    this.failures.set(getWorkKey(place), failure);
     if (isSamePlace(place, this.place)) this.state.publish((state) => ({ ...state, failure }));
   }
 }
 
-function alertOf({ projectName }: PublishPlace, error: unknown): void {
+function showFailureAlert({ projectName }: PublishPlace, error: unknown): void {
   const name = projectName || 'Your project';
   showAlert(`${name} was not published\n${failureText(error, NOT_QUEUED)}`);
 }
 
-const workIn = ({ cloudConversationId, projectPath }: PublishPlace): string =>
+const getWorkKey = ({ cloudConversationId, projectPath }: PublishPlace): string =>
   cloudConversationId ?? projectPath ?? '';
 
 const isSamePlace = (one: PublishPlace, other: PublishPlace | null): boolean =>
-  one.projectId === other?.projectId && workIn(one) === workIn(other);
+  one.projectId === other?.projectId && getWorkKey(one) === getWorkKey(other);
 
-/** Null as soon as a newer publish says how things stand. */
+/** Returns why the last attempt to publish failed, or null if there has been a deployment since. */
 export const publishFailureForLatest = (
   { failure }: PublishFlowState,
   latestRunId: string | undefined,

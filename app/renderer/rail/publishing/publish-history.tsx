@@ -32,13 +32,13 @@ import {
 
 export interface RunHandlers {
   onOpenPreview(url: string): void;
-  /** The user is asked before it happens. Null for those who may not end a run. */
+  /** Asks for confirmation, and then ends the deployment. Null if the user isn't allowed to. */
   onEnd: ((run: DeploymentRun) => void) | null;
   onShowLogs(run: DeploymentRun): void;
 }
 
-/** Of a version that was asked for: they have their place before the first one is reached. */
-const STAGES_AHEAD = buildDeploymentSteps({
+/** The steps of a requested version whose deployment hasn't started yet. */
+const PENDING_STEPS = buildDeploymentSteps({
   status: 'queued',
   deployed: false,
   platformUrlExpected: false,
@@ -48,9 +48,9 @@ interface HistoryProps extends RunHandlers {
   runs: readonly DeploymentRun[];
   context: RunContext;
   publisher: RailViewer;
-  /** A publish was asked for, and no run has begun yet. */
+  /** Whether the user has published something whose deployment isn't in the list yet. */
   isQueuing: boolean;
-  /** Else nothing can be said of versions that aren't there. */
+  /** Whether the list is up to date. If not, an empty list doesn't mean that there are no versions. */
   isKnown: boolean;
   selectedId: string | null;
   onSelect(runId: string): void;
@@ -127,7 +127,7 @@ interface StagesProps {
   onShowLogs?(): void;
 }
 
-const Stages = ({ version, steps, hasLog, isOver, onShowLogs }: StagesProps) => (
+const Stages = ({ version, steps, hasLog, isOver: hasEnded, onShowLogs }: StagesProps) => (
   <tr className="publish-history__stages">
     <td colSpan={4}>
       <PublishStepList label={`Publish stages for ${version}`} steps={steps} />
@@ -136,7 +136,7 @@ const Stages = ({ version, steps, hasLog, isOver, onShowLogs }: StagesProps) => 
         size="xs"
         disabled={!hasLog}
         disabledReason={
-          isOver
+          hasEnded
             ? 'This publish wrote no logs.'
             : 'Logs will appear once this publish starts producing output.'
         }
@@ -160,7 +160,7 @@ function RunRows({
 }) {
   const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // With the log, which says why a publish has failed, and goes on while the app is live.
+  // A version that was live before has no steps to show.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>
@@ -214,15 +214,15 @@ function RunRows({
   );
 }
 
-/** The versions of the project that were published, or were to be. */
+/** The project's deployments, whether they succeeded or not. */
 export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryProps) {
-  // Whoever has just published wants to see how it goes on.
+  // Opens the steps of the deployment that the user has just started.
   const [newest = null] = runs;
   const [openRunId, setOpenRunId] = useState(
     newest && isDeploymentActive(newest) ? newest.id : null,
   );
-  const [seenId, setSeenId] = useState(newest?.id);
-  if (newest && newest.id !== seenId) {
+  const [lastNewestId, setSeenId] = useState(newest?.id);
+  if (newest && newest.id !== lastNewestId) {
     setSeenId(newest.id);
     setOpenRunId(newest.id);
   }
@@ -257,7 +257,7 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
               </td>
               <td />
             </tr>
-            <Stages version="New version" steps={STAGES_AHEAD} hasLog={false} />
+            <Stages version="New version" steps={PENDING_STEPS} hasLog={false} />
           </>
         )}
         {runs.map((run) => (

@@ -7,7 +7,7 @@ import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
 
 const END_TOLERANCE = 20;
 
-/** The reason of a failure stands at its end. */
+/** Scrolls to the end, where the reason for a failure is. */
 function PublishLog({ text }: { text: string }) {
   const log = useRef<HTMLPreElement>(null);
   const watchEnd = useFollowedEnd(log, text, END_TOLERANCE);
@@ -15,7 +15,7 @@ function PublishLog({ text }: { text: string }) {
     <pre
       ref={log}
       className="publish-log"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: allows scrolling with the keyboard
       tabIndex={0}
       onScroll={watchEnd}
     >
@@ -24,12 +24,12 @@ function PublishLog({ text }: { text: string }) {
   );
 }
 
-/** What a run has printed so far. */
+/** The output of a deployment so far. */
 export function PublishLogsDialog({
   run,
   onClose,
 }: {
-  /** Null while none is asked for. */
+  /** Null while the dialog is closed. */
   run: DeploymentRun | null;
   onClose(): void;
 }) {

@@ -4,7 +4,7 @@ import { type PublishHelp, usePublishFailureRemedy } from './remedies/use-publis
 import { useGitHubPublishing } from './use-github-publishing';
 import { type AllowanceState, mayHaveLimit } from './use-publish-allowance';
 
-/** What the plan allows, where it sets a limit. */
+/** Shows how many projects the account's plan allows, if there is a limit. */
 export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   if (error) return <ErrorBanner tone="warning" title={error} />;
   if (!allowance) {
@@ -26,14 +26,14 @@ export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
 }
 
 interface PublishFailure {
-  /** Another failure has another key, and is shown again. */
+  /** Identifies the failure. After a banner was dismissed, a failure with another key is shown again. */
   key: string;
   text: string;
-  /** Null where no run failed, but an action. */
+  /** The failed deployment, or null if an action of the user failed. */
   run: DeploymentRun | null;
 }
 
-/** The failure that the user has to know of; an action's own comes before that of a run. */
+/** Returns the failure to show. A failed action of the user comes before a failed deployment. */
 export function findPublishFailure(
   projectId: string,
   actionError: string | null,
@@ -47,7 +47,7 @@ export function findPublishFailure(
   return { key: `${projectId} ${run.id} ${text}`, text, run };
 }
 
-/** Why a publish failed, and what may help. Another failure is another banner. */
+/** Shows why a publish failed, and offers a way to solve it. */
 export function PublishFailureBanner({
   failure: { text, run },
   help,
@@ -78,7 +78,7 @@ export function PublishFailureBanner({
   );
 }
 
-/** A run of which the service doesn't know how it ended. */
+/** Warns about a deployment whose result the cloud service couldn't confirm. */
 export function UnverifiedPublication({ runs }: { runs: readonly DeploymentRun[] }) {
   const run = runs.find(({ status }) => status === 'reconciling');
   if (!run) return null;
@@ -94,7 +94,7 @@ export function UnverifiedPublication({ runs }: { runs: readonly DeploymentRun[]
   );
 }
 
-/** Stands there while GitHub does not let the service read the project. */
+/** Shown while GitHub doesn't allow the cloud service to read the project. */
 export function GitHubAccessNotice({ isOnGitHub }: { isOnGitHub: boolean }) {
   const { missing, isAuthorizing, error, authorize } = useGitHubPublishing(isOnGitHub);
   return (

@@ -26,17 +26,17 @@ interface PublishOverviewProps extends RunHandlers {
   notice: string | null;
   runs: readonly DeploymentRun[];
   context: RunContext;
-  /** Why the last thing that the user wanted did not happen. */
+  /** Why the user's last action failed. */
   actionError: string | null;
-  /** A version went live before it could be cancelled. */
+  /** Whether a version went live before it could be canceled. */
   isTooLate: boolean;
   onDismissOutcome(): void;
-  /** The runs may be old. */
+  /** Whether the list of deployments may be outdated. */
   isStale: boolean;
   onSubmitInput(runId: string, values: Record<string, string>): Promise<void>;
 }
 
-/** How the project's publishes stand. */
+/** The state of the project's deployments, with the address of the live one. */
 export function PublishOverview({
   projectId,
   publishing,
@@ -57,13 +57,13 @@ export function PublishOverview({
   const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = runs.find(({ id }) => id === selectedId);
-  // What is said beside the versions is said of the selected one, if there is anything to say.
-  const bySelection = selected ? [selected, ...runs] : runs;
-  const asking = bySelection.find(
+  // Shows messages about the selected version first, if there are any.
+  const selectedFirst = selected ? [selected, ...runs] : runs;
+  const waitingForInput = selectedFirst.find(
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,
   );
   const isQueuing = flow.isQueuing(runs);
-  // The next attempt is under way before it has a run.
+  // Earlier failures are hidden while the new version isn't in the list yet.
   const failure = isQueuing
     ? null
     : findPublishFailure(
@@ -72,7 +72,7 @@ export function PublishOverview({
         selected?.status === 'failed' ? selected : runs[0],
       );
   const { repair } = help;
-  const ownHelp = {
+  const helpForProject = {
     ...help,
     ...(repair && {
       repair: (run: DeploymentRun | null, text: string) => repair(run, text, flow.folderOf(run)),
@@ -89,7 +89,11 @@ export function PublishOverview({
         </>
       )}
       {failure && (
-        <PublishFailureBanner key={failure.key} failure={failure} help={isOwner ? ownHelp : {}} />
+        <PublishFailureBanner
+          key={failure.key}
+          failure={failure}
+          help={isOwner ? helpForProject : {}}
+        />
       )}
       {isTooLate && (
         <ErrorBanner
@@ -109,7 +113,7 @@ export function PublishOverview({
           onDismiss={flow.dismissNotice}
         />
       )}
-      <UnverifiedPublication runs={bySelection} />
+      <UnverifiedPublication runs={selectedFirst} />
       {isStale && (
         <ErrorBanner
           tone="warning"
@@ -157,11 +161,11 @@ export function PublishOverview({
         />
       </section>
       <SavedFiles runs={runs} />
-      {isOwner && asking && (
+      {isOwner && waitingForInput && (
         <RequiredEnvironmentInputForm
-          key={`${asking.id} ${asking.inputNames}`}
-          names={asking.inputNames}
-          submit={(values) => onSubmitInput(asking.id, values)}
+          key={`${waitingForInput.id} ${waitingForInput.inputNames}`}
+          names={waitingForInput.inputNames}
+          submit={(values) => onSubmitInput(waitingForInput.id, values)}
         />
       )}
     </div>

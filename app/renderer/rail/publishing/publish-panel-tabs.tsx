@@ -7,7 +7,7 @@ interface PublishPanelTabsProps {
   active: PublishTab;
   onChange(tab: PublishTab): void;
   overview: ReactNode;
-  /** Absent until there is a live app. */
+  /** Undefined until an app has been published. */
   environment?: ReactNode;
 }
 
@@ -34,7 +34,8 @@ export function PublishPanelTabs({
         </TabsTrigger>
         <TabIndicator activeValue={active} />
       </TabsList>
-      {/* What was typed and put away there stays so, also when an agent's publish turns the panel. */}
+      {/* Both tabs stay in the document. They keep typed text and dismissed messages, even if an agent's publish
+          switches tabs. */}
       <TabsContent value="overview" forceMount hidden={active !== 'overview'}>
         {overview}
       </TabsContent>

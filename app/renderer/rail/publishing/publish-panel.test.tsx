@@ -59,7 +59,7 @@ async function show(answer: (path: string) => unknown = () => null, isOwner = tr
   return { ...service, ...inputs, flow: publishing.flow, repair, turnTo };
 }
 
-it('says why a publish failed until that is put away, and again for another reason, and begins anew with the next', async () => {
+it('a failed publish is shown until the user dismisses the error or publishes again', async () => {
   runs = [run('r1', { status: 'failed', failure_stage: 'building', error: 'No such module' })];
   const { deployments, flow, send } = await show();
   await screen.findByText('No such module');
@@ -73,7 +73,7 @@ it('says why a publish failed until that is put away, and again for another reas
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
-  // An earlier version says once more why it failed.
+  // Selecting an earlier version shows why that one failed.
   const [earlier] = screen.getAllByRole('button', { name: /^r1-/ });
   fireEvent.click(earlier as HTMLElement);
   await screen.findByText('No such module');
@@ -92,7 +92,7 @@ it('says why a publish failed until that is put away, and again for another reas
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
 
-  // One that is live before the window hears that it was begun stands there once.
+  // This deployment was already live when the list was loaded for the first time. It must not be listed twice.
   expect(screen.getByText('New version')).toBeTruthy();
   runs = [run('r3', { status: 'live', deployed: true }), ...runs];
   await deployments.refresh();
@@ -100,14 +100,14 @@ it('says why a publish failed until that is put away, and again for another reas
   expect(screen.queryByText('New version')).toBeNull();
 });
 
-it('shows how the very first publish goes on', async () => {
+it('the panel for publishing shows the steps of a project’s first deployment', async () => {
   const { deployments } = await show();
   runs = [run('r1', { status: 'building' })];
   await deployments.refresh();
   await screen.findByRole('list', { name: /^Publish stages for r1/ });
 });
 
-it('has the folder mended whose publish failed, whatever chat is on screen by now', async () => {
+it('an agent can repair the folder whose publish has failed, even if another chat is on screen', async () => {
   const { deployments, flow, send, repair } = await show();
   const place = {
     projectId: 'p1',
@@ -128,17 +128,17 @@ it('has the folder mended whose publish failed, whatever chat is on screen by no
   runs = [run('r1', failed)];
   await deployments.refresh();
   await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
-  const own = expect.objectContaining({ id: 'r1' });
-  expect(repair).toHaveBeenLastCalledWith(own, 'No such module', '/shop-worktrees/a');
-  // An agent has published from elsewhere.
+  const ownRun = expect.objectContaining({ id: 'r1' });
+  expect(repair).toHaveBeenLastCalledWith(ownRun, 'No such module', '/shop-worktrees/a');
+  // An agent has published from another folder.
   runs = [run('r2', failed), ...runs];
   await deployments.refresh();
   await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
-  const others = expect.objectContaining({ id: 'r2' });
-  expect(repair).toHaveBeenLastCalledWith(others, 'No such module', null);
+  const otherRun = expect.objectContaining({ id: 'r2' });
+  expect(repair).toHaveBeenLastCalledWith(otherRun, 'No such module', null);
 });
 
-it('keeps a value that is being typed when an agent’s publish turns the panel', async () => {
+it('a value that the user is typing stays when an agent publishes and the panel switches its tab', async () => {
   runs = [run('r1', { status: 'live', deployed: true })];
   const variables = [{ name: 'KEY', source: 'user' }];
   const { turnTo } = await show((path) =>
@@ -154,7 +154,7 @@ it('keeps a value that is being typed when an agent’s publish turns the panel'
   expect(field().value).toBe('half');
 });
 
-it('takes an app offline once the user has said so, and tells when that fails', async () => {
+it('“Unpublish” asks for confirmation, and shows an error if the app can’t be taken offline', async () => {
   const live = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
   const saved_files = { folder: '/saved-files/r1', data_folder: '/app-data/p1' };
   runs = [run('r1', { ...live, stage_detail: 'The first page lacks /a.css.' })];
@@ -186,7 +186,7 @@ it('takes an app offline once the user has said so, and tells when that fails', 
   expect(lines().filter((line) => line.startsWith('POST'))).toHaveLength(2);
 });
 
-it('keeps a question to what it was asked about, and takes a late cancel for news', async () => {
+it('the question whether to cancel a deployment closes if the deployment is live by then', async () => {
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   const building = run('r1', { status: 'building' });
   const live = run('r1', {
@@ -226,7 +226,7 @@ it('keeps a question to what it was asked about, and takes a late cancel for new
   expect(screen.queryByText('Publish failed')).toBeNull();
 });
 
-it('shows a member what is published, and no button that would be refused', async () => {
+it('members of a project see what is published, but no buttons that only its owner can use', async () => {
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   const live = { status: 'live', deployed: true, live_url: 'http://shop.localhost:1' };
   runs = [run('r2', { status: 'failed', error: 'No such file' }), run('r1', live)];

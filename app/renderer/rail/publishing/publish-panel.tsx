@@ -16,14 +16,16 @@ import { canStillEnd, endingQuestion, type RunEnding, runEnding } from './run-te
 import { useRunActions } from './use-run-actions';
 import './publish-panel.css';
 
-/** As members know whoever publishes. */
+/** The name under which the project's members see the person who has published it. */
 const OWNER = { name: 'Owner' };
 
 type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive' | 'viewer'> & {
   projectId: string;
 };
 
-/** What the user was asked about: it keeps its words, whatever becomes of the run. */
+/**
+ * The action that the user is asked to confirm. The question stays the same, even if the deployment changes meanwhile.
+ */
 interface Ending {
   id: string;
   kind: RunEnding['kind'];
@@ -40,17 +42,17 @@ function ProjectPublishes(props: PublishPanelProps) {
   const { openSite } = useBrowser();
   const picture = useAccountAvatar(viewer?.picture);
   const [ending, setEnding] = useState<Ending | null>(null);
-  // By its id: meanwhile the list may say more of it.
+  // Only the ID is stored, so that the dialog always shows the latest log of the deployment.
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
-  const asked = useLastShown(ending);
-  // What was asked about can be over before the answer.
+  const lastEnding = useLastShown(ending);
+  // Closes the question if the deployment has changed so that the action isn't possible anymore.
   const isAsking = ending !== null && canStillEnd(find(ending.id), ending.kind);
   if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosen, setChosen] = useState<PublishTab>('overview');
-  // Also after it was taken offline: a leaked key is replaced before the app comes back.
+  // Also available after the app was taken offline, so that a leaked key can be replaced before it is published again.
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
   const tab = lastLive ? chosen : 'overview';
 
@@ -117,15 +119,15 @@ function ProjectPublishes(props: PublishPanelProps) {
         }
       />
       <PublishLogsDialog run={find(logsId)} onClose={() => setLogsId(null)} />
-      {asked && (
+      {lastEnding && (
         <ConfirmDialog
           open={isAsking}
           intent="danger"
-          {...asked.question}
+          {...lastEnding.question}
           onCancel={() => setEnding(null)}
           onConfirm={() => {
             setEnding(null);
-            void actions.end(asked.id, asked.kind);
+            void actions.end(lastEnding.id, lastEnding.kind);
           }}
         />
       )}
@@ -133,7 +135,7 @@ function ProjectPublishes(props: PublishPanelProps) {
   );
 }
 
-/** Where the project is published, and how its versions came there. */
+/** The “Publish” tool: the project's address, its deployments and the app's environment. */
 export function PublishPanel(props: RightRailBodyProps) {
   const { projectId, projectName, isPanelActive, viewer } = props;
   if (!projectId) {

@@ -8,7 +8,7 @@ const ICONS = { complete: CircleCheck, pending: Circle, failed: CircleX, cancell
 const PublishStepIcon = ({ state }: { state: StepState }) =>
   state === 'active' ? <BusyRing size={16} /> : <Icon icon={ICONS[state]} size={16} />;
 
-/** The stages of a publish, and how far it has come. */
+/** The steps of a deployment, with their states. */
 export function PublishStepList({ label, steps }: { label: string; steps: DeploymentStep[] }) {
   return (
     <ol className="publish-steps" aria-label={label}>

@@ -8,7 +8,7 @@ import { type RunContext, unpublishRefusal } from './run-texts';
 const PREPARED = 'The published URL is still being prepared.';
 const NO_PREVIEW = 'Your address is being prepared. Preview will be available when it is ready.';
 
-/** Where the live version is found. The first one has its place there while it is on its way. */
+/** The address of the published app. During the first publish, it says that the address is being prepared. */
 export function PublishedAddress({
   run,
   context,

@@ -5,21 +5,21 @@ import type { PublishTab } from './publish-panel-tabs';
 import type { PublishHelp } from './remedies/use-publish-failure-remedy';
 import type { AllowanceState } from './use-publish-allowance';
 
-/** Publishing of the project on screen, for the panel and for the chat's bar. */
+/** The state and actions of publishing the project on screen, for the side panel and the chat's top bar. */
 export interface Publishing {
   deployments: DeploymentStore;
   flow: PublishFlow;
   allowance: AllowanceState;
-  /** There is something that could be published, though perhaps not now. */
+  /** Whether the button for publishing is shown. It may still be disabled. */
   isOffered: boolean;
-  /** It is not known yet whether there is. */
+  /** Whether the project is still loading, so that the button may appear in a moment. */
   mayBeOffered: boolean;
   canPublish: boolean;
-  /** The project's code is kept there. */
+  /** Whether the project's code is stored on GitHub. */
   isOnGitHub: boolean;
-  /** Others see how the project is published, and change nothing about it. */
+  /** Whether the user owns the project. Members can see how it is published, but can't change it. */
   isOwner: boolean;
-  /** What the user is to see now. Another count is another wish. */
+  /** The tab that the panel should show. It switches there whenever `count` changes. */
   focus: { projectId: string | null; tab: PublishTab; count: number };
   help: PublishHelp;
 }

@@ -4,7 +4,7 @@ import { DeploymentStore } from './deployment-store';
 import { PublishFlow } from './publish-flow';
 import type { Publishing } from './publishing-context';
 
-/** Publishing of a project that the test has yet to enter. */
+/** Creates the publishing state for a test, before a project has been opened. */
 export function createPublishing(changes: Partial<Publishing> = {}) {
   const inputs = {
     deployments: new DeploymentStore(async () => {}),

@@ -62,13 +62,16 @@ it.each([
     'Unpublish',
     'This version has no active publish to unpublish.',
   ],
-])('%j while %j', (fields, context, status, label, refusal) => {
-  const run = runOf(fields);
-  expect(deploymentStatusText(run)).toBe(status);
-  expect(runEnding(run, context)).toMatchObject({ label, refusal });
-});
+])(
+  'a deployment with %j, in the context %j, has the status "%s" and the action "%s"',
+  (fields, context, status, label, refusal) => {
+    const run = runOf(fields);
+    expect(deploymentStatusText(run)).toBe(status);
+    expect(runEnding(run, context)).toMatchObject({ label, refusal });
+  },
+);
 
-it('leads to an app once it has its address', () => {
+it('a published app can’t be opened before it has an address', () => {
   expect(previewOf(runOf(published))).toBe('http://shop.localhost:1');
   const expecting = { ...published, platform_url_expected: true };
   expect(previewOf(runOf(expecting))).toBeNull();
@@ -80,6 +83,9 @@ it.each([
   [{ status: 'preparing', input_state: 'required', input_names: ['KEY'] }, 'waits for values'],
   [{ status: 'building' }, 'being prepared'],
   [{ status: 'failed' }, undefined],
-])('nothing else is published during %j: %s', (fields, reason) => {
-  expect(publishRefusal(runOf(fields))).toEqual(reason && expect.stringContaining(reason));
-});
+])(
+  'while the newest deployment is %j, the reason against publishing again is: %s',
+  (fields, reason) => {
+    expect(publishRefusal(runOf(fields))).toEqual(reason && expect.stringContaining(reason));
+  },
+);

@@ -31,13 +31,13 @@ export function runTone(run: DeploymentRun): 'running' | 'failed' | 'success' | 
 
 export function formatRunTimestamp(text: string, now = Date.now()): string {
   const time = Date.parse(text);
-  // Nothing draws the list anew when "just now" is over.
+  // Never returns “just now”, because the text isn't updated when that is no longer true.
   return Number.isNaN(time) ? '' : formatMessageTimestamp(time, Math.max(now, time + MINUTE_MS));
 }
 
 export const VERSION_UNDER_WAY = 'A version is already being prepared or updated.';
 
-/** Why the project can't be published while this run, its newest, goes on. */
+/** Returns why the project can't be published at the moment, based on its newest deployment. */
 export function publishRefusal(newest: DeploymentRun | undefined): string | undefined {
   if (!isDeploymentActive(newest)) return undefined;
   return newest?.inputState
@@ -45,11 +45,11 @@ export function publishRefusal(newest: DeploymentRun | undefined): string | unde
     : VERSION_UNDER_WAY;
 }
 
-/** What else goes on, and so can keep a run as it is. */
+/** What else is going on in the project. Some deployments can't be ended during that time. */
 export interface RunContext {
-  /** Something is being done to a run. */
+  /** Whether an action on a deployment is in progress. */
   isBusy: boolean;
-  /** A publish is on its way, or a run is active. */
+  /** Whether the user has published something, or a deployment is in progress. */
   isPublishUnderWay: boolean;
 }
 
@@ -57,7 +57,7 @@ const BUSY = 'A publish action is already in progress.';
 const WAIT = 'Wait for the current publish to finish before unpublishing.';
 const LOCKED = 'This version is protected and cannot be unpublished.';
 
-/** Why the published app can't be taken offline now. */
+/** Returns why the published app can't be taken offline at the moment. */
 export function unpublishRefusal(
   run: DeploymentRun | undefined,
   context: RunContext,
@@ -67,24 +67,27 @@ export function unpublishRefusal(
   return run?.targetLocked ? LOCKED : undefined;
 }
 
-const MOST_NAMES = 5;
+const MAX_NAMES = 5;
 
-/** What is told before each publish of an app that saves files beside its code. */
-export function tellOfSaved(names: readonly string[]): string {
-  if (names.length === 0) return '';
-  const more = names.length - MOST_NAMES;
+/** Returns a warning for apps that save files next to their code. Each new version starts without these files. */
+export function tellOfSaved(fileNames: readonly string[]): string {
+  if (fileNames.length === 0) return '';
+  const more = fileNames.length - MAX_NAMES;
   const others = more > 0 ? ` and ${more} more` : '';
-  return `The new version begins without what the live one has saved beside its code: ${names.slice(0, MOST_NAMES).join(', ')}${others}. That is put aside. Ask the agent to have the app write to DATA_DIR, which lasts.`;
+  return `The new version begins without what the live one has saved beside its code: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. That is put aside. Ask the agent to have the app write to DATA_DIR, which lasts.`;
 }
 
 export interface RunEnding {
   kind: 'cancel' | 'undeploy';
   label: string;
-  /** Why it can't be chosen now. */
+  /** Why the action isn't available at the moment. */
   refusal?: string;
 }
 
-/** How a run can be ended, whatever it has become. */
+/**
+ * Returns which action can end a deployment in its current state, such as “Unpublish”, and why it is disabled, if it
+ * is.
+ */
 export function runEnding(
   run: DeploymentRun,
   { isBusy, isPublishUnderWay }: RunContext,
@@ -103,17 +106,17 @@ export function runEnding(
   return { kind: 'undeploy', label, refusal: refusal() };
 }
 
-/** Whether a run can still be ended in the way about which the user was asked. */
+/** Returns whether the action that the user was asked to confirm is still possible. */
 export const canStillEnd = (run: DeploymentRun | null, kind: RunEnding['kind']): boolean =>
   run !== null &&
   (kind === 'cancel') === isDeploymentActive(run) &&
   (kind === 'cancel' || isPublished(run) || run.providerCleanupAvailable);
 
-/** Where the run's app can be looked at; null while it can't. */
+/** Returns the address at which the deployed app can be opened, or null if it can't. */
 export const previewOf = (run: DeploymentRun): string | null =>
   (isPublished(run) && !isProvisioningUrl(run) && publicUrlOf(run)) || null;
 
-/** The question before a run is ended. */
+/** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
 export function endingQuestion(run: DeploymentRun, projectName: string | null) {
   const named = (fallback: string) => projectName || run.projectName || fallback;
   if (isDeploymentActive(run)) {

@@ -1,7 +1,7 @@
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { CopyButton } from '../../transcript/copy-button';
 
-const Place = ({ title, path }: { title: string; path: string }) => (
+const SavedFolder = ({ title, path }: { title: string; path: string }) => (
   <>
     <dt>{title}</dt>
     <dd>
@@ -17,7 +17,7 @@ const Place = ({ title, path }: { title: string; path: string }) => (
   </>
 );
 
-/** Where that is which the version before had saved beside its code. */
+/** Shows where to find the files that an earlier version had saved next to its code. */
 export function SavedFiles({ runs }: { runs: readonly DeploymentRun[] }) {
   const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
   if (!saved) return null;
@@ -25,8 +25,11 @@ export function SavedFiles({ runs }: { runs: readonly DeploymentRun[] }) {
     <section aria-label="Saved files">
       <h3 className="publish-panel__heading">Saved files</h3>
       <dl className="saved-files">
-        <Place title="Put aside from an earlier version" path={saved.folder} />
-        <Place title="DATA_DIR, which lasts from version to version" path={saved.dataFolder} />
+        <SavedFolder title="Put aside from an earlier version" path={saved.folder} />
+        <SavedFolder
+          title="DATA_DIR, which lasts from version to version"
+          path={saved.dataFolder}
+        />
       </dl>
     </section>
   );

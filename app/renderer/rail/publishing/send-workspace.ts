@@ -8,7 +8,7 @@ import type { PublishPlace } from './publish-flow';
 const FROM_VOSTREL_GIT =
   'Could not publish from Vostrel Git. Check your connection and click Publish again.';
 
-/** The chat's computer in the cloud pushes the work; the service then builds exactly that. */
+/** Publishes the work of a chat in the cloud. Its sandbox pushes a commit, which the service then builds. */
 async function publishCloudWorkspace(projectId: string, conversationId: string): Promise<void> {
   const receipt = await hostOperationClient.publishCloudSource(conversationId);
   if (!receipt.success) {
@@ -34,7 +34,7 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
   await deploymentsApi.publish(projectId, receipt);
 }
 
-/** What a publish would do with a folder of this computer. */
+/** Returns what would be published from a folder on this computer, or null if the work is in the cloud. */
 export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlook | null> {
   const { baseBranch, cloudConversationId, projectId, projectPath } = place;
   if (cloudConversationId || !projectPath) return null;
@@ -43,13 +43,13 @@ export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlo
   return answer;
 }
 
-const SAVED_MS = 10_000;
+const SAVED_FILES_TIMEOUT_MS = 10_000;
 
-/** What the next version will begin without. */
+/** Returns the names of saved files that the next version won't contain. */
 export const listSavedFiles = (projectId: string): Promise<string[]> =>
-  deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_MS));
+  deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_FILES_TIMEOUT_MS));
 
-/** Hands the work to the deployment service; answers what the user has to know. */
+/** Sends the work to the cloud service. Returns a message for the user, if there is one. */
 export async function sendWorkspace(place: PublishPlace): Promise<string | null> {
   const { projectId, projectPath, cloudConversationId } = place;
   if (cloudConversationId) {

@@ -6,23 +6,25 @@ import { platformCapabilities } from '../../services/session/platform-capabiliti
 
 const integration = () => platformCapabilities().publish.githubPublishing();
 
-const NOT_COMPLETED = 'GitHub authorization did not complete.';
-const NOT_VERIFIED = 'Could not verify GitHub publishing access.';
+const AUTHORIZATION_FAILED = 'GitHub authorization did not complete.';
+const VERIFICATION_FAILED = 'Could not verify GitHub publishing access.';
 
-/** Whether a project on GitHub lacks what publishing it takes, and the way to get it. */
+/**
+ * Returns what is missing for publishing a project from GitHub, and a function that asks the user for authorization.
+ */
 export function useGitHubPublishing(isOnGitHub: boolean) {
   const [missing, setMissing] = useState<GitHubIntegrationStatus['publishing']>();
   const [isAuthorizing, setIsAuthorizing] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  /** An answer counts only while nobody has asked anew. */
-  const question = useRef({});
+  /** The latest request. Responses to earlier ones are ignored. */
+  const latestRequest = useRef({});
 
   const read = useCallback(async (): Promise<void> => {
-    const asked = {};
-    question.current = asked;
+    const request = {};
+    latestRequest.current = request;
     const answer = await integration()?.status();
-    if (!answer?.success) throw new Error(answer?.error || NOT_VERIFIED);
-    if (question.current === asked) setMissing(answer.status.publishing);
+    if (!answer?.success) throw new Error(answer?.error || VERIFICATION_FAILED);
+    if (latestRequest.current === request) setMissing(answer.status.publishing);
   }, []);
 
   useEffect(() => {
@@ -31,33 +33,33 @@ export function useGitHubPublishing(isOnGitHub: boolean) {
     let isLeft = false;
     void deploymentsApi.capabilities().then(({ isGitHubAppRequired }) => {
       if (isLeft || !isGitHubAppRequired) return;
-      const look = () => void (document.hidden || read().catch(() => {}));
-      look();
-      window.addEventListener('focus', look);
-      document.addEventListener('visibilitychange', look);
+      const checkIfVisible = () => void (document.hidden || read().catch(() => {}));
+      checkIfVisible();
+      window.addEventListener('focus', checkIfVisible);
+      document.addEventListener('visibilitychange', checkIfVisible);
       stop = () => {
-        window.removeEventListener('focus', look);
-        document.removeEventListener('visibilitychange', look);
+        window.removeEventListener('focus', checkIfVisible);
+        document.removeEventListener('visibilitychange', checkIfVisible);
       };
     });
     return () => {
       isLeft = true;
-      question.current = {};
+      latestRequest.current = {};
       stop();
     };
   }, [isOnGitHub, read]);
 
   async function authorize(): Promise<void> {
     if (isAuthorizing) return;
-    question.current = {};
+    latestRequest.current = {};
     setIsAuthorizing(true);
     setError(null);
     try {
       const answer = await integration()?.connect();
-      if (!answer?.success) throw new Error(answer?.error || NOT_COMPLETED);
+      if (!answer?.success) throw new Error(answer?.error || AUTHORIZATION_FAILED);
       await read();
     } catch (failure) {
-      setError(failureText(failure, NOT_COMPLETED));
+      setError(failureText(failure, AUTHORIZATION_FAILED));
     } finally {
       setIsAuthorizing(false);
     }

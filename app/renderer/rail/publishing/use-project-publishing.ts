@@ -15,17 +15,20 @@ import { slotRefusal, usePublishAllowance } from './use-publish-allowance';
 
 interface PublishingInputs {
   surface: ProjectSurface;
-  /** Null until it is known. */
+  /** Null until it has been loaded. */
   project: Project | null;
-  /** The chat on screen; null for a new one. */
+  /** The chat on screen, or null for a new one. */
   conversation: Conversation | null;
   rail: RightRailOwner;
   confirm: PublishFlowInputs['confirm'];
   help: PublishHelp;
 }
 
-/** Where a chat's work began, and into which branch it goes when it stands on one of its own. */
-function branchesOf(conversation: Conversation | null) {
+/**
+ * Returns the branch from which a chat's work started. `mergesInto` is the branch into which the work will be merged,
+ * or null if the chat works on that branch itself.
+ */
+function getBranches(conversation: Conversation | null) {
   const git = conversation?.metadata?.git as Partial<Record<string, unknown>> | null | undefined;
   const baseBranch = typeof git?.base_branch === 'string' ? git.base_branch : null;
   const trunk = baseBranch ?? 'main';
@@ -33,7 +36,9 @@ function branchesOf(conversation: Conversation | null) {
   return { baseBranch, mergesInto };
 }
 
-/** Null where nothing can be published: the files are elsewhere, or nobody knows yet where. */
+/**
+ * Returns the work to publish. Returns null if its files are on another computer, or if their folder isn't known yet.
+ */
 function findPublishPlace(
   surface: ProjectSurface,
   conversation: Conversation | null,
@@ -49,11 +54,11 @@ function findPublishPlace(
     cloudConversationId,
     projectName: projectName ?? null,
     projectPath: projectPath ?? null,
-    ...branchesOf(conversation),
+    ...getBranches(conversation),
   };
 }
 
-/** Publishing of the project beside the chat on screen. */
+/** Provides the publishing state for the project of the chat on screen. */
 export function useProjectPublishing(inputs: PublishingInputs) {
   const { surface, project, conversation, rail, confirm, help } = inputs;
   const projectId = surface.projectId ?? null;
@@ -85,7 +90,8 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const shown = project?.id === projectId ? project : null;
   const isOwner = shown?.access_role !== 'member';
   const place = isOwner ? findPublishPlace(surface, conversation) : null;
-  // Before the window is drawn: nobody sees the publishes of the project before.
+  // Runs before the browser draws the page, so that the deployments of the previous project don't appear in the new
+  // one.
   useLayoutEffect(() => {
     deployments.enter(projectId);
     flow.enter(projectId, place);
@@ -102,7 +108,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const canPublish = place !== null;
   const isOffered = canPublish || (isOwner && Boolean(projectId && surface.projectPath));
   const mayBeOffered = isOwner && surface.status === 'loading';
-  /** What an agent does here the user follows in the panel, as his own publishes. */
+  /** Shows the panel when an agent publishes the project, just as if the user had done so. */
   const heedAgent = (tool: DeploymentTool) => {
     if (!isOffered) return;
     void deployments.refresh();

@@ -5,35 +5,35 @@ import type { PublishAllowance } from '../../services/cloud/deployments/deployme
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 
-const DEADLINE_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 const FRESH_MS = 30_000;
 const LIMIT_KEY = 'vostrel.publish-limit';
 
 export interface AllowanceState {
-  /** The last one that could be read. */
+  /** The last allowance that could be loaded. */
   allowance: PublishAllowance | undefined;
   error: string | null;
 }
 
-/** Unless the service said last that the plan has none. */
+/** Returns whether the user's plan may limit the number of published projects. Returns true while that is unknown. */
 export const mayHaveLimit = (): boolean =>
   readStored(windowStorage('localStorage'), LIMIT_KEY) !== 'no';
 
 async function loadAllowance(signal: AbortSignal): Promise<PublishAllowance> {
   const allowance = await deploymentsApi.usage(
-    AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)]),
+    AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
   );
   const answer = allowance.limit === null ? 'no' : 'yes';
   writeStored(windowStorage('localStorage'), LIMIT_KEY, answer);
   return allowance;
 }
 
-/** What the account's plan lets it publish; one answer for all projects. */
-export function usePublishAllowance(isWanted: boolean) {
+/** Loads how many projects the account's plan allows to publish. All projects share the result. */
+export function usePublishAllowance(isEnabled: boolean) {
   const usage = useQuery({
     queryKey: ['deployment-usage'],
     queryFn: ({ signal }) => loadAllowance(signal),
-    enabled: isWanted,
+    enabled: isEnabled,
     staleTime: FRESH_MS,
     refetchOnWindowFocus: 'always',
     refetchOnReconnect: 'always',
@@ -55,7 +55,7 @@ export const hasFreeSlot = (
   projectId: string | null,
 ): boolean => available > 0 || projects.some(({ project_id }) => project_id === projectId);
 
-/** Null while the project may be published. */
+/** Returns why the plan doesn't allow publishing the project, or null if it does. */
 export function slotRefusal(
   allowance: PublishAllowance | undefined,
   projectId: string,

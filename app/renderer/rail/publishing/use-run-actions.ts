@@ -13,25 +13,28 @@ import { canStillEnd, type RunEnding, runEnding } from './run-texts';
 const isSameOrNewer = (one: DeploymentRun, other: DeploymentRun): boolean =>
   !(Date.parse(one.updatedAt) < Date.parse(other.updatedAt));
 
-/** What the user wanted of a run, and why it did not happen. */
+/** A failed action on a deployment, with the reason. */
 interface Refused {
   runId: string;
   kind: RunEnding['kind'];
   reason: string;
 }
 
-/** What the user does to runs. The answer to it counts until the list is as new. */
+/**
+ * Returns the actions on deployments, such as canceling. The result of an action is shown at once, even if the list of
+ * deployments still contains the old state.
+ */
 export function useRunActions(
   store: DeploymentStore,
   { runs }: Deployments,
   isPublishing: boolean,
 ) {
-  const [answered, setAnswered] = useState<DeploymentRun | null>(null);
+  const [updatedRun, setAnswered] = useState<DeploymentRun | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const [refused, setRefused] = useState<Refused | null>(null);
 
   const shown = runs.map((run) =>
-    run.id === answered?.id && !isSameOrNewer(run, answered) ? answered : run,
+    run.id === updatedRun?.id && !isSameOrNewer(run, updatedRun) ? updatedRun : run,
   );
   const context = {
     isBusy,
@@ -39,12 +42,15 @@ export function useRunActions(
   };
   const latest = useLatest({ shown, context });
   const clearOutcome = () => setRefused(null);
-  const over =
+  const endedRun =
     refused?.kind === 'cancel'
       ? shown.find((run) => run.id === refused.runId && !isDeploymentActive(run))
       : undefined;
 
-  /** Cancels the run, takes it offline, or removes what it left behind: only what the user agreed to. */
+  /**
+   * Cancels a deployment, takes it offline or removes its remains. Does nothing if the action that the user has
+   * confirmed isn't possible anymore.
+   */
   async function end(runId: string, kind: RunEnding['kind']): Promise<void> {
     const run = latest().shown.find(({ id }) => id === runId);
     if (!run || !canStillEnd(run, kind) || runEnding(run, latest().context).refusal) return;
@@ -60,7 +66,7 @@ export function useRunActions(
       setIsBusy(false);
     }
   }
-  /** Lets a run go on that waits for these values. */
+  /** Sends the values that a deployment is waiting for, so that it continues. */
   async function submitInput(runId: string, values: Record<string, string>): Promise<void> {
     setAnswered(await deploymentsApi.submitEnvironmentInput(runId, values));
     await store.refresh();
@@ -71,8 +77,8 @@ export function useRunActions(
     clearOutcome,
     end,
     submitInput,
-    error: refused && !over ? refused.reason : null,
-    /** A version went live before it could be cancelled. */
-    isTooLate: over !== undefined && isPublished(over),
+    error: refused && !endedRun ? refused.reason : null,
+    /** Whether a version went live before it could be canceled. */
+    isTooLate: endedRun !== undefined && isPublished(endedRun),
   };
 }

@@ -25,16 +25,16 @@ const fullscreenKey = (projectScope: string | null) =>
   `vostrel.panel-fullscreen.v1:${encodeURIComponent(projectScope || 'global')}`;
 
 export interface RightRailView {
-  /** Another one is the panel of another chat. */
+  /** Identifies the chat to which the panel belongs. */
   scopeKey: string;
   rail: RightRailState;
-  /** The panel takes the chat's place while it is open. */
+  /** Whether the panel takes the place of the chat while it is open. */
   isFullscreen: boolean;
-  /** Grows with each tab that is to be shown, also where it is the active one already. */
+  /** Increases each time a tab is opened, even if it was already active. */
   openings: number;
 }
 
-/** Holds the side panel of the chat on screen, and keeps that of every chat. */
+/** Holds the state of the side panel for the chat on screen, and stores it separately for each chat. */
 export class RightRailOwner {
   private readonly view = createSnapshotStore<RightRailView>({
     scopeKey: '',
@@ -59,13 +59,19 @@ export class RightRailOwner {
   getView = () => this.view.getSnapshot();
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
-  /** The window opens with the chat that was on screen, whose project only the service knows for sure. */
+  /**
+   * Returns the project of the given chat if that was the last one on screen, and null otherwise. At startup, this is
+   * known before the chat has been loaded.
+   */
   lastScopeOf(conversationId: string | null): string | null {
     const scope = conversationId && projectScopeOf(this.lastChat, conversationId);
     return scope || null;
   }
 
-  /** `sessionKey` names the chat's page, which a new chat keeps when it becomes a conversation. */
+  /**
+   * Shows the panel of a chat. `sessionKey` identifies the chat's page, and stays the same when a new chat gets its
+   * first message.
+   */
   enter(projectScope: string | null, conversationId: string | null, sessionKey: string): void {
     const scopeKey = rightRailScopeKey(projectScope, conversationId);
     const isSameChat = sessionKey === this.sessionKey && projectScope === this.projectScope;
@@ -78,7 +84,7 @@ export class RightRailOwner {
       this.write();
       return;
     }
-    // Who opens another chat of a project wants to see it.
+    // A user who opens another chat of the same project wants to see the chat, so the panel leaves full screen.
     if (projectScope === this.projectScope) this.setFullscreen(false);
     this.projectScope = projectScope;
     this.view.publish((view) => ({

@@ -12,7 +12,7 @@ import { readRightRailState, rightRailScopeKey, rightRailStorageKey } from './st
 
 const WINDOW_WIDTH = 1200;
 
-/** "files changes* diff": the tabs by the name of their tool; the active one has a star. */
+/** Creates a panel from its tabs, such as "files changes* diff". The active one has a star. */
 function rail(tabs: string, more: Partial<RightRailState> = {}): RightRailState {
   const names = tabs.split(' ').filter(Boolean);
   return normalizeRightRailState({
@@ -26,12 +26,12 @@ function rail(tabs: string, more: Partial<RightRailState> = {}): RightRailState 
     ...more,
   });
 }
-const told = ({ tabInstances, activeInstanceId, allCollapsed }: RightRailState) =>
+const describeTabs = ({ tabInstances, activeInstanceId, allCollapsed }: RightRailState) =>
   tabInstances
     .map(({ instanceId, tabId }) => tabId + (instanceId === activeInstanceId ? '*' : ''))
     .join(' ') + (allCollapsed ? ' closed' : '');
 
-describe('the tabs of the side panel', () => {
+describe('the reducer of the side panel', () => {
   it.each<[string, RightRailAction, string]>([
     ['files changes*', { type: 'openTab', id: 'files' }, 'files* changes'],
     ['files changes*', { type: 'openTab', id: 'diff' }, 'files changes diff*'],
@@ -46,8 +46,8 @@ describe('the tabs of the side panel', () => {
       { type: 'reorderInstances', instanceIds: ['diff'] },
       'diff* files changes',
     ],
-  ])('%s: %j leads to "%s"', (before, action, after) => {
-    expect(told(rightRailReducer(rail(before), action, WINDOW_WIDTH))).toBe(after);
+  ])('changes the tabs "%s" with %j to "%s"', (before, action, after) => {
+    expect(describeTabs(rightRailReducer(rail(before), action, WINDOW_WIDTH))).toBe(after);
   });
 
   it.each<RightRailAction>([
@@ -57,19 +57,19 @@ describe('the tabs of the side panel', () => {
     { type: 'selectInstance', instanceId: 'changes' },
     { type: 'setPanelWidth', widthPx: 480 },
     { type: 'setAllCollapsed', collapsed: false },
-  ])('stay the same after %j', (action) => {
+  ])('returns the same state if %j changes nothing', (action) => {
     const state = rail('files changes*');
     expect(rightRailReducer(state, action, WINDOW_WIDTH)).toBe(state);
   });
 
-  it('open with what is opened or chosen in them', () => {
+  it('opens a closed panel when a tab is opened or selected', () => {
     const closed = rail('files* changes', { allCollapsed: true });
     const actions: RightRailAction[] = [
       { type: 'openTab', id: 'files' },
       { type: 'selectInstance', instanceId: 'files' },
     ];
     for (const action of actions) {
-      expect(told(rightRailReducer(closed, action, WINDOW_WIDTH))).toBe('files* changes');
+      expect(describeTabs(rightRailReducer(closed, action, WINDOW_WIDTH))).toBe('files* changes');
     }
   });
 
@@ -79,13 +79,16 @@ describe('the tabs of the side panel', () => {
     [5000, undefined, 640],
     [5000, 400, 360],
     [500.4, WINDOW_WIDTH, 500],
-  ])('are %i wide in a window of %s: %i', (widthPx, windowWidth, width) => {
-    const action = { type: 'setPanelWidth', widthPx } as const;
-    expect(rightRailReducer(rail(''), action, windowWidth).panelWidth).toBe(width);
-  });
+  ])(
+    'limits a panel width of %i in a window with a width of %s to %i',
+    (widthPx, windowWidth, width) => {
+      const action = { type: 'setPanelWidth', widthPx } as const;
+      expect(rightRailReducer(rail(''), action, windowWidth).panelWidth).toBe(width);
+    },
+  );
 });
 
-it('knows at the next start in which project the last chat was, before anybody has told', () => {
+it('after a restart, the project of the last open chat is known before the chat has loaded', () => {
   const entries = new Map<string, string>();
   const storage = {
     getItem: (name: string) => entries.get(name) ?? null,
@@ -99,7 +102,7 @@ it('knows at the next start in which project the last chat was, before anybody h
   expect(next.lastScopeOf(null)).toBeNull();
 });
 
-describe('a stored panel', () => {
+describe('reading a stored panel', () => {
   const key = rightRailScopeKey('p1', null);
   const read = (entries: Record<string, string>) => {
     const storage = { getItem: (name: string) => entries[name] ?? null } as Storage;
@@ -108,31 +111,31 @@ describe('a stored panel', () => {
   const tab = (instanceId: unknown, tabId: string) => ({ instanceId, tabId });
 
   it.each<[string, unknown, string]>([
-    ['', undefined, ' closed'],
-    ['damaged', null, ' closed'],
-    ['empty', {}, ''],
-    ['of earlier days', { activeTab: 'subagents' }, 'background-agents*'],
+    ['no entry', undefined, ' closed'],
+    ['a damaged entry', null, ' closed'],
+    ['an empty entry', {}, ''],
+    ['an entry of an earlier version', { activeTab: 'subagents' }, 'background-agents*'],
     [
-      'with damaged tabs',
+      'an entry with damaged tabs',
       {
         activeInstanceId: 'gone',
         tabInstances: [null, tab('a', 'files'), tab('a', 'diff'), tab(1, 'diff'), tab('b', 'x')],
       },
       'files*',
     ],
-  ])('%s is read', (_, stored, after) => {
+  ])('restores the valid tabs of %s', (_, stored, after) => {
     const entries =
       stored === undefined ? {} : { [rightRailStorageKey(key)]: JSON.stringify(stored) };
-    expect(told(read(entries))).toBe(after);
+    expect(describeTabs(read(entries))).toBe(after);
   });
 
-  it('of the whole project stays closed', () => {
+  it('keeps it closed if an earlier version has stored it as closed for the project', () => {
     const entries = { 'vostrel.right-rail.v3:p1': JSON.stringify(rail('files*')) };
-    expect(told(read(entries))).toBe('files* closed');
+    expect(describeTabs(read(entries))).toBe('files* closed');
   });
 });
 
-describe('the panel of each chat', () => {
+describe('the side panel of each chat', () => {
   beforeEach(() => {
     vi.useFakeTimers();
     vi.stubGlobal('innerWidth', WINDOW_WIDTH);
@@ -142,7 +145,7 @@ describe('the panel of each chat', () => {
     vi.unstubAllGlobals();
   });
 
-  it('is there again after a change of chat, however quick', () => {
+  it('has the same tabs again when the user returns to the chat', () => {
     const texts = new Map<string, string>();
     const storage = {
       getItem: (key: string) => texts.get(key) ?? null,
@@ -154,18 +157,18 @@ describe('the panel of each chat', () => {
     owner.openTab('files');
     owner.openTab('changes');
     owner.enter('p1', 'b', 'b');
-    expect(told(owner.current.rail)).toBe(' closed');
+    expect(describeTabs(owner.current.rail)).toBe(' closed');
     expect(storage.setItem).toHaveBeenCalledTimes(3);
     owner.openTab('diff');
     vi.runAllTimers();
     owner.setFullscreen(true);
     owner.enter('p1', 'a', 'a');
-    expect(told(owner.current.rail)).toBe('files changes*');
+    expect(describeTabs(owner.current.rail)).toBe('files changes*');
     expect(owner.current.isFullscreen).toBe(false);
     expect(storage.setItem).toHaveBeenCalledTimes(7);
   });
 
-  it('stays beside a new chat that becomes a conversation', () => {
+  it('stays the same when the user sends the first message of a new chat', () => {
     const texts = new Map<string, string>();
     const storage = {
       getItem: (key: string) => texts.get(key) ?? null,
@@ -176,14 +179,14 @@ describe('the panel of each chat', () => {
     owner.enter('p1', null, 'draft');
     owner.openTab('files');
     owner.enter('p1', 'a', 'draft');
-    expect(told(owner.current.rail)).toBe('files*');
+    expect(describeTabs(owner.current.rail)).toBe('files*');
     owner.enter('p1', 'b', 'b');
-    expect(told(owner.current.rail)).toBe(' closed');
+    expect(describeTabs(owner.current.rail)).toBe(' closed');
     owner.enter('p1', 'a', 'a');
-    expect(told(owner.current.rail)).toBe('files*');
+    expect(describeTabs(owner.current.rail)).toBe('files*');
   });
 
-  it('fills the sheet in the projects where it was left so', () => {
+  it('opens in full screen if it was last used that way in the project', () => {
     const texts = new Map<string, string>();
     const owner = new RightRailOwner({
       getItem: (key) => texts.get(key) ?? null,

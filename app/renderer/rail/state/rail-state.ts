@@ -1,4 +1,4 @@
-/** The panel beside the chat, which the window's texts call "side panel": its tabs and its width. */
+/** The tools of the side panel. */
 
 const TAB_IDS = [
   'browser',
@@ -13,11 +13,11 @@ const TAB_IDS = [
 
 export type RightRailTabId = (typeof TAB_IDS)[number];
 
-/** One tool may be open in several tabs. */
+/** A tab of the side panel. Several tabs can show the same tool. */
 export interface RightRailTabInstance {
   instanceId: string;
   tabId: RightRailTabId;
-  /** The page that a tab of the browser shows. */
+  /** The ID of the page, for a tab that shows the browser. */
   browserTabId?: string;
 }
 
@@ -25,17 +25,17 @@ export interface RightRailTabInstance {
 export interface OpenPages {
   tabIds: readonly string[];
   activeTabId: string | null;
-  /** Opened since the panel heard of them last. */
+  /** The pages that were opened since the last update. */
   added: readonly string[];
 }
 
 export interface RightRailState {
-  /** Follows from the active instance. */
+  /** The tool of the active tab. It is derived from `activeInstanceId`. */
   activeTab: RightRailTabId | null;
   activeInstanceId: string | null;
   tabInstances: readonly RightRailTabInstance[];
   panelWidth: number;
-  /** The panel is closed; its tabs stay. */
+  /** Whether the panel is closed. Its tabs are kept. */
   allCollapsed: boolean;
 }
 
@@ -50,8 +50,8 @@ export type RightRailAction =
 
 export const DEFAULT_PANEL_WIDTH = 480;
 export const MIN_PANEL_WIDTH = 360;
-const MAX_WIDTH_WITHOUT_WINDOW = 640;
-const MAX_SHARE = 0.7;
+const DEFAULT_MAX_WIDTH = 640;
+const MAX_WINDOW_SHARE = 0.7;
 
 export const defaultRightRailState: RightRailState = {
   activeTab: null,
@@ -61,7 +61,7 @@ export const defaultRightRailState: RightRailState = {
   allCollapsed: true,
 };
 
-/** Earlier names of a tool lead to the one that it has now. */
+/** Returns the current ID of a tool, which may be given by a former ID. Returns null if there is no such tool. */
 export function canonicalRightRailTabId(id: unknown): RightRailTabId | null {
   if (id === 'subagents' || id === 'background-tasks') return 'background-agents';
   return TAB_IDS.find((known) => known === id) ?? null;
@@ -69,9 +69,9 @@ export function canonicalRightRailTabId(id: unknown): RightRailTabId | null {
 
 export function maxPanelWidth(windowWidth: number | undefined): number {
   if (!windowWidth || !Number.isFinite(windowWidth) || windowWidth < 0) {
-    return MAX_WIDTH_WITHOUT_WINDOW;
+    return DEFAULT_MAX_WIDTH;
   }
-  return Math.max(MIN_PANEL_WIDTH, Math.round(windowWidth * MAX_SHARE));
+  return Math.max(MIN_PANEL_WIDTH, Math.round(windowWidth * MAX_WINDOW_SHARE));
 }
 
 export const clampPanelWidth = (width: number, windowWidth: number | undefined): number =>
@@ -104,11 +104,11 @@ function openTabInstance(
   browserTabId: string | undefined,
   isNew: boolean,
 ): RightRailState {
-  const ofTool = isNew ? [] : state.tabInstances.filter((one) => one.tabId === tabId);
+  const candidates = isNew ? [] : state.tabInstances.filter((one) => one.tabId === tabId);
   const known = browserTabId
-    ? (ofTool.find((one) => one.browserTabId === browserTabId) ??
-      ofTool.find((one) => !one.browserTabId))
-    : ofTool[0];
+    ? (candidates.find((one) => one.browserTabId === browserTabId) ??
+      candidates.find((one) => !one.browserTabId))
+    : candidates[0];
   const shown = known ?? newInstance(tabId, browserTabId);
   return normalizeRightRailState({
     ...state,
@@ -118,12 +118,12 @@ function openTabInstance(
   });
 }
 
-/** The tab that moves into its place becomes active; without any the panel offers its tools. */
+/** Closes a tab. If it was active, selects the next one. Without any tabs, the panel shows the menu for new ones. */
 function closeTabInstance(state: RightRailState, instanceId: string): RightRailState {
-  const place = state.tabInstances.findIndex((one) => one.instanceId === instanceId);
-  if (place < 0) return state;
-  const tabInstances = state.tabInstances.toSpliced(place, 1);
-  const successor = tabInstances[place] ?? tabInstances.at(-1);
+  const index = state.tabInstances.findIndex((one) => one.instanceId === instanceId);
+  if (index < 0) return state;
+  const tabInstances = state.tabInstances.toSpliced(index, 1);
+  const successor = tabInstances[index] ?? tabInstances.at(-1);
   return normalizeRightRailState({
     ...state,
     tabInstances,
@@ -136,27 +136,27 @@ function closeTabInstance(state: RightRailState, instanceId: string): RightRailS
 }
 
 function reorderInstances(state: RightRailState, ids: readonly string[]): RightRailState {
-  const placeOf = ({ instanceId }: RightRailTabInstance) => {
+  const getPosition = ({ instanceId }: RightRailTabInstance) => {
     const place = ids.indexOf(instanceId);
     return place < 0 ? ids.length : place;
   };
-  const tabInstances = state.tabInstances.toSorted((a, b) => placeOf(a) - placeOf(b));
+  const tabInstances = state.tabInstances.toSorted((a, b) => getPosition(a) - getPosition(b));
   return { ...state, tabInstances };
 }
 
 /**
- * Every page has one tab. A tab whose page has gone closes, but the one that the user looks at takes
- * the page that the browser shows now, unless that has a tab.
+ * Updates the browser tabs after pages were opened or closed. A tab closes together with its page. Only the active tab
+ * can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds, activeTabId, added } = pages;
   const hasTab = (page: string) => state.tabInstances.some((one) => one.browserTabId === page);
   const successor = activeTabId && !hasTab(activeTabId) ? activeTabId : undefined;
-  const isOver = ({ tabId, browserTabId }: RightRailTabInstance) =>
+  const isPageGone = ({ tabId, browserTabId }: RightRailTabInstance) =>
     tabId === 'browser' && !(browserTabId && tabIds.includes(browserTabId));
 
   let next = state;
-  for (const instance of state.tabInstances.filter(isOver)) {
+  for (const instance of state.tabInstances.filter(isPageGone)) {
     const { instanceId, tabId, browserTabId } = instance;
     const isActive = instanceId === state.activeInstanceId;
     if (isActive && (successor || tabIds.length === 0)) {
@@ -168,15 +168,15 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
       next = { ...closeTabInstance(next, instanceId), allCollapsed: state.allCollapsed };
     }
   }
-  const unseen = added.filter(
+  const pagesWithoutTab = added.filter(
     (page) => !next.tabInstances.some((one) => one.browserTabId === page),
   );
-  if (unseen.length === 0) return next;
-  const opened = unseen.map((page) => newInstance('browser', page));
+  if (pagesWithoutTab.length === 0) return next;
+  const opened = pagesWithoutTab.map((page) => newInstance('browser', page));
   return normalizeRightRailState({ ...next, tabInstances: [...next.tabInstances, ...opened] });
 }
 
-/** What changes nothing answers the very same state. */
+/** Returns the state after an action. If nothing has changed, it is the same object. */
 export function rightRailReducer(
   state: RightRailState,
   action: RightRailAction,

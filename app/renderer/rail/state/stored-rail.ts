@@ -15,16 +15,16 @@ import {
 } from './rail-state';
 
 const PREFIX = 'vostrel.right-rail.v4:';
-/** Earlier versions kept one panel for each project. */
+/** The prefix that earlier versions used, which stored only one panel for each project. */
 const PROJECT_PREFIX = 'vostrel.right-rail.v3:';
 
-/** Each conversation of a project has its own tabs, and so has a new chat. */
+/** Returns the key under which a chat's panel is stored. All new chats of a project share one. */
 export const rightRailScopeKey = (
   projectScope: string | null,
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-/** Null when the key is of another conversation. */
+/** Returns the project that a panel's key contains. Returns null if the key belongs to another chat. */
 export function projectScopeOf(scopeKey: string | null, conversationId: string): string | null {
   try {
     const [projectScope, conversation] = JSON.parse(scopeKey ?? '[]');
@@ -53,7 +53,7 @@ function readTabInstances(stored: unknown): RightRailTabInstance[] {
   return [...instances.values()];
 }
 
-/** What cannot be read is left out; what is left holds. */
+/** Reads the stored panel of a chat. Invalid parts are ignored. */
 export function readRightRailState(
   storage: StoredTexts | null,
   windowWidth: number | undefined,

@@ -20,7 +20,7 @@ const ON = {
   VOSTREL_ANALYTICS_HOST: 'https://stats.example',
 };
 
-/** The module as a page finds it that was built with these settings. */
+/** Loads the analytics module as in a build with these environment variables. */
 async function load(env: Record<string, string>) {
   vi.resetModules();
   const [, settings = ''] = /= (.*);/.exec(createWindowSettingsScript(env)) ?? [];
@@ -43,7 +43,7 @@ const view = (conversation: string | null) => ({
   properties: { has_active_conversation: conversation !== null },
 });
 
-it('counts each screen once, and names none of the user’s own things', async () => {
+it('analytics reports each screen only once, without conversation IDs and local paths', async () => {
   const { trackScreenView, resetAnalytics, scrubAnalyticsEvent } = await load({
     ...ON,
     VOSTREL_ANALYTICS_KEY: 'key',
@@ -77,7 +77,7 @@ it.each([
   [{}, 0],
   [{ ...ON, VOSTREL_APP_ENVIRONMENT: 'staging', VOSTREL_ANALYTICS_KEY: 'key' }, 0],
   [ON, 1],
-])('sends nothing with %j', async (env, warnings) => {
+])('analytics sends nothing if the environment is %j', async (env, warnings) => {
   const analytics = await load(env);
   analytics.initAnalytics();
   analytics.trackScreenView(view('a'));

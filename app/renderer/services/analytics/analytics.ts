@@ -10,7 +10,7 @@ import type { Screen } from './screen';
 import { scrubEvent, trackedScreen } from './scrub-event';
 
 const SUPER_PROPERTIES = { client: 'desktop' };
-/** Where users and agents write, and what shows their texts and names over or beside it. */
+/** Selects the elements that show texts and names of users and agents. Session recordings leave them out. */
 const RECORDING_SELECTOR = [
   '.sheet:not(.settings)',
   '.sidebar',
@@ -22,14 +22,14 @@ const RECORDING_SELECTOR = [
   '.tooltip',
 ].join(', ');
 
-/** Null while switched off. Calls wait for the library, in their order. */
+/** The analytics library while it loads and afterwards, or null if analytics is off. */
 let client: Promise<PostHog> | null = null;
 let hasWarned = false;
 let tracked = trackedScreen('/');
 let lastScreenKey: string | null = null;
 
-const use = (call: (posthog: PostHog) => void): void => {
-  // Without the library there are no numbers; nothing else is missing.
+const withClient = (call: (posthog: PostHog) => void): void => {
+  // If the library fails to load, only the analytics are missing, so the error is ignored here.
   client?.then(call).catch(() => {});
 };
 
@@ -61,17 +61,20 @@ const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => 
     maskTextSelector: RECORDING_SELECTOR,
     slimDOMOptions: 'all',
   },
-  // The interface shows what is its own, and nothing that the service would put into it.
+  // Surveys, tours and chats of the analytics service must not appear in the application.
   disable_surveys: true,
   disable_product_tours: true,
   disable_conversations: true,
-  // No crawler comes here, though the shell's browser can look like one.
+  // The built-in browser can look like a crawler, and its events would be dropped without this.
   opt_out_useragent_filter: true,
   debug,
   before_send: scrubAnalyticsEvent,
 });
 
-/** Large, and for most builds never needed. The usual build loads scripts, which the page refuses. */
+/**
+ * Loads the library only when it is needed, because it is large and analytics is off in most builds. This variant of
+ * the library loads no external scripts, which the page's security policy would block.
+ */
 async function loadClient(key: string, options: Partial<PostHogConfig>): Promise<PostHog> {
   const { posthog } = await import('posthog-js/dist/module.full.no-external');
   posthog.init(key, options);
@@ -92,7 +95,7 @@ export function initAnalytics(): void {
   client.catch((error) => console.warn('[analytics] Analytics could not be loaded.', error));
 }
 
-/** A screen counts once, however often it is drawn. */
+/** Reports that a screen is shown, unless it was also the last one reported. */
 export function trackScreenView({
   screenName,
   path,
@@ -114,7 +117,7 @@ export function trackScreenView({
 
 export function identifyAnalyticsUser(user: AuthUser): void {
   const { id, display_name, primary_email, profession } = user;
-  use((posthog) =>
+  withClient((posthog) =>
     posthog.identify(id, {
       ...(display_name && { display_name }),
       email: primary_email,
@@ -126,12 +129,12 @@ export function identifyAnalyticsUser(user: AuthUser): void {
 
 export function resetAnalytics(): void {
   lastScreenKey = null;
-  use((posthog) => {
+  withClient((posthog) => {
     posthog.reset();
     posthog.register(SUPER_PROPERTIES);
   });
 }
 
 export function captureAnalyticsEvent(name: string, properties: Properties): void {
-  use((posthog) => posthog.capture(name, properties));
+  withClient((posthog) => posthog.capture(name, properties));
 }

@@ -16,7 +16,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('records neither tabs nor dialogs, which show what users and agents have written', async () => {
+it('session recordings leave out the sidebar, the tabs and the dialogs', async () => {
   const script = createWindowSettingsScript({
     VOSTREL_ANALYTICS_ENABLED: 'true',
     VOSTREL_APP_ENVIRONMENT: 'production',

@@ -2,9 +2,9 @@ import type { AppRoute } from '../navigation/app-route';
 
 export interface Screen {
   screenName: string;
-  /** Without ids: it tells the kind of screen, not which one. */
+  /** A pattern such as `/chat/:conversation`, which contains no IDs. */
   path: string;
-  /** Another key is another view. */
+  /** Identifies the screen: a view is counted when this key changes. */
   screenKey?: string;
 }
 

@@ -7,14 +7,17 @@ export interface TrackedScreen {
   url: string;
 }
 
-/** One slash at the beginning, none at the end, and neither query nor fragment. */
+/** Creates the screen that is reported for a path. The path has no query, no fragment and no slash at its end. */
 export function trackedScreen(path: string): TrackedScreen {
-  const [plain = ''] = path.split(/[?#]/);
-  const normalised = `/${plain.replace(/^\/+|\/+$/g, '')}`;
-  return { path: normalised, url: `https://${APPLICATION_HOST}${normalised}` };
+  const [pathname = ''] = path.split(/[?#]/);
+  const normalized = `/${pathname.replace(/^\/+|\/+$/g, '')}`;
+  return { path: normalized, url: `https://${APPLICATION_HOST}${normalized}` };
 }
 
-/** An event names the screen, never the document: its address has ids, and perhaps a path. */
+/**
+ * Replaces the page's address in an analytics event by the screen's, because the real one may contain IDs or local
+ * paths.
+ */
 export function scrubEvent(
   event: CaptureResult | null,
   { path, url }: TrackedScreen,

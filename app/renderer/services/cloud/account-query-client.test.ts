@@ -11,20 +11,23 @@ it.each([
   [new ApiResponseError('Not now', 503), 'there'],
   [new ApiResponseError('Too many requests', 429), 'there'],
   [new ApiResponseError('Not yours', 403), undefined],
-])('asks again for what got no answer, and takes a refusal: %s', async (failure, data) => {
-  const queryFn = vi.fn().mockRejectedValueOnce(failure).mockResolvedValue('there');
-  const observer = new QueryObserver(createAccountQueryClient('ada'), {
-    queryKey: ['any'],
-    queryFn,
-  });
-  const stop = observer.subscribe(() => {});
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect(observer.getCurrentResult().data).toBe(data);
-  expect(queryFn).toHaveBeenCalledTimes(data ? 2 : 1);
-  stop();
-});
+])(
+  'a query is repeated after a failure without a response, but not after a refusal: %s',
+  async (failure, data) => {
+    const queryFn = vi.fn().mockRejectedValueOnce(failure).mockResolvedValue('there');
+    const observer = new QueryObserver(createAccountQueryClient('ada'), {
+      queryKey: ['any'],
+      queryFn,
+    });
+    const stop = observer.subscribe(() => {});
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(observer.getCurrentResult().data).toBe(data);
+    expect(queryFn).toHaveBeenCalledTimes(data ? 2 : 1);
+    stop();
+  },
+);
 
-it('still counts as failing while it is asked for again, and not before', async () => {
+it('a failed query still counts as failed while it is repeated', async () => {
   const queryFn = vi
     .fn()
     .mockRejectedValueOnce(new Error('Away'))

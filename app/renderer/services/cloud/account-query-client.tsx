@@ -9,13 +9,19 @@ import { isInApplication } from '../platform/main-process';
 import { isRefusal } from '../session/api-error';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
-const AGAIN_MS = 5000;
+const RETRY_INTERVAL_MS = 5000;
 
-/** When to ask again for what nobody answered; a query with a pace of its own decides that itself. */
+/**
+ * Returns after how many milliseconds a failed query is repeated. Returns false if the service has refused it, because
+ * a repetition wouldn't help. Queries with their own `refetchInterval` have to call this themselves.
+ */
 export const againIfUnanswered = ({ state }: Pick<Query, 'state'>) =>
-  state.status === 'error' && !isRefusal(state.error) && AGAIN_MS;
+  state.status === 'error' && !isRefusal(state.error) && RETRY_INTERVAL_MS;
 
-/** Also while it is asked for again, so that what the screen says of it stays. */
+/**
+ * Returns whether the last request of a query failed. Stays true while the query is repeated, so that the error message
+ * on the screen doesn't flicker.
+ */
 export const isFailing = ({
   isError,
   isPending,
@@ -23,32 +29,37 @@ export const isFailing = ({
 }: Pick<QueryObserverResult, 'isError' | 'isPending' | 'isFetchedAfterMount'>): boolean =>
   isError || (isPending && isFetchedAfterMount);
 
-/** What is kept of conversations that no chat shows; without it a sent prompt could be lost. */
+/**
+ * The queries whose results stay in memory even for chats that aren't on screen. They include prompts that are still
+ * being sent, which would otherwise get lost.
+ */
 export const KEPT_QUERIES = {
   conversationBootstrap: 'conversation-bootstrap',
   pendingSubmissions: 'conversation-pending-submissions',
 } as const;
 
-/** What a user has begun to write; it ends with the account that it belongs to. */
+/** Unfinished input of one account, such as a form. `retire` is called when the window no longer uses the account. */
 export interface AccountDraft {
   retire(): void;
 }
 
-type DraftKind<Draft = AccountDraft> = new (accountId: string | null) => Draft;
+type DraftConstructor<Draft = AccountDraft> = new (accountId: string | null) => Draft;
 
 interface DraftRegistry {
   accountId: string | null;
-  held: Map<DraftKind, AccountDraft>;
+  held: Map<DraftConstructor, AccountDraft>;
 }
 
 const DraftsContext = createContext<DraftRegistry | null>(null);
 
-/** The account's one draft of that kind. */
-export function useAccountDraft<Draft extends AccountDraft>(Kind: DraftKind<Draft>): Draft {
+/** Returns the account's draft of this class. Creates it on the first call. */
+export function useAccountDraft<Draft extends AccountDraft>(
+  DraftClass: DraftConstructor<Draft>,
+): Draft {
   const drafts = useContext(DraftsContext);
   if (!drafts) throw new Error('useAccountDraft must be used within an AccountQueryClientProvider');
-  const draft = drafts.held.get(Kind) ?? new Kind(drafts.accountId);
-  drafts.held.set(Kind, draft);
+  const draft = drafts.held.get(DraftClass) ?? new DraftClass(drafts.accountId);
+  drafts.held.set(DraftClass, draft);
   return draft as Draft;
 }
 
@@ -58,14 +69,15 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
       queries: {
         retry: false,
         refetchInterval: againIfUnanswered,
-        // The application has saved copies to answer with when there is no network.
+        // In the application, requests also run without a network, because saved copies can answer them.
         networkMode: isInApplication() ? 'always' : 'online',
         meta: { accountId },
       },
     },
   });
   for (const family of Object.values(KEPT_QUERIES)) {
-    // Their writers keep what is unchanged: comparing whole conversations would take too long.
+    // Disabled, because comparing whole chats would take too long. The code that updates these queries reuses unchanged
+    // objects.
     client.setQueryDefaults([family], { gcTime: Infinity, structuralSharing: false });
   }
   return client;
@@ -74,7 +86,7 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
 interface AccountScope {
   client: QueryClient;
   drafts: DraftRegistry;
-  /** How often the scope has begun to be used. */
+  /** How often React has run the effect that keeps the drafts. */
   uses: number;
 }
 
@@ -97,7 +109,7 @@ function QueriesOfAccount({
     return () => {
       client.clear();
       queueMicrotask(() => {
-        // React may end an effect only to begin it again.
+        // React may run the effect again immediately after its cleanup. In this case, the drafts are still needed.
         if (scope.uses !== use) return;
         for (const draft of drafts.held.values()) draft.retire();
         drafts.held.clear();
@@ -113,7 +125,10 @@ function QueriesOfAccount({
   );
 }
 
-/** Nothing that was read or written for one account is ever shown to the next one. */
+/**
+ * Provides a query client and drafts for one account. Another account gets new ones, so that it never sees data of the
+ * previous account.
+ */
 export function AccountQueryClientProvider({
   accountId,
   children,

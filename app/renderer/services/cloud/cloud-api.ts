@@ -7,7 +7,7 @@ import { credentialRequests } from './credentials/credential-requests';
 import { membershipRequests } from './projects/membership-requests';
 import { projectRequests } from './projects/project-requests';
 
-/** The interface's one client of the cloud service's REST API. */
+/** The client for the cloud service's REST API. */
 export const cloudApi = {
   ...projectRequests,
   ...membershipRequests,

@@ -1,20 +1,20 @@
 import { isRefusal } from '../session/api-error';
 
-const deleted = new Set<string>();
+const deletedIds = new Set<string>();
 
 /**
- * The user deletes a chat or a project in this window. The service tells of it as of one that was taken
- * away, and often before it answers.
+ * Deletes a chat or project, and remembers its ID. The service reports deletions in the same way as a loss of access,
+ * so the window has to know which of them it has caused itself.
  */
-export async function deleteHere(id: string, work: () => Promise<void>): Promise<void> {
-  deleted.add(id);
+export async function deleteHere(id: string, deleteItem: () => Promise<void>): Promise<void> {
+  deletedIds.add(id);
   try {
-    await work();
+    await deleteItem();
   } catch (error) {
-    // Without an answer it may be gone all the same.
-    if (isRefusal(error)) deleted.delete(id);
+    // If there was no response, the service may have deleted the item nevertheless.
+    if (isRefusal(error)) deletedIds.delete(id);
     throw error;
   }
 }
 
-export const wasDeletedHere = (id: string): boolean => deleted.has(id);
+export const wasDeletedHere = (id: string): boolean => deletedIds.has(id);

@@ -1,10 +1,13 @@
-/** A random id; its beginning says what it is for. */
+/** Creates a random ID. The prefix describes its purpose. */
 function newPrefixedId(prefix: string): string {
   const random = globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random()}`;
   return `${prefix}:${random}`;
 }
 
-/** A request that is sent again with the same key, as browsers do by themselves, is carried out once. */
+/**
+ * Returns a header with a random key. The service carries out requests with the same key only once, even if the browser
+ * repeats them by itself.
+ */
 export const withIdempotencyKey = (prefix: string) => ({
   'Idempotency-Key': newPrefixedId(prefix),
 });

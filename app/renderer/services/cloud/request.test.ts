@@ -3,7 +3,7 @@ import { ApiResponseError } from '../session/api-error';
 import { withCode, withDetails, withMessage, withSentence, withStatus } from './request';
 
 it.each([withDetails, withMessage, withCode, withStatus, withSentence])(
-  'a refusal %o tells its status',
+  'when the service refuses a request, the error from %o contains the status',
   async (form) => {
     const refusal = form('Failed')(Response.json({ detail: 'Gone' }, { status: 410 }));
     await expect(refusal).rejects.toBeInstanceOf(ApiResponseError);

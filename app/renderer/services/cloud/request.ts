@@ -2,51 +2,54 @@ import { ApiResponseError } from '../session/api-error';
 import { type ApiRequestOptions, apiFetch } from '../session/api-fetch';
 import { readChatApiError, readErrorMessage, throwBackendError } from './errors/chat-api-error';
 
-/** Turns the service's refusal into the `ApiResponseError` that a screen shows. */
-type Refusal = (response: Response) => Promise<never>;
+/** Throws the `ApiResponseError` for a response in which the service refused the request. */
+type ThrowError = (response: Response) => Promise<never>;
 
-/** The refusal with its code and hints, for screens that act on them. */
+/** Throws an error with everything that the service says about it: message, code and suggested action. */
 export const withDetails =
-  (fallback: string): Refusal =>
+  (fallback: string): ThrowError =>
   async (response) => {
     throw await readChatApiError(response, fallback);
   };
 
-/** What the service says, and nothing else. */
+/** Throws an error with the service's message, but without its code. */
 export const withMessage =
-  (fallback: string): Refusal =>
+  (fallback: string): ThrowError =>
   async (response) => {
     throw new ApiResponseError(await readErrorMessage(response, fallback), response.status);
   };
 
-/** What the service says, with its code where it names one. */
+/** Throws an error with the service's message, and with its code if there is one. */
 export const withCode =
-  (fallback: string): Refusal =>
+  (fallback: string): ThrowError =>
   (response) =>
     throwBackendError(response, fallback);
 
-/** Our words, with those that the status has. */
+/** Throws an error with the given text, followed by the text of the HTTP status. */
 export const withStatus =
-  (text: string): Refusal =>
+  (message: string): ThrowError =>
   async ({ status, statusText }) => {
-    // Many services leave the status without words.
-    throw new ApiResponseError(statusText ? `${text}: ${statusText}` : text, status);
+    // Many servers send the status without a text.
+    throw new ApiResponseError(statusText ? `${message}: ${statusText}` : message, status);
   };
 
-/** Always the same sentence. */
+/** Throws an error that always has the given message. */
 export const withSentence =
-  (sentence: string): Refusal =>
+  (message: string): ThrowError =>
   async ({ status }) => {
-    throw new ApiResponseError(sentence, status);
+    throw new ApiResponseError(message, status);
   };
 
-/** A path of the service's API: each value becomes one part of it, whatever it holds. */
+/**
+ * Builds a path of the service's API from a template. Encodes the values, so that each of them is one segment of the
+ * path.
+ */
 export const apiPath = (texts: TemplateStringsArray, ...values: string[]): string =>
   String.raw({ raw: texts }, ...values.map(encodeURIComponent));
 
 type QueryValue = string | number | boolean | null | undefined;
 
-/** Values that are absent or null are left out; an empty text is sent. */
+/** Adds query parameters to a path. Leaves out those that are null or undefined, but not empty texts. */
 export function withQuery(path: string, values: [name: string, value: QueryValue][]): string {
   const given = values.filter(([, value]) => value !== undefined && value !== null);
   const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
@@ -56,16 +59,16 @@ export function withQuery(path: string, values: [name: string, value: QueryValue
 export async function send(
   path: string,
   options: ApiRequestOptions,
-  refusal: Refusal,
+  throwError: ThrowError,
 ): Promise<Response> {
   const response = await apiFetch(path, options);
-  return response.ok ? response : refusal(response);
+  return response.ok ? response : throwError(response);
 }
 
 export async function read<Answer>(
   path: string,
-  refusal: Refusal,
+  throwError: ThrowError,
   options: ApiRequestOptions = {},
 ): Promise<Answer> {
-  return (await send(path, options, refusal)).json();
+  return (await send(path, options, throwError)).json();
 }

@@ -6,18 +6,18 @@ import { reply, type SentRequest, stubService } from './service-fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
-describe('a new project', () => {
+describe('cloudApi.createProject', () => {
   const PROJECT = { id: 'proj_0123456789ab', name: 'Till', shareable: 'true' };
 
   it.each([
     [
-      'when the service knows it',
+      'the origin if the service supports it',
       { project_origin: true },
       { name: 'Till', project_origin: 'new' },
     ],
-    ['not when it says no', { project_origin: 'yes' }, { name: 'Till' }],
-    ['not when it is too old to say', reply({}, 405), { name: 'Till' }],
-  ])('tells its origin %s', async (_case, capabilities, body) => {
+    ['no origin if the service doesn’t support it', { project_origin: 'yes' }, { name: 'Till' }],
+    ['no origin if the service is too old to report that', reply({}, 405), { name: 'Till' }],
+  ])('sends %s', async (_case, capabilities, body) => {
     const { sent } = stubService(({ path }) =>
       path === '/projects/capabilities' ? capabilities : PROJECT,
     );
@@ -26,7 +26,7 @@ describe('a new project', () => {
     expect(project).toMatchObject({ project_origin: 'imported', shareable: false });
   });
 
-  it('asks for nothing when it has no origin', async () => {
+  it('only asks whether the service supports a project’s origin if there is one', async () => {
     const { lines } = stubService(() => PROJECT);
     await cloudApi.createProject({ name: 'Till' });
     expect(lines()).toEqual(['POST /projects']);
@@ -52,13 +52,13 @@ it.each([
     () => cloudApi.getManagedInferenceCredits(true).catch(() => {}),
     '/managed-inference/me/credits?force_refresh=true',
   ],
-])('%s', async (ask, path) => {
+])('a request of cloudApi has the expected path and query: %s', async (sendRequest, path) => {
   const { sent } = stubService(() => ({}));
-  await ask();
+  await sendRequest();
   expect(sent.map((request) => request.path)).toEqual([path]);
 });
 
-describe('archived conversations', () => {
+describe('cloudApi.listArchivedConversations', () => {
   const page = (path: string, length: number, total: number) => {
     const offset = Number(new URLSearchParams(path.split('?')[1]).get('offset'));
     const count = Math.max(0, Math.min(100, length - offset));
@@ -68,7 +68,7 @@ describe('archived conversations', () => {
     };
   };
 
-  it('come page by page', async () => {
+  it('loads all pages and reports the progress', async () => {
     stubService(({ path }) => page(path, 250, 250));
     const loaded: number[] = [];
     const found = await cloudApi.listArchivedConversations((progress) =>
@@ -78,14 +78,14 @@ describe('archived conversations', () => {
     expect(found).toHaveLength(250);
   });
 
-  it('are asked for again when some have gone meanwhile', async () => {
+  it('suggests a retry if some chats have disappeared while loading', async () => {
     stubService(({ path }) => page(path, 100, 150));
     await expect(cloudApi.listArchivedConversations()).rejects.toThrow(
       'Archived chats changed while loading. Please try again.',
     );
   });
 
-  it('are told by no saved copy, from before some of them were archived', async () => {
+  it('never uses a saved copy, which may lack the latest archived chats', async () => {
     const copy = vi
       .spyOn(offlineReadCache, 'read')
       .mockResolvedValue(JSON.stringify(page('', 0, 0)));
@@ -95,7 +95,7 @@ describe('archived conversations', () => {
   });
 });
 
-it('asks for the state of many conversations at once, each of them once', async () => {
+it('getActorStatuses requests the states of many chats in batches, without duplicates', async () => {
   const { sent } = stubService(({ body }) => ({
     statuses: Object.fromEntries(
       (body as { conversation_ids: string[] }).conversation_ids.map((id) => [
@@ -112,7 +112,7 @@ it('asks for the state of many conversations at once, each of them once', async 
   expect(sent).toHaveLength(3);
 });
 
-it('invites with a key of its own each time, and without an empty message', async () => {
+it('each invitation by email is sent with an idempotency key of its own, and without an empty message', async () => {
   const { sent } = stubService(() => ({}));
   await cloudApi.sendInvitationNotifications('c', ['ada@example.org'], '  ');
   await cloudApi.resendInvitationNotification('c', 'n');
@@ -124,7 +124,7 @@ it('invites with a key of its own each time, and without an empty message', asyn
   ]);
 });
 
-describe('a refusal', () => {
+describe('a refused request', () => {
   const REFUSED = { detail: 'In the service’s words' };
   it.each([
     [
@@ -140,13 +140,16 @@ describe('a refusal', () => {
       'Conversation search is unavailable. Please try again.',
     ],
     [500, () => cloudApi.updateProject('p', {}), 'Failed to update project'],
-  ])('%i of %s', async (status, ask, message) => {
-    stubService(() => reply(REFUSED, status));
-    await expect(ask()).rejects.toThrow(message);
-  });
+  ])(
+    'with status %i throws an error with the right message: %s',
+    async (status, sendRequest, message) => {
+      stubService(() => reply(REFUSED, status));
+      await expect(sendRequest()).rejects.toThrow(message);
+    },
+  );
 });
 
-it('sends a prompt with what is known about it, and nothing else', async () => {
+it('submitCollaboratorPrompt leaves out missing metadata, and returns the service’s receipt', async () => {
   const stored = { command: { command_id: 'm' }, actor_sequence: 4, user_message_id: 'u' };
   const { sent } = stubService(() => ({ duplicate: false, stored }));
   const command: ActorCommand = {

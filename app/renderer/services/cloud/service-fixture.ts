@@ -8,7 +8,7 @@ export interface SentRequest {
   method: string;
   path: string;
   headers: Headers;
-  /** Parsed when it is JSON. */
+  /** The parsed JSON, or the body itself if it isn't JSON. */
   body: unknown;
 }
 
@@ -26,8 +26,11 @@ export const reply = (body: unknown, status = 200, headers: HeadersInit = {}) =>
     headers,
   });
 
-/** A signed-in window whose service the test plays; a plain value is the body of a good answer. */
-export function stubService(answer: (request: SentRequest) => unknown) {
+/**
+ * Signs a user in and replaces the cloud service by a function. If that returns a plain value instead of a `Response`,
+ * the value is sent as the body of a successful response.
+ */
+export function stubService(respond: (request: SentRequest) => unknown) {
   const bridge = stubBridge();
   bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
   authSession.applyDesktopSessionSnapshot(snapshotOf());
@@ -40,8 +43,8 @@ export function stubService(answer: (request: SentRequest) => unknown) {
       body: parsed(body),
     };
     sent.push(request);
-    const answered = await answer(request);
-    return answered instanceof Response ? answered : reply(answered ?? {});
+    const response = await respond(request);
+    return response instanceof Response ? response : reply(response ?? {});
   });
   return { bridge, sent, lines: () => sent.map(({ method, path }) => `${method} ${path}`) };
 }

@@ -1,6 +1,6 @@
 import { withAbortSignal } from '../../../../base/common/deadline';
 
-/** Lets the time pass; an abort ends it at once, with the signal's reason. */
+/** Waits for the given time. If the signal is aborted before that, rejects immediately with its reason. */
 export async function wait(milliseconds: number, signal?: AbortSignal): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {

@@ -8,68 +8,79 @@ import {
 } from '../navigation/window-storage';
 import type { KeptTexts } from './kept-texts';
 
-/** Earlier versions kept them in the page's own storage, which a crash could cut off by a minute. */
-const DRAFTS = 'chat.composerDrafts';
-const HISTORY = 'chatInput.history';
-const SETUPS = 'vostrel_setup_kickoff_outbox';
-const RECALL = 'chat.queuedRecall:';
-const unsentOf = (accountId: string) => `vostrel.unsent-prompts.${accountId}`;
+/**
+ * The keys under which earlier versions stored unsent texts in `localStorage`. After a crash, `localStorage` may lack
+ * the last minute, so the texts are now stored elsewhere.
+ */
+const DRAFTS_KEY = 'chat.composerDrafts';
+const HISTORY_KEY = 'chatInput.history';
+const SETUPS_KEY = 'vostrel_setup_kickoff_outbox';
+const RECALL_PREFIX = 'chat.queuedRecall:';
+const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${accountId}`;
 
-/** What was written before the chat's project was known had a place of its own. */
+/**
+ * Moves drafts from an earlier version's keys, which contained the chat's project, to the current keys. Joins the
+ * drafts of a chat that has several.
+ */
 function joinDraftsOfChats(kept: KeptTexts): void {
   for (const [place, text] of kept.list('draft')) {
-    const own = currentDraftScopeKey(place);
-    if (own === place) continue;
-    // A prompt that came back could stand in both.
-    const texts = new Set([kept.read('draft', own), text]);
-    kept.write('draft', own, [...texts].filter(Boolean).join('\n\n'));
+    const currentKey = currentDraftScopeKey(place);
+    if (currentKey === place) continue;
+    // The same prompt may be stored under both keys. In this case, it is kept only once.
+    const texts = new Set([kept.read('draft', currentKey), text]);
+    kept.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
     kept.write('draft', place, null);
   }
 }
 
-/** Moves what an earlier version kept for the account; what it does not understand stays. */
-export async function takeFormerTexts(accountId: string, kept: KeptTexts): Promise<void> {
+/**
+ * Moves the texts that earlier versions have stored for this account to `target`. Ignores entries in an unknown format.
+ */
+export async function takeFormerTexts(accountId: string, target: KeptTexts): Promise<void> {
   const storage = windowStorage('localStorage');
   const records = (key: string) =>
     Object.entries(parseStoredRecord(readStored(storage, key)) ?? {});
-  const left: [key: string, text: string | null][] = [];
-  const take = (...[kind, place, text]: Parameters<KeptTexts['write']>) => {
-    if (kept.read(kind, place) === null) kept.write(kind, place, text);
+  const movedEntries: [key: string, text: string | null][] = [];
+  const moveText = (...[kind, place, text]: Parameters<KeptTexts['write']>) => {
+    if (target.read(kind, place) === null) target.write(kind, place, text);
   };
 
-  joinDraftsOfChats(kept);
-  const drafts = records(DRAFTS);
-  const own = `${accountId}/`;
+  joinDraftsOfChats(target);
+  const drafts = records(DRAFTS_KEY);
+  const accountPrefix = `${accountId}/`;
   for (const [scopeKey, text] of drafts) {
-    if (!scopeKey.startsWith(own)) continue;
-    take('draft', currentDraftScopeKey(scopeKey.slice(own.length)), String(text));
+    if (!scopeKey.startsWith(accountPrefix)) continue;
+    moveText('draft', currentDraftScopeKey(scopeKey.slice(accountPrefix.length)), String(text));
   }
-  const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(own));
+  const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(accountPrefix));
   if (others.length < drafts.length) {
-    left.push([DRAFTS, others.length > 0 ? JSON.stringify(Object.fromEntries(others)) : null]);
+    movedEntries.push([
+      DRAFTS_KEY,
+      others.length > 0 ? JSON.stringify(Object.fromEntries(others)) : null,
+    ]);
   }
-  for (const [conversationId, pending] of records(unsentOf(accountId))) {
-    take('unsent', conversationId, JSON.stringify(pending));
-    left.push([unsentOf(accountId), null]);
+  for (const [conversationId, pending] of records(getUnsentPromptsKey(accountId))) {
+    moveText('unsent', conversationId, JSON.stringify(pending));
+    movedEntries.push([getUnsentPromptsKey(accountId), null]);
   }
-  const { byConversation } = parseStoredRecord(readStored(storage, SETUPS)) ?? {};
+  const { byConversation } = parseStoredRecord(readStored(storage, SETUPS_KEY)) ?? {};
   for (const [conversationId, setup] of Object.entries(
     isRecord(byConversation) ? byConversation : {},
   )) {
-    take('setup', conversationId, JSON.stringify(setup));
-    left.push([SETUPS, null]);
+    moveText('setup', conversationId, JSON.stringify(setup));
+    movedEntries.push([SETUPS_KEY, null]);
   }
-  const history = readStored(storage, HISTORY);
+  const history = readStored(storage, HISTORY_KEY);
   if (history) {
-    take('sent', '', history);
-    left.push([HISTORY, null]);
+    moveText('sent', '', history);
+    movedEntries.push([HISTORY_KEY, null]);
   }
   for (const key of Object.keys(storage ?? {})) {
-    if (!key.startsWith(RECALL + JSON.stringify([accountId]).slice(0, -1))) continue;
-    const [, conversationId] = JSON.parse(key.slice(RECALL.length));
-    take('recall', conversationId, readStored(storage, key));
-    left.push([key, null]);
+    if (!key.startsWith(RECALL_PREFIX + JSON.stringify([accountId]).slice(0, -1))) continue;
+    const [, conversationId] = JSON.parse(key.slice(RECALL_PREFIX.length));
+    moveText('recall', conversationId, readStored(storage, key));
+    movedEntries.push([key, null]);
   }
-  if (left.length === 0 || !(await kept.save())) return;
-  for (const [key, text] of left) writeStored(storage, key, text);
+  if (movedEntries.length === 0 || !(await target.save())) return;
+  for (const [key, text] of movedEntries) writeStored(storage, key, text);
 }

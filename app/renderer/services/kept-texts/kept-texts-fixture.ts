@@ -20,7 +20,7 @@ const KINDS: Record<TextKind, true> = {
   unsent: true,
 };
 
-/** As if the account's user had never written anything here. */
+/** Deletes all texts of the account, as if its user had never written anything on this computer. */
 export function forgetAllTexts(accountId?: string): void {
   const kept = keptTexts(accountId);
   for (const kind of Object.keys(KINDS) as TextKind[]) {

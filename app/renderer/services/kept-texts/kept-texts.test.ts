@@ -6,15 +6,15 @@ import { stubBridge } from '../session/session-fixture';
 import { keptTexts, openKeptTexts } from './texts-of-account';
 
 let bridge: FakeBridge;
-let handedOver: TextChanges[];
+let storedChanges: TextChanges[];
 let isSaved: boolean;
 
 beforeEach(() => {
   bridge = stubBridge();
-  handedOver = [];
+  storedChanges = [];
   isSaved = true;
   bridge.answer(keptTextChannels.read, () => ({ 'draft/chat:c1': 'Before', 'draft/chat:c2': ' ' }));
-  bridge.answer(keptTextChannels.keep, (_account, changes) => void handedOver.push(changes));
+  bridge.answer(keptTextChannels.keep, (_account, changes) => void storedChanges.push(changes));
   bridge.answer(keptTextChannels.save, () => isSaved);
   bridge.answer(windowClosingChannels.ready, () => {});
   onTestFinished(() => {
@@ -24,7 +24,7 @@ beforeEach(() => {
   });
 });
 
-it('hands over what has changed, at once when the page has to go', async () => {
+it('unsent text is stored after a short delay, or immediately while the window closes', async () => {
   await openKeptTexts('ada');
   vi.useFakeTimers();
   const kept = keptTexts('ada');
@@ -32,31 +32,32 @@ it('hands over what has changed, at once when the page has to go', async () => {
   kept.write('draft', 'chat:c1', 'Before th');
   kept.write('draft', 'chat:c1', 'Before that');
   kept.write('draft', 'chat:c3', null);
-  expect(handedOver).toEqual([]);
+  expect(storedChanges).toEqual([]);
   await vi.advanceTimersByTimeAsync(300);
-  expect(handedOver).toEqual([{ 'draft/chat:c1': 'Before that' }]);
+  expect(storedChanges).toEqual([{ 'draft/chat:c1': 'Before that' }]);
 
   kept.write('draft', 'chat:c1', 'Before that day');
-  // An editor that hears of the end later than the texts do.
+  // Simulates an editor that stores its last text while the window closes, after `KeptTexts` has already stored all
+  // others.
   bridge.bridge.onBeforeClose(() => kept.write('draft', 'chat:c1', 'Before that day!'));
   bridge.emit(windowClosingChannels.onClosing, false);
   await vi.waitFor(() =>
     expect(bridge.sent.at(-1)?.channel).toBe(windowClosingChannels.ready.name),
   );
-  expect(handedOver.at(-1)).toEqual({ 'draft/chat:c1': 'Before that day!' });
+  expect(storedChanges.at(-1)).toEqual({ 'draft/chat:c1': 'Before that day!' });
 });
 
-it('keeps nothing of a deleted chat, also when its page closes after that', async () => {
+it('deleting a chat deletes its unsent texts, and its page can’t store new ones', async () => {
   await openKeptTexts('bob');
   const kept = keptTexts('bob');
   kept.write('unsent', 'c1', '[]');
   kept.forgetChat('c1');
   kept.write('draft', 'chat:c1', 'Late');
   expect(kept.read('draft', 'chat:c1')).toBeNull();
-  expect(Object.assign({}, ...handedOver)).toEqual({ 'draft/chat:c1': null, 'unsent/c1': null });
+  expect(Object.assign({}, ...storedChanges)).toEqual({ 'draft/chat:c1': null, 'unsent/c1': null });
 });
 
-it('takes over what earlier versions kept, and lets go of it once it is safe', async () => {
+it('unsent texts from an earlier version are only deleted after they have been copied', async () => {
   localStorage.setItem(
     'chat.composerDrafts',
     JSON.stringify({ 'eve/p:c1': 'Older', 'eve/p:c4': 'Plan', 'ada/p:c5': 'Hers' }),
@@ -77,7 +78,7 @@ it('takes over what earlier versions kept, and lets go of it once it is safe', a
   expect(kept.list('sent')).toEqual([['', '["Sent"]']]);
 });
 
-it('finds the drafts of chats that earlier versions named by project, each once', async () => {
+it('drafts from an earlier version, whose keys contain a project, get the keys of their chats', async () => {
   bridge.answer(keptTextChannels.read, () => ({
     'draft/no-project:c1': 'Sent in haste',
     'draft/p:c1': 'Sent in haste',

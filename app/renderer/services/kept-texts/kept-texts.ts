@@ -2,12 +2,15 @@ import type { KeptTexts as Texts } from '../../../shared/channels/kept-texts';
 import { beforeLeaving } from '../before-leaving';
 import { textKeeper } from './text-keeper';
 
-/** From a change to the keeper, which brings it to the disk soon after. */
-const HAND_OVER_AFTER_MS = 200;
-/** So long the page of a chat that is gone may still tell what was written there. */
-const CLOSES_WITHIN_MS = 5000;
+/** How long to wait after a change before it is stored, so that several changes are stored together. */
+const TRANSFER_DELAY_MS = 200;
+/** For how long texts of a deleted chat are ignored. Its page may still be open and try to store them. */
+const IGNORE_DELETED_CHAT_MS = 5000;
 
-/** What kinds of texts there are; the place, which ends with the chat's id, says where they belong. */
+/**
+ * What a text is for. Texts of the same kind are distinguished by their `place`, such as a chat's key. It ends with the
+ * chat's ID if the text belongs to a chat.
+ */
 export type TextKind =
   | 'brief'
   | 'comment'
@@ -26,11 +29,11 @@ export type TextKind =
   | 'task'
   | 'unsent';
 
-const nameOf = (kind: TextKind, place: string) => `${kind}/${place}`;
+const getTextName = (kind: TextKind, place: string) => `${kind}/${place}`;
 
 /**
- * What the account's user wrote and has not given away yet. The page has it in memory; each change
- * is handed over to be kept, so that no crash takes more than the last moment.
+ * Stores what the user of an account has written but not sent yet, and a few other texts, such as the last route. Reads
+ * them from memory, and stores each change after a moment, so that a crash loses very little.
  */
 export class KeptTexts {
   private readonly texts: Map<string, string>;
@@ -46,43 +49,46 @@ export class KeptTexts {
   ) {
     this.texts = new Map(Object.entries(texts).filter(([, text]) => text.trim()));
     beforeLeaving(() => {
-      // The editors write down their last words in the same moment.
+      // From now on, stores each change at once, because editors may write their last texts while the window closes.
       this.isLeaving = true;
       return this.handOver();
     });
   }
 
   read(kind: TextKind, place: string): string | null {
-    return this.texts.get(nameOf(kind, place)) ?? null;
+    return this.texts.get(getTextName(kind, place)) ?? null;
   }
 
-  /** All of a kind, by their places. */
+  /** Lists all texts of a kind with their places. */
   list(kind: TextKind): [place: string, text: string][] {
-    const start = nameOf(kind, '');
+    const start = getTextName(kind, '');
     return [...this.texts]
       .filter(([name]) => name.startsWith(start))
       .map(([name, text]) => [name.slice(start.length), text]);
   }
 
-  /** Without a text nothing is kept there. */
+  /** Stores a text, or deletes it if `text` is null or empty. */
   write(kind: TextKind, place: string, text: string | null): void {
     if (text === this.read(kind, place)) return;
     if (text && [...this.goneChats].some((id) => place.endsWith(id))) return;
-    this.change(nameOf(kind, place), text);
+    this.change(getTextName(kind, place), text);
     if (this.isLeaving) void this.handOver();
-    else this.timer ??= setTimeout(this.handOver, HAND_OVER_AFTER_MS);
+    else this.timer ??= setTimeout(this.handOver, TRANSFER_DELAY_MS);
   }
 
-  /** For whoever holds more of a chat than its texts: the listener hears of each one that is gone. */
+  /** Calls the listener with the ID of each deleted chat, so that other data of the chat can be deleted as well. */
   onChatForgotten(listener: (conversationId: string) => void): () => void {
     this.followers.add(listener);
     return () => void this.followers.delete(listener);
   }
 
-  /** The chat is gone: nothing of it stays, also of what its page has not told yet. */
+  /**
+   * Deletes all texts of a deleted chat, and ignores new ones for a few seconds, because the chat's page may still be
+   * open.
+   */
   forgetChat(conversationId: string): void {
     this.goneChats.add(conversationId);
-    setTimeout(() => this.goneChats.delete(conversationId), CLOSES_WITHIN_MS);
+    setTimeout(() => this.goneChats.delete(conversationId), IGNORE_DELETED_CHAT_MS);
     for (const name of Array.from(this.texts.keys())) {
       if (name.endsWith(conversationId)) this.change(name, null);
     }
@@ -90,7 +96,7 @@ export class KeptTexts {
     void this.handOver();
   }
 
-  /** Whether all that was written so far would be there after a crash. */
+  /** Saves all texts to the disk, and returns whether that succeeded. */
   async save(): Promise<boolean> {
     await this.handOver();
     return textKeeper()
@@ -114,7 +120,8 @@ export class KeptTexts {
     try {
       await textKeeper().keep(this.accountId, Object.fromEntries(changes));
     } catch {
-      // They go along with the next ones. The keeper tells the user.
+      // Stores these changes again together with the next ones. The text storage has already told the user about the
+      // failure.
       for (const name of names) this.changed.add(name);
     }
   };

@@ -6,27 +6,29 @@ import {
   writeStored,
 } from '../navigation/window-storage';
 
-/** Where the texts of an account outlast the page. */
+/** Stores the texts of accounts beyond the lifetime of the page. */
 export interface TextKeeper {
   read(accountId: string): Promise<KeptTexts>;
   keep(accountId: string, changes: TextChanges): Promise<void>;
-  /** Whether all of it would be there after a crash. */
+  /** Makes sure that all texts would survive a crash, and returns whether that succeeded. */
   save(accountId: string): Promise<boolean>;
 }
 
-const keyOf = (accountId: string) => `vostrel.kept-texts.${accountId}`;
+const getStorageKey = (accountId: string) => `vostrel.kept-texts.${accountId}`;
 
-const readHere = (accountId: string) =>
-  (parseStoredRecord(readStored(windowStorage('localStorage'), keyOf(accountId))) ??
+const readFromBrowser = (accountId: string) =>
+  (parseStoredRecord(readStored(windowStorage('localStorage'), getStorageKey(accountId))) ??
     {}) as KeptTexts;
 
-/** An ordinary browser's own storage. */
+/** Stores the texts in `localStorage`, for when the window's page runs in an ordinary browser. */
 const browserKeeper: TextKeeper = {
-  read: async (accountId) => readHere(accountId),
+  read: async (accountId) => readFromBrowser(accountId),
   async keep(accountId, changes) {
-    const kept = Object.entries({ ...readHere(accountId), ...changes }).filter(([, text]) => text);
+    const kept = Object.entries({ ...readFromBrowser(accountId), ...changes }).filter(
+      ([, text]) => text,
+    );
     const text = kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : null;
-    writeStored(windowStorage('localStorage'), keyOf(accountId), text);
+    writeStored(windowStorage('localStorage'), getStorageKey(accountId), text);
   },
   save: async () => true,
 };

@@ -3,31 +3,31 @@ import { takeFormerTexts } from './former-texts';
 import { KeptTexts } from './kept-texts';
 import { textKeeper } from './text-keeper';
 
-const open = new Map<string, KeptTexts>();
-const opening = new Map<string, Promise<void>>();
+const openTexts = new Map<string, KeptTexts>();
+const pendingReads = new Map<string, Promise<void>>();
 
-/** Settles when the account's texts are there; nothing that shows them is drawn before. */
+/** Loads the texts that the user of this account hasn't sent yet. Must finish before any component reads them. */
 export function openKeptTexts(accountId: string): Promise<void> {
   const read = async () => {
     const texts = await textKeeper()
       .read(accountId)
-      // New ones are kept all the same, and the user is told when that fails, too.
+      // Starts without texts if they can't be loaded. New ones are still stored, or the user gets an error message.
       .catch(() => ({}));
     const kept = new KeptTexts(accountId, texts);
-    open.set(accountId, kept);
+    openTexts.set(accountId, kept);
     await takeFormerTexts(accountId, kept).catch((error: unknown) => {
-      // They stay where they are, and keep nobody from the window.
+      // The texts stay in their old place, and are moved at the next start.
       console.warn('[kept-texts] could not take over earlier texts', error);
     });
   };
-  const underWay = opening.get(accountId) ?? read();
-  opening.set(accountId, underWay);
-  return underWay;
+  const pending = pendingReads.get(accountId) ?? read();
+  pendingReads.set(accountId, pending);
+  return pending;
 }
 
-/** What the signed-in user wrote. */
+/** Returns the texts of an account, by default those of the signed-in user. */
 export function keptTexts(accountId = authSession.getState().user?.id ?? ''): KeptTexts {
-  const kept = open.get(accountId) ?? new KeptTexts(accountId);
-  open.set(accountId, kept);
+  const kept = openTexts.get(accountId) ?? new KeptTexts(accountId);
+  openTexts.set(accountId, kept);
   return kept;
 }

@@ -6,6 +6,6 @@ const saving: SnapshotStore<boolean> = createSnapshotStore(
   () => window.DesktopBridge?.keptTexts.onSavingChanged(saving.publish) ?? (() => {}),
 );
 
-/** False while what the user writes would be lost with the window. */
+/** Returns false while texts can't be saved, so that they would be lost when the window closes. */
 export const useAreTextsSaved = (): boolean =>
   useSyncExternalStore(saving.subscribe, saving.getSnapshot);

@@ -1,13 +1,16 @@
 import { windowSettings } from '../session/window-settings';
 
-/** Which addresses show a program that runs in a conversation's cloud sandbox. */
+/** Recognizes the addresses that show a program in a chat's cloud sandbox. */
 
-/** Where the sandboxes' provider shows their ports. */
+/** The domains under which the provider of the sandboxes makes their ports available. */
 const SANDBOX_DOMAINS = ['proxy.daytona.work', 'daytonaproxy01.net'];
 const SANDBOX_LABEL = /^\d{1,5}-[a-z0-9_-]+$/;
 const PREVIEW_LABEL = /^preview-[0-9a-f]{32}$/;
 
-/** The service's own domains: those of the settings, and those that it has used since. */
+/**
+ * The domains of the cloud service's own previews. Besides those from the settings, it contains those of all previews
+ * that the service has reported.
+ */
 const cloudPreviewDomains = new Set(windowSettings.cloudPreviewDomains);
 
 function splitHost(host: string): [label: string, domain: string] {
@@ -15,7 +18,9 @@ function splitHost(host: string): [label: string, domain: string] {
   return dot === -1 ? [host, ''] : [host.slice(0, dot), host.slice(dot + 1)];
 }
 
-/** A preview that the service told of shows under which domain it keeps them. */
+/**
+ * Adds the domain of a preview that the cloud service has reported, so that other links to that domain are recognized.
+ */
 export function learnPreviewDomain(previewUrl: string): void {
   if (!URL.canParse(previewUrl)) return;
   const { protocol, hostname } = new URL(previewUrl);

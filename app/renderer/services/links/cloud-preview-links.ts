@@ -7,20 +7,22 @@ export interface ResolvedPreviewLink {
   label: string;
 }
 
-/** Stands for the preview of the conversation that it is written in. */
+/** Agents write this link to refer to the preview of the chat in which they are working. */
 export const CLOUD_PREVIEW_LINK = '#vostrel-cloud-preview';
 
 const LABEL = 'Open cloud preview';
 
 const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null);
-const placeOf = ({ pathname, search, hash }: URL) => pathname + search + hash;
+const getPathWithQuery = ({ pathname, search, hash }: URL) => pathname + search + hash;
 
 export function cloudPreviewLinkLabel(url: URL): string {
-  const place = url.pathname === '/' ? url.search + url.hash : placeOf(url);
-  return place ? `${LABEL} — ${place}` : LABEL;
+  const path = url.pathname === '/' ? url.search + url.hash : getPathWithQuery(url);
+  return path ? `${LABEL} — ${path}` : LABEL;
 }
 
-/** What a link of this conversation opens when it leads to a preview; null for all other links. */
+/**
+ * Returns the address that a link to a preview should open, with its label. Returns null if the link leads elsewhere.
+ */
 export function resolveCloudPreviewLink(
   conversationId: string | null,
   link: string,

@@ -1,9 +1,9 @@
 import { learnPreviewDomain } from './cloud-preview-hosts';
 
 export interface CloudPreviewEntry {
-  /** The local address that the agent works with. */
+  /** The address in the sandbox itself, such as `http://localhost:3000`, which the agent uses. */
   expectedUrl: string;
-  /** The same preview as the cloud shows it. */
+  /** The public address of the same preview. */
   previewUrl: string;
 }
 
@@ -11,13 +11,13 @@ const entries = new Map<string, CloudPreviewEntry>();
 const listeners = new Set<() => void>();
 let revision = 0;
 
-function changed(): void {
+function notifyListeners(): void {
   revision++;
   for (const listener of Array.from(listeners)) listener();
 }
 
 export const cloudPreviewOf = (conversationId: string) => entries.get(conversationId);
-/** Rises with every change. */
+/** A number that increases with every change, so that components can detect changes. */
 export const cloudPreviewRevision = () => revision;
 
 export function subscribeToCloudPreviews(listener: () => void): () => void {
@@ -32,13 +32,13 @@ export function registerCloudPreview(conversationId: string, entry: CloudPreview
   const known = entries.get(conversationId);
   if (known?.expectedUrl === entry.expectedUrl && known.previewUrl === entry.previewUrl) return;
   entries.set(conversationId, entry);
-  changed();
+  notifyListeners();
 }
 
-/** With an address, only the entry that still has it. */
+/** Removes the chat's preview. If an address is given, removes it only if the preview still has this address. */
 export function unregisterCloudPreview(conversationId: string, previewUrl?: string): void {
   const known = entries.get(conversationId);
   if (!known || (previewUrl && known.previewUrl !== previewUrl)) return;
   entries.delete(conversationId);
-  changed();
+  notifyListeners();
 }

@@ -6,20 +6,23 @@ export interface LinkTarget {
 const LINE_SUFFIX = /:(\d+)(?::(\d+))?$/;
 const URL_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 
-/** "src/app.ts:12:5" means line 12, column 5, unless the link has a fragment of its own. */
+/**
+ * Splits a link into path and fragment. A suffix such as `:12:5` becomes the fragment `L12C5` (line 12, column 5),
+ * unless the link has a fragment of its own.
+ */
 export function parseLinkTarget(link: string): LinkTarget {
   const fragmentStart = link.indexOf('#');
   const address = fragmentStart === -1 ? link : link.slice(0, fragmentStart);
   const fragment = fragmentStart === -1 ? '' : link.slice(fragmentStart + 1);
   const [path = ''] = address.split('?', 1);
-  const place = LINE_SUFFIX.exec(path);
-  if (!place) return fragment ? { path, hash: fragment } : { path };
-  const [suffix, line, column] = place;
-  const placeHash = column ? `L${line}C${column}` : `L${line}`;
-  return { path: path.slice(0, -suffix.length), hash: fragment || placeHash };
+  const lineSuffix = LINE_SUFFIX.exec(path);
+  if (!lineSuffix) return fragment ? { path, hash: fragment } : { path };
+  const [suffix, line, column] = lineSuffix;
+  const lineHash = column ? `L${line}C${column}` : `L${line}`;
+  return { path: path.slice(0, -suffix.length), hash: fragment || lineHash };
 }
 
-/** Whether the link leads to a file of the project. */
+/** Returns whether the link leads to a file of the project. */
 export const isRelativeLink = (link: string): boolean =>
   link !== '' && !link.startsWith('#') && !link.startsWith('//') && !URL_SCHEME.test(link);
 

@@ -30,7 +30,7 @@ it.each([
   ['mailto:ada@example.org', null, { path: 'mailto:ada@example.org' }],
   ['#usage', null, { path: '', hash: 'usage' }],
   ['//example.org/a', null, { path: '//example.org/a' }],
-])('%s is a %s', (link, kind, target) => {
+])('the link %s is recognized as a %s', (link, kind, target) => {
   expect(linkTargetKind(link)).toBe(kind);
   expect(parseLinkTarget(link)).toEqual(target);
 });
@@ -44,18 +44,24 @@ it.each([
   ['docs/a.md', '/src/app.ts', '/home/ada/till', 'src/app.ts'],
   ['docs/a.md', '/../../etc/passwd', '/home/ada/till', 'etc/passwd'],
   ['docs/a.md', '/home/ada/till/../other/key', '/home/ada/till', 'other/key'],
-])('in "%s" the link "%s" stays in the project', (document, link, root, path) => {
-  expect(resolveRelativeProjectPath(document, link, root)).toBe(path);
-});
+])(
+  'a link in the document "%s" to "%s" leads to the right file, and never outside the project',
+  (document, link, root, path) => {
+    expect(resolveRelativeProjectPath(document, link, root)).toBe(path);
+  },
+);
 
 it.each([
   ['/home/ada/', '/src/a.ts', '/home/ada/src/a.ts'],
   ['C:\\work', 'src/a.ts', 'C:\\work\\src\\a.ts'],
-])('joins %s and %s', (base, relative, path) => {
-  expect(joinPath(base, relative)).toBe(path);
-});
+])(
+  'joinPath joins %s and %s with the separator that the first path uses',
+  (base, relative, path) => {
+    expect(joinPath(base, relative)).toBe(path);
+  },
+);
 
-describe('a link to a preview', () => {
+describe('resolveCloudPreviewLink', () => {
   const PREVIEW = `https://preview-${'a1'.repeat(16)}.sandboxes.example`;
   const ENTRY = { expectedUrl: 'http://localhost:3000/', previewUrl: `${PREVIEW}/` };
   const LABEL = 'Open cloud preview';
@@ -72,7 +78,7 @@ describe('a link to a preview', () => {
     ['https://example.org/', null],
     [CLOUD_PREVIEW_LINK, null],
     ['src/app.ts', null],
-  ])('without a known one: %s', (link, expected) => {
+  ])('finds the address and label of %s if the chat’s preview is unknown', (link, expected) => {
     expect(resolveCloudPreviewLink('c', link)).toEqual(expected);
   });
 
@@ -83,13 +89,13 @@ describe('a link to a preview', () => {
     [`${PREVIEW}/`, { url: `${PREVIEW}/`, label: LABEL }],
     [CLOUD_PREVIEW_LINK, { url: `${PREVIEW}/`, label: LABEL }],
     ['https://example.org/', null],
-  ])('with a known one: %s', (link, expected) => {
+  ])('finds the address and label of %s if the chat’s preview is known', (link, expected) => {
     registerCloudPreview('c', ENTRY);
     expect(resolveCloudPreviewLink('c', link)).toEqual(expected);
     expect(resolveCloudPreviewLink(null, link)).toBeNull();
   });
 
-  it('changes only when the preview does', () => {
+  it('still finds the preview after it was registered twice, or another one was removed', () => {
     registerCloudPreview('c', ENTRY);
     const revision = cloudPreviewRevision();
     registerCloudPreview('c', { ...ENTRY });
@@ -98,11 +104,11 @@ describe('a link to a preview', () => {
     expect(resolveCloudPreviewLink('c', CLOUD_PREVIEW_LINK)).not.toBeNull();
   });
 
-  describe('as a view draws it', () => {
+  describe('through useCloudPreviewLinks', () => {
     const openPreview = vi.fn();
     beforeEach(() => openPreview.mockClear());
 
-    it('follows the preview of its conversation', async () => {
+    it('updates a link’s address when the chat’s preview is known', async () => {
       render(
         <CloudPreviewLinkProvider conversationId="c" openPreview={openPreview}>
           <Links />
@@ -115,7 +121,7 @@ describe('a link to a preview', () => {
       expect(openPreview).toHaveBeenCalledWith(CLOUD_PREVIEW_LINK);
     });
 
-    it('is none outside of conversations', () => {
+    it('returns no link outside of chats', () => {
       render(<Links />);
       screen.getByRole('button', { name: 'No link' }).click();
       expect(openPreview).not.toHaveBeenCalled();
@@ -133,29 +139,37 @@ function LocalLink() {
 }
 
 it.each([
-  ['here, into the browser beside the chat', false, true, []],
-  ['here, outside when the chat has no browser', false, false, ['http://localhost:3000/']],
-  ['on another computer, nowhere, with the reason', true, true, []],
-])('a link to what runs %s', async (_where, isElsewhere, hasBrowser, outside) => {
-  const opened: string[] = [];
-  const openPage = vi.fn(async () => hasBrowser);
-  const onError = vi.fn();
-  const service = { openExternal: (url: string) => opened.push(url) } as never;
-  const { unmount } = render(
-    <PlatformProvider service={service}>
-      <PreviewLinks conversationId="c" {...{ isElsewhere, openPage, onError }}>
-        <LocalLink />
-      </PreviewLinks>
-    </PlatformProvider>,
-  );
-  await act(async () => screen.getByRole('button', { name: 'Local' }).click());
-  unmount();
-  expect(opened).toEqual(outside);
-  expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
-  expect(onError).toHaveBeenCalledTimes(isElsewhere ? 1 : 0);
-});
+  ['on this computer in the browser next to the chat', false, true, []],
+  [
+    'on this computer in the external browser if the chat has none',
+    false,
+    false,
+    ['http://localhost:3000/'],
+  ],
+  ['on another computer not at all, and reports why', true, true, []],
+])(
+  'PreviewLinks opens a localhost link of a chat %s',
+  async (_where, isElsewhere, hasBrowser, outside) => {
+    const opened: string[] = [];
+    const openPage = vi.fn(async () => hasBrowser);
+    const onError = vi.fn();
+    const service = { openExternal: (url: string) => opened.push(url) } as never;
+    const { unmount } = render(
+      <PlatformProvider service={service}>
+        <PreviewLinks conversationId="c" {...{ isElsewhere, openPage, onError }}>
+          <LocalLink />
+        </PreviewLinks>
+      </PlatformProvider>,
+    );
+    await act(async () => screen.getByRole('button', { name: 'Local' }).click());
+    unmount();
+    expect(opened).toEqual(outside);
+    expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
+    expect(onError).toHaveBeenCalledTimes(isElsewhere ? 1 : 0);
+  },
+);
 
-it('a link to what runs in the cloud asks for its address, and opens it beside the chat', async () => {
+it('a link to a preview in the cloud requests the preview’s address, and opens it next to the chat', async () => {
   const [openPage, onError] = [vi.fn(async () => true), vi.fn()];
   const findCloudPreview = vi.fn(async () => null);
   const { unmount } = render(

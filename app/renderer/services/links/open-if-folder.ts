@@ -5,12 +5,15 @@ import { joinPath } from './project-path';
 export const FOLDER_ELSEWHERE = 'This folder is on another computer. It can only be opened there.';
 
 type Platform = Pick<PlatformService, 'statFile' | 'openFinderAtPath'>;
-type Place = Pick<ProjectSurface, 'projectPath' | 'remoteConversationId'>;
+type ProjectLocation = Pick<ProjectSurface, 'projectPath' | 'remoteConversationId'>;
 
-/** A link may name a folder as it names a file. Answers whether it did. */
+/**
+ * Opens the link's target in the file manager if it is a folder, and returns whether it is one. If the folder is on
+ * another computer, reports an error instead.
+ */
 export async function openIfFolder(
   platform: Platform,
-  { projectPath, remoteConversationId }: Place,
+  { projectPath, remoteConversationId }: ProjectLocation,
   path: string,
   onError: (message: string) => void,
 ): Promise<boolean> {

@@ -7,24 +7,24 @@ import { CloudPreviewLinkProvider } from './use-cloud-preview-links';
 
 const RUNS_ELSEWHERE =
   'This page runs on the computer where the chat works. It can only be opened there.';
-const GONE = 'This preview is not running now.';
+const NOT_RUNNING = 'This preview is not running now.';
 
 interface PreviewLinksProps {
   conversationId: string | null;
-  /** The chat works on another computer: what runs there has no address here. */
+  /** Whether the chat works on another computer, so that its local previews can't be reached from here. */
   isElsewhere: boolean;
-  /** Shows a page in the browser beside the chat; answers false when the chat has none. */
+  /** Opens a page in the browser next to the chat. Returns false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
   /**
-   * Of a chat that works in the cloud: looks for what it runs there, which then opens by itself, and
-   * answers its address.
+   * Finds and opens the preview of a chat in the cloud. Returns its address, or null if there is no preview. Only set
+   * for such chats.
    */
   findCloudPreview?(): Promise<string | null>;
   onError(message: string): void;
   children: ReactNode;
 }
 
-/** Leads links to what a chat runs into the browser beside it. */
+/** Makes links to a chat's previews open in the browser next to the chat. */
 export function PreviewLinks({
   conversationId,
   isElsewhere,
@@ -37,14 +37,14 @@ export function PreviewLinks({
   const openPreview = useCallback(
     async (link: string) => {
       if (findCloudPreview && !cloudPreviewOf(conversationId ?? '')) {
-        if ((await findCloudPreview()) === null) onError(GONE);
+        if ((await findCloudPreview()) === null) onError(NOT_RUNNING);
         return;
       }
       const preview = resolveCloudPreviewLink(conversationId, link);
       if (!preview) return;
-      if (preview.url === CLOUD_PREVIEW_LINK) return onError(GONE);
+      if (preview.url === CLOUD_PREVIEW_LINK) return onError(NOT_RUNNING);
       const isLocal = isLoopbackUrl(preview.url);
-      // The same address here would show something else, or nothing.
+      // The preview runs on another computer. On this one, its `localhost` address would lead to something else.
       if (isLocal && isElsewhere) return onError(RUNS_ELSEWHERE);
       try {
         if (!(await openPage(preview.url))) openExternal(preview.url);

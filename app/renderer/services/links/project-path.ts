@@ -1,6 +1,6 @@
 const SEPARATORS = /[/\\]+/;
 
-/** Joins with the separator that the base uses. */
+/** Joins two paths with the separator that the first one uses. */
 export function joinPath(base: string, relative: string): string {
   const separator = base.includes('\\') && !base.includes('/') ? '\\' : '/';
   const start = base.replace(/[/\\]+$/, '');
@@ -10,17 +10,17 @@ export function joinPath(base: string, relative: string): string {
 
 export const pathBaseName = (path: string): string => path.split(/[/\\]/).at(-1) || path;
 
-/** Nothing climbs above the project: at its root ".." stays there. */
+/** Removes `.` and `..` from a path. The result never leaves the project, because `..` has no effect in its root. */
 function resolveDots(path: string): string {
-  const kept: string[] = [];
+  const segments: string[] = [];
   for (const part of path.split(SEPARATORS)) {
-    if (part === '..') kept.pop();
-    else if (part !== '' && part !== '.') kept.push(part);
+    if (part === '..') segments.pop();
+    else if (part !== '' && part !== '.') segments.push(part);
   }
-  return kept.join('/');
+  return segments.join('/');
 }
 
-/** The project's file that a link in one of its documents means. */
+/** Returns the path of the project's file to which a link in one of its documents leads. */
 export function resolveRelativeProjectPath(
   documentPath: string,
   linkPath: string,

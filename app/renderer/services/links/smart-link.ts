@@ -1,7 +1,7 @@
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
 import { linkTargetKind, parseLinkTarget } from './link-target';
 
-/** What a link leads to, for its icon, and what it is called. */
+/** How to display a link. The icon depends on `kind`. */
 export interface SmartLink {
   kind: 'file' | 'folder' | 'document' | 'mail' | 'phone' | 'github' | 'preview' | 'web';
   label: string;
@@ -27,7 +27,7 @@ export function safeDecodeURIComponent(text: string): string {
   }
 }
 
-/** ":12:5" for the hash "L12C5". */
+/** Returns the line and column of a hash for display, such as `:12:5` for `L12C5`. */
 export function lineSuffix(hash: string | undefined): string {
   const [, line, column] = LINE_HASH.exec(hash ?? '') ?? [];
   return [line, column].map((number) => (number ? `:${number}` : '')).join('');
@@ -75,7 +75,7 @@ function gitHubLabel(segments: readonly string[], hash: string): string {
   return segments.join('/');
 }
 
-/** Null for a link of which nothing is known. */
+/** Determines the kind and label of a link. Returns null for unsupported URL schemes. */
 export function classifySmartLink(link: string): SmartLink | null {
   if (linkTargetKind(link)) return localLink(link);
   if (/^mailto:/i.test(link)) {
@@ -108,12 +108,12 @@ export function classifySmartLink(link: string): SmartLink | null {
   return { kind: 'web', label: url.host + (last ? ` · ${last}` : '') };
 }
 
-/** Whether a link's words are only its address again. */
+/** Returns whether the text of a link is only its address, so that it can be replaced by a better label. */
 export function linkTextMatchesTarget(text: string, link: string): boolean {
-  const words = text.trim();
-  if (words === link || words === safeDecodeURIComponent(link)) return true;
-  if (!linkTargetKind(link)) return words === link.replace(/^https?:\/\//, '');
+  const linkText = text.trim();
+  if (linkText === link || linkText === safeDecodeURIComponent(link)) return true;
+  if (!linkTargetKind(link)) return linkText === link.replace(/^https?:\/\//, '');
   const { path } = parseLinkTarget(link);
-  const named = parseLinkTarget(words).path;
-  return named === path || (named.startsWith('/') && named.endsWith(`/${path}`));
+  const textPath = parseLinkTarget(linkText).path;
+  return textPath === path || (textPath.startsWith('/') && textPath.endsWith(`/${path}`));
 }

@@ -8,7 +8,7 @@ import { cloudPreviewRevision, subscribeToCloudPreviews } from './cloud-preview-
 
 interface CloudPreviewLinkContext {
   conversationId: string | null;
-  /** Takes the link that was clicked. */
+  /** Opens the preview to which the clicked link leads. */
   openPreview(link: string): void;
 }
 
@@ -30,11 +30,11 @@ function resolveIn(
   link: string,
 ): ResolvedPreviewLink | null {
   if (!context?.conversationId) return null;
-  const isWaiting = link === CLOUD_PREVIEW_LINK && { url: link, label: 'Open preview' };
-  return resolveCloudPreviewLink(context.conversationId, link) ?? (isWaiting || null);
+  const pendingLink = link === CLOUD_PREVIEW_LINK && { url: link, label: 'Open preview' };
+  return resolveCloudPreviewLink(context.conversationId, link) ?? (pendingLink || null);
 }
 
-/** Draws and opens the preview links of the conversation around it. */
+/** Returns functions that label and open links to the previews of the surrounding chat. */
 export function useCloudPreviewLinks() {
   const context = useContext(LinkContext);
   const revision = useSyncExternalStore(
@@ -45,7 +45,7 @@ export function useCloudPreviewLinks() {
     () => ({
       revision,
       resolve: (link: string) => resolveIn(context, link),
-      /** Answers whether the link was one of a preview. */
+      /** Opens the link if it leads to a preview, and returns whether it does. */
       open(link: string): boolean {
         if (!context || !resolveIn(context, link)) return false;
         context.openPreview(link);

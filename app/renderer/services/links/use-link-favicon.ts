@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** The icon of a link's site, which the main process looks up; null while there is none. */
+/** Returns the address of the icon of the linked website, or null while it is unknown. The main process looks it up. */
 export function useLinkFavicon(link: string, enabled: boolean): string | null {
   const [found, setFound] = useState<{ link: string; url: string | null }>();
   useEffect(() => {

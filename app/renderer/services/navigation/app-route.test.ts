@@ -22,6 +22,6 @@ it.each([
   ['/invite/', invite(null)],
   ['/invite/a%20b%2Fc?x#y', invite('a b/c')],
   ['/invite/100%', invite('100%')],
-])('%s', (path, route) => {
+])('parseAppRoute recognizes the page, and the ID or token, in %s', (path, route) => {
   expect(parseAppRoute(path)).toEqual(route);
 });

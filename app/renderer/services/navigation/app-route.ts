@@ -1,13 +1,16 @@
 export interface AppRoute {
   page: 'home' | 'settings' | 'agents' | 'invite';
   conversationId: string | null;
-  /** Only on the invite page. */
+  /** Set only on the invitation page. */
   inviteToken?: string | null;
 }
 
 const CONVERSATION_ID = /^[A-Za-z0-9_.:-]+$/;
 
-/** Addresses carry ids encoded; one that cannot be decoded is taken as it stands. */
+/**
+ * Decodes an ID from the page's address. Returns the text unchanged if it can't be decoded, or if `isAllowed` rejects
+ * the result.
+ */
 function decodeOnce(text: string, isAllowed = (_decoded: string) => true): string {
   try {
     const decoded = decodeURIComponent(text);

@@ -6,19 +6,22 @@ const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
 const NEW_CHAT = ':new-conversation';
 
 /**
- * Names what is kept of a chat, whose project may become known only later; a project's new chats have
- * one place together.
+ * Returns the key under which a chat's draft is stored. For an existing chat, it contains only the chat's ID, because
+ * its project may not be loaded yet. All new chats of a project share a key.
  */
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
-/** Of a new chat whose first prompt is on its way. */
+/**
+ * Returns a separate key for a new chat's draft while its first prompt is being sent, so that the user can already
+ * write another one.
+ */
 export const apartScopeKey = (scopeKey: string, commandId: string) => `${commandId} ${scopeKey}`;
 
-/** The one of all new chats, for what was kept apart. */
+/** Converts a key from `apartScopeKey` back to the one that all new chats of the project share. */
 export const sharedScopeKey = (key: string) => key.replace(/^.* /, '');
 
-/** Earlier versions named a chat's project, too. */
+/** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
 export const currentDraftScopeKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 
@@ -29,7 +32,10 @@ const freshSuffix = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8
 export const newDraftSessionKey = (projectId: string | null, suffix = freshSuffix()) =>
   `draft:${projectScope(projectId)}:${suffix}`;
 
-/** Null for a draft without a project, undefined for what is no draft. */
+/**
+ * Returns the ID of the project from the session key of a new chat. Returns null if the chat has no project, and
+ * undefined if the key belongs to an existing chat.
+ */
 export function draftSessionProjectId(key: string): string | null | undefined {
   const projectId = DRAFT.exec(key)?.[1];
   return projectId === NO_PROJECT ? null : projectId;
@@ -43,7 +49,7 @@ export function chooseChatSessionKey(
   currentKey: string,
   freshDraftKey: string,
 ): string {
-  // A new conversation that has just received its id goes on in the session of its draft.
+  // A new chat that has just received its ID keeps its session key, so that its page isn't replaced.
   if (isDraftSessionKey(currentKey) && routeConversationId === activeConversationId) {
     return currentKey;
   }

@@ -3,17 +3,17 @@ import { isInApplication } from '../platform/main-process';
 import { API_BASE_URL } from '../session/window-settings';
 import { readStored, windowStorage } from './window-storage';
 
-const REMEMBERABLE = /^\/(?:agents|chat\/[A-Za-z0-9_-]+)?$/;
+const REMEMBERABLE_ROUTE = /^\/(?:agents|chat\/[A-Za-z0-9_-]+)?$/;
 
-export const isRememberableRoute = (route: string) => REMEMBERABLE.test(route);
+export const isRememberableRoute = (route: string) => REMEMBERABLE_ROUTE.test(route);
 
-/** Where earlier versions kept it. */
+/** Returns the `localStorage` key under which earlier versions stored the route. */
 export const formerRouteKey = (userId: string) =>
   `vostrel.desktop-route.v1:${JSON.stringify([API_BASE_URL, userId])}`;
 
 /**
- * Where the application opens again after a restart; an ordinary browser has its own address. It is
- * kept with the texts: after a crash the user finds the field that they were writing in.
+ * Stores the route, so that the application opens it after a restart. Not necessary in an ordinary browser, which keeps
+ * the page's address. Uses the storage of the drafts, so that the two match after a crash.
  */
 export function rememberDesktopRoute(userId: string | null, route: string): void {
   const [path = ''] = route.split('?', 1);

@@ -1,6 +1,9 @@
 import { windowSettings } from '../session/window-settings';
 
-/** The scheme that the application of the same release registers with the system. */
+/**
+ * Returns the URL scheme that the application registers with the operating system, which depends on the release
+ * channel.
+ */
 export function deepLinkScheme(environment = windowSettings.applicationEnvironment): string {
   switch (environment.trim().toLowerCase()) {
     case 'staging':

@@ -14,13 +14,13 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-it('opens the application where its user left it', () => {
+it('after a restart, the application opens the user’s last chat', () => {
   rememberDesktopRoute('ada', '/chat/in-a-browser');
   stubBridge();
   expect(restoreDesktopRoute('ada', '/')).toBe('/');
   rememberDesktopRoute('ada', '/chat/c1?prompt=p');
   rememberDesktopRoute('ada', '/settings');
-  // The browser writes its storage late: a crash takes what is new in it.
+  // The browser writes its storage with a delay, so a crash can lose the latest entries.
   localStorage.clear();
   expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
   expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');
@@ -30,21 +30,21 @@ it('opens the application where its user left it', () => {
 });
 
 it.each([
-  ['a conversation', 'c1', null, 'conversation:c0', 'conversation:c1'],
-  ['a draft that has just become one', 'c1', 'c1', 'draft:p:1', 'draft:p:1'],
-  ['the draft that is open', null, null, 'draft:p:1', 'draft:p:1'],
-  ['a new chat', null, 'c1', 'draft:p:1', 'draft:fresh:2'],
-])('shows %s', (_case, route, active, current, key) => {
+  ['the session of the chat in the route', 'c1', null, 'conversation:c0', 'conversation:c1'],
+  ['the session of a draft that has just become a chat', 'c1', 'c1', 'draft:p:1', 'draft:p:1'],
+  ['the open draft if no chat is open', null, null, 'draft:p:1', 'draft:p:1'],
+  ['a new draft if the user leaves a chat', null, 'c1', 'draft:p:1', 'draft:fresh:2'],
+])('chooseChatSessionKey returns %s', (_case, route, active, current, key) => {
   expect(chooseChatSessionKey(route, active, current, 'draft:fresh:2')).toBe(key);
 });
 
-it('reads the project of a draft', () => {
+it('draftSessionProjectId returns null for a new chat without a project, and undefined for an invalid key', () => {
   expect(draftSessionProjectId(newDraftSessionKey('p1'))).toBe('p1');
   expect(draftSessionProjectId(newDraftSessionKey(null))).toBeNull();
   expect(draftSessionProjectId('draft:cut')).toBeUndefined();
 });
 
-it('links an invitation to the application of its release', () => {
+it('invitation links use the URL scheme of the application’s release channel', () => {
   expect([' Staging ', 'dev', 'local', 'production', ''].map(deepLinkScheme)).toEqual([
     'vostrel-staging',
     'vostrel-dev',

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 
 type RouteHistory = typeof import('./route-history');
 
-/** As after a reload: the module reads the history that the page was loaded in. */
+/** Loads the module again, as a page does after a reload: it reads its position from the browser's history. */
 async function loadPage(): Promise<RouteHistory> {
   vi.resetModules();
   return import('./route-history');
@@ -21,10 +21,10 @@ beforeEach(async () => {
   page = await loadPage();
 });
 
-describe('back and forward', () => {
+describe('readHistoryControls', () => {
   const controls = () => Object.values(page.readHistoryControls());
 
-  it('follow the user, and a reload', async () => {
+  it('reports whether going back and forward is possible, also after a reload', async () => {
     expect(controls()).toEqual([false, false]);
     for (const route of ['/chat/b', '/chat/c']) page.navigateTo(route);
     expect(controls()).toEqual([true, false]);
@@ -37,7 +37,7 @@ describe('back and forward', () => {
     expect(controls()).toEqual([true, false]);
   });
 
-  it('keep what others have stored with an entry', () => {
+  it('works although other code has stored data in the same history entry', () => {
     window.history.replaceState({ scroll: 7 }, '', '/');
     page.ensureHistoryIndex();
     page.navigateTo('/agents');
@@ -45,7 +45,7 @@ describe('back and forward', () => {
   });
 });
 
-it('tells of each change of route, and of no other', () => {
+it('navigateTo reports a change of the route once, and nothing if the route stays the same', () => {
   const listener = vi.fn();
   window.addEventListener('vostrel:navigation', listener);
   page.navigateTo('/chat/a?prompt=p');
@@ -60,13 +60,13 @@ it.each([
   ['x'.repeat(201), null],
   ['a/b', null],
   ['', null],
-])('reads the prompt %s', (value, id) => {
+])('readRoutePromptId accepts only a valid prompt ID: %s', (value, id) => {
   page.navigateTo(`/chat/c1?prompt=${encodeURIComponent(value)}`);
   expect(page.readRoutePromptId('c1')).toBe(id);
   expect(page.readRoutePromptId(null)).toBeNull();
 });
 
-it('knows an invitation', () => {
+it('routeInviteToken reads the decoded token from an invitation’s address', () => {
   page.navigateTo('/invite/t%201');
   expect(page.routeInviteToken()).toBe('t 1');
   page.navigateTo('/invite/');

@@ -7,10 +7,16 @@ export interface HistoryControls {
 }
 
 const NAVIGATION_EVENT = 'vostrel:navigation';
-/** The browser does not tell how far one can go back, so each entry carries its number. */
+/**
+ * The property in which each entry of the browser's history stores its index. The browser itself doesn't tell whether
+ * there are entries before or after the current one.
+ */
 const INDEX_KEY = '__vostrelHistoryIndex';
 
-/** A page from a file has no paths of its own: the route then stands after the "#". */
+/**
+ * Returns whether the route is in the part of the address after `#`. This is necessary if the page was loaded from a
+ * file.
+ */
 export const usesHashRouting = () => window.location.protocol === 'file:';
 
 export function readHistoryIndex(): number {
@@ -31,7 +37,7 @@ const currentQuery = () =>
 export const routeInviteToken = () => parseAppRoute(currentRoutePath()).inviteToken ?? null;
 export const isInviteRoute = () => routeInviteToken() !== null;
 
-/** The message that the address asks to show in its conversation. */
+/** Returns the ID of the prompt to scroll to, if the page's address contains one for this chat. */
 export function readRoutePromptId(conversationId: string | null): string | null {
   const id = new URLSearchParams(currentQuery()).get('prompt') ?? '';
   return conversationId && PROMPT_LINK_ID_PATTERN.test(id) ? id : null;
@@ -41,7 +47,10 @@ export function dispatchNavigationEvent(): void {
   window.dispatchEvent(new Event(NAVIGATION_EVENT));
 }
 
-/** Hears every change of the route, ours and the browser's own. */
+/**
+ * Calls the listener on every change of the route, whether by this module or by the browser. Returns a function that
+ * unsubscribes.
+ */
 export function subscribeToNavigation(listener: (event: Event) => void): () => void {
   const events = ['popstate', 'hashchange', NAVIGATION_EVENT];
   for (const event of events) window.addEventListener(event, listener);
@@ -63,13 +72,13 @@ export function navigateTo(route: string): void {
   dispatchNavigationEvent();
 }
 
-/** Another address for the place where the history already stands. */
+/** Changes the address of the current history entry without adding a new one. */
 export function replaceRoute(route: string): void {
   const address = usesHashRouting() ? `#${route}` : route;
   window.history.replaceState(window.history.state, '', address);
 }
 
-/** Begins anew at this address: what the browser holds before it is not offered any more. */
+/** Makes this route the first one in the history, so that the user can't go back to earlier ones. */
 export function restartHistory(route: string): void {
   replaceRoute(route);
   if (usesHashRouting()) return;
@@ -84,7 +93,7 @@ export function ensureHistoryIndex(): void {
   window.history.replaceState({ ...state, [INDEX_KEY]: currentIndex }, '');
 }
 
-/** To be called whenever the browser has moved in its history. */
+/** Updates the current position in the history. Must be called whenever the user has gone back or forward. */
 export function syncHistoryIndex(): void {
   if (usesHashRouting()) return;
   currentIndex = readHistoryIndex();

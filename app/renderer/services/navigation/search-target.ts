@@ -1,18 +1,18 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshotStore } from '../snapshot-store';
 
-/** The message that a search or a link asked to show. */
+/** The message that a chat should scroll to after the user has opened a search result or a link. */
 export interface SearchTarget {
   conversationId: string;
   messageId: string;
-  /** Tells two jumps to the same message apart. */
+  /** Increases with each jump, so that the chat also scrolls if the user opens the same message again. */
   revision: number;
 }
 
 const store = createSnapshotStore<SearchTarget | null>(null);
 let revision = 0;
 
-/** Without a message the window no longer looks for any, whatever its conversation. */
+/** Makes a chat scroll to a message. If `messageId` is null, cancels the last jump, even if it was in another chat. */
 export function setSearchTarget(conversationId: string, messageId: string | null): void {
   store.publish(messageId ? { conversationId, messageId, revision: ++revision } : null);
 }

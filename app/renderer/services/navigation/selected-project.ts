@@ -9,7 +9,10 @@ export const readSelectedProjectId = () =>
 export const writeSelectedProjectId = (projectId: string | null) =>
   writeStored(windowStorage('localStorage'), SELECTED_PROJECT_KEY, projectId);
 
-/** The project that the window opens with: the last one chosen, else the one last worked on. */
+/**
+ * Returns the project to open at startup. Prefers the one that the user has selected last, then that of the last active
+ * tab, then the one that was updated last.
+ */
 export function pickInitialProject<Project extends { id: string; updated_at?: string }>(
   projects: readonly Project[],
   savedProjectId: string | null,

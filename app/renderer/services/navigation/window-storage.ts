@@ -2,7 +2,7 @@ import { isRecord } from '../../../../base/common/is-record';
 
 export type StoredTexts = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
-/** Null where the browser keeps nothing for the page. */
+/** Returns the browser's storage, or null if the browser denies access to it. */
 export function windowStorage(name: 'localStorage' | 'sessionStorage'): StoredTexts | null {
   try {
     return window[name];
@@ -19,13 +19,13 @@ export function readStored(storage: StoredTexts | null, key: string): string | n
   }
 }
 
-/** What cannot be stored lasts as long as the page; null removes the entry. */
+/** Stores a text, or removes the entry if `text` is null. */
 export function writeStored(storage: StoredTexts | null, key: string, text: string | null): void {
   try {
     if (text === null) storage?.removeItem(key);
     else storage?.setItem(key, text);
   } catch {
-    // A full or closed storage must not stop the user.
+    // The storage may be full or disabled. The application works without it.
   }
 }
 
@@ -38,7 +38,7 @@ export function parseStoredRecord(text: string | null): Record<string, unknown> 
   }
 }
 
-/** Empty where there is none, or none that can be read. */
+/** Parses a JSON array. Returns an empty array if the text is missing or invalid. */
 export function parseStoredList(text: string | null): unknown[] {
   try {
     const value: unknown = JSON.parse(text ?? '');

@@ -20,8 +20,8 @@ const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id, name: id.toUpperCase() })) 
 ];
 const tabs = [projectTab(a, 'chat-a'), projectTab(b), projectTab(c)];
 
-/** Each tab as its id and conversation, the active one marked. */
-const show = (result: { tabs: readonly WorkspaceTab[]; activeTabId: string | null }) =>
+/** Formats each tab as its project ID and chat ID, with a `*` before the active one. */
+const formatTabs = (result: { tabs: readonly WorkspaceTab[]; activeTabId: string | null }) =>
   result.tabs
     .map(({ id, conversationId }) => {
       const mark = id === result.activeTabId ? '*' : '';
@@ -29,7 +29,7 @@ const show = (result: { tabs: readonly WorkspaceTab[]; activeTabId: string | nul
     })
     .join(' ');
 
-describe('the stored record', () => {
+describe('parseWorkspaceTabs', () => {
   it.each([
     [null, null],
     ['{"cut', null],
@@ -48,26 +48,26 @@ describe('the stored record', () => {
       '{"tabs":[null,3,{"projectId":"a","conversationId":"x"},{"projectId":"a"}],"activeTabId":"t"}',
       { tabs: [{ projectId: 'a', conversationId: 'x' }], activeTabId: 't' },
     ],
-  ])('%s', (text, record) => {
+  ])('returns the valid tabs in %s', (text, record) => {
     expect(parseWorkspaceTabs(text)).toEqual(record);
   });
 });
 
-it('closes a tab and goes to its neighbour', () => {
+it('closeWorkspaceTab activates the neighboring tab when the active one is closed', () => {
   const close = (id: string) => {
     const { nextActiveTab, ...result } = closeWorkspaceTab(tabs, 'project:a', id);
-    return [show(result), nextActiveTab?.id];
+    return [formatTabs(result), nextActiveTab?.id];
   };
   expect(close('project:a')).toEqual(['*b c', 'project:b']);
   expect(close('project:b')).toEqual(['*a/chat-a c', undefined]);
   expect(close('project:x')).toEqual(['*a/chat-a b c', undefined]);
-  expect(show(closeWorkspaceTab(tabs, 'project:c', 'project:c'))).toBe('a/chat-a *b');
-  expect(show(closeWorkspaceTab([projectTab(a)], 'project:a', 'project:a'))).toBe('');
+  expect(formatTabs(closeWorkspaceTab(tabs, 'project:c', 'project:c'))).toBe('a/chat-a *b');
+  expect(formatTabs(closeWorkspaceTab([projectTab(a)], 'project:a', 'project:a'))).toBe('');
 });
 
-it('takes only a whole new order', () => {
+it('reorderWorkspaceTabs applies an order only if it contains every tab exactly once', () => {
   const order = (...ids: string[]) =>
-    show({
+    formatTabs({
       tabs: reorderWorkspaceTabs(
         tabs,
         ids.map((id) => `project:${id}`),
@@ -85,24 +85,24 @@ it('takes only a whole new order', () => {
   }
 });
 
-it('turns the active tab to another project', () => {
-  expect(show(retargetActiveTab(tabs, 'project:a', b))).toBe('*b c');
-  expect(show(retargetActiveTab(tabs, 'project:a', null))).toBe('*a b c');
+it('retargetActiveTab switches the active tab to another project or a new chat', () => {
+  expect(formatTabs(retargetActiveTab(tabs, 'project:a', b))).toBe('*b c');
+  expect(formatTabs(retargetActiveTab(tabs, 'project:a', null))).toBe('*a b c');
   expect(retargetActiveTab(tabs, 'project:a', null).tabs[0]?.label).toBe('New chat');
-  expect(show(retargetActiveTab(tabs, 'project:x', b))).toBe('a/chat-a b c');
+  expect(formatTabs(retargetActiveTab(tabs, 'project:x', b))).toBe('a/chat-a b c');
 });
 
-it('opens a project behind the current one', () => {
-  expect(show(ensureProjectTab([], null, a, 'now', b))).toBe('*a/now b');
-  expect(show(ensureProjectTab([], null, null, null, b))).toBe('*b');
-  expect(show(ensureProjectTab(tabs, 'project:a', a, 'now', { ...b, name: 'New' }))).toBe(
+it('ensureProjectTab adds a tab for the target project, and keeps the current tab active', () => {
+  expect(formatTabs(ensureProjectTab([], null, a, 'now', b))).toBe('*a/now b');
+  expect(formatTabs(ensureProjectTab([], null, null, null, b))).toBe('*b');
+  expect(formatTabs(ensureProjectTab(tabs, 'project:a', a, 'now', { ...b, name: 'New' }))).toBe(
     '*a/now b c',
   );
 });
 
-it('remembers the conversation of the active tab alone', () => {
+it('recordActiveTabConversation ignores a chat that belongs to a project other than the active tab’s', () => {
   const record = (projectId: string) =>
-    show({
+    formatTabs({
       tabs: recordActiveTabConversation(tabs, 'project:a', projectId, 'now'),
       activeTabId: null,
     });
@@ -110,7 +110,7 @@ it('remembers the conversation of the active tab alone', () => {
   expect(record('b')).toBe('a/chat-a b c');
 });
 
-it('keeps in the record the tabs whose project could not be read', () => {
+it('writeWorkspaceTabs keeps saved tabs whose projects could not be loaded, at their positions', () => {
   const texts = new Map<string, string>();
   const storage = {
     getItem: (key: string) => texts.get(key) ?? null,
@@ -136,7 +136,7 @@ it('keeps in the record the tabs whose project could not be read', () => {
   });
 });
 
-it('opens with the project last chosen, else the latest', () => {
+it('at startup, the last selected project is opened, or else that of the active tab, or the newest', () => {
   const projects = [
     { id: 'a', updated_at: '2024-02-01' },
     { id: 'b', updated_at: '2024-03-01' },

@@ -6,7 +6,7 @@ export interface TabProject {
   name: string;
 }
 
-/** One project open in the top bar, with the conversation that was last open in it. */
+/** A tab in the top bar: an open project with the chat that was last open in it. */
 export interface WorkspaceTab<Project extends TabProject = TabProject> {
   id: string;
   label: string;
@@ -24,7 +24,7 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
-/** Saved tabs whose project could not be read, each with the project that stood before it. */
+/** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab to the left. */
 export interface UnreadWorkspaceTabs {
   tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
   activeTabId: string | null;
@@ -50,7 +50,7 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
   const record = parseStoredRecord(text);
   if (!record) return null;
   const { tabs, projectIds, activeTabId } = record;
-  // Earlier versions kept nothing but the projects' ids.
+  // Earlier versions stored only the IDs of the projects.
   const entries: unknown[] = Array.isArray(tabs)
     ? tabs
     : Array.isArray(projectIds)
@@ -70,22 +70,25 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
   };
 }
 
-/** Behind the project that stood before it, or at the end when that is gone. */
-const placeBehind = (ids: readonly unknown[], after: string | null | undefined) =>
+/**
+ * Returns the position for a tab that comes after the one of the project `after`. If `after` is null, this is the start
+ * of the list; if its tab no longer exists, it is the end.
+ */
+const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
 
-/** With each saved tab whose project is known by now, in its place. */
+/** Adds the saved tabs whose projects can be loaded by now, each at its old position. */
 export function addReadTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
-  unread: UnreadWorkspaceTabs['tabs'],
+  unloadedTabs: UnreadWorkspaceTabs['tabs'],
   projects: readonly Project[],
 ): WorkspaceTab<Project>[] {
   const next = [...tabs];
-  for (const { projectId, conversationId, after } of unread) {
+  for (const { projectId, conversationId, after } of unloadedTabs) {
     const ids = next.map(({ project }) => project?.id);
     const project = projects.find(({ id }) => id === projectId);
     if (!project || ids.includes(projectId)) continue;
-    next.splice(placeBehind(ids, after), 0, projectTab(project, conversationId));
+    next.splice(getInsertIndex(ids, after), 0, projectTab(project, conversationId));
   }
   return next;
 }
@@ -93,28 +96,28 @@ export function addReadTabs<Project extends TabProject>(
 export const readWorkspaceTabs = (storage: StoredTexts | null) =>
   parseWorkspaceTabs(readStored(storage, WORKSPACE_TABS_KEY));
 
-/** Tabs whose project could not be read stay in the record until it can, and in their places. */
+/** Saves the tabs. Saved tabs whose projects couldn't be loaded also stay, at their positions. */
 export function writeWorkspaceTabs(
   storage: StoredTexts | null,
   tabs: Tabs<TabProject>,
   activeTabId: string | null,
-  unread: UnreadWorkspaceTabs = NO_TABS,
+  unloaded: UnreadWorkspaceTabs = NO_TABS,
 ): void {
-  const kept = tabs.flatMap(({ project, conversationId }) =>
+  const savedTabs = tabs.flatMap(({ project, conversationId }) =>
     project?.id ? [{ projectId: project.id, conversationId }] : [],
   );
-  for (const { after, ...tab } of unread.tabs) {
-    const ids = kept.map(({ projectId }) => projectId);
-    if (!ids.includes(tab.projectId)) kept.splice(placeBehind(ids, after), 0, tab);
+  for (const { after, ...tab } of unloaded.tabs) {
+    const ids = savedTabs.map(({ projectId }) => projectId);
+    if (!ids.includes(tab.projectId)) savedTabs.splice(getInsertIndex(ids, after), 0, tab);
   }
   const record: SavedWorkspaceTabs = {
-    tabs: kept,
-    activeTabId: activeTabId ?? unread.activeTabId,
+    tabs: savedTabs,
+    activeTabId: activeTabId ?? unloaded.activeTabId,
   };
   writeStored(storage, WORKSPACE_TABS_KEY, JSON.stringify(record));
 }
 
-/** The active tab goes over to another project, or to a new chat without one. */
+/** Switches the active tab to another project, or to a new chat without a project. */
 export function retargetActiveTab<Project extends TabProject>(
   tabs: Tabs<Project>,
   activeTabId: string | null,
@@ -137,7 +140,10 @@ export function retargetActiveTab<Project extends TabProject>(
   };
 }
 
-/** Opens a project's tab behind the one that the user is in. */
+/**
+ * Adds a tab for the project `target` unless there is one already, and stores the open chat in the current project's
+ * tab. Doesn't switch to the other tab.
+ */
 export function ensureProjectTab<Project extends TabProject>(
   tabs: Tabs<Project>,
   activeTabId: string | null,
@@ -145,20 +151,20 @@ export function ensureProjectTab<Project extends TabProject>(
   currentConversationId: string | null,
   target: Project,
 ): WorkspaceTabs<Project> {
-  const keptId = currentProject
+  const activeId = currentProject
     ? (activeTabId ?? projectTabId(currentProject.id))
     : projectTabId(target.id);
   let next = [...tabs];
   if (currentProject) {
     const current = projectTab(currentProject, currentConversationId);
-    next = next.some(({ id }) => id === keptId)
-      ? next.map((tab) => (tab.id === keptId ? { ...current, id: keptId } : tab))
+    next = next.some(({ id }) => id === activeId)
+      ? next.map((tab) => (tab.id === activeId ? { ...current, id: activeId } : tab))
       : [...next, current];
   }
   next = next.some(({ project }) => project?.id === target.id)
     ? updateProjectInTabs(next, target)
     : [...next, projectTab(target)];
-  return { tabs: next, activeTabId: keptId };
+  return { tabs: next, activeTabId: activeId };
 }
 
 export function closeWorkspaceTab<Project extends TabProject>(
@@ -166,23 +172,23 @@ export function closeWorkspaceTab<Project extends TabProject>(
   activeTabId: string | null,
   closedId: string,
 ): WorkspaceTabs<Project> & { nextActiveTab: WorkspaceTab<Project> | null } {
-  const place = tabs.findIndex(({ id }) => id === closedId);
-  const left = tabs.filter((_, index) => index !== place);
-  if (place === -1 || closedId !== activeTabId) {
-    return { tabs: left, activeTabId, nextActiveTab: null };
+  const closedIndex = tabs.findIndex(({ id }) => id === closedId);
+  const remaining = tabs.filter((_, index) => index !== closedIndex);
+  if (closedIndex === -1 || closedId !== activeTabId) {
+    return { tabs: remaining, activeTabId, nextActiveTab: null };
   }
-  const nextActiveTab = left[Math.max(place - 1, 0)] ?? null;
-  return { tabs: left, activeTabId: nextActiveTab?.id ?? null, nextActiveTab };
+  const nextActiveTab = remaining[Math.max(closedIndex - 1, 0)] ?? null;
+  return { tabs: remaining, activeTabId: nextActiveTab?.id ?? null, nextActiveTab };
 }
 
-/** An order that does not name every tab once is not taken. */
+/** Reorders the tabs. Returns them in their old order if the new one doesn't contain every tab exactly once. */
 export function reorderWorkspaceTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
   order: readonly string[],
 ): WorkspaceTab<Project>[] {
   const ordered = [...new Set(order)].flatMap((id) => tabs.find((tab) => tab.id === id) ?? []);
-  const isWhole = order.length === tabs.length && ordered.length === tabs.length;
-  return isWhole ? ordered : [...tabs];
+  const isComplete = order.length === tabs.length && ordered.length === tabs.length;
+  return isComplete ? ordered : [...tabs];
 }
 
 export function updateProjectInTabs<Project extends TabProject>(
@@ -194,7 +200,7 @@ export function updateProjectInTabs<Project extends TabProject>(
   );
 }
 
-/** `projectId` is the open conversation's own, or the selected one's when none is open. */
+/** Stores which chat is open in the active tab. Does nothing if the tab belongs to a project other than `projectId`. */
 export function recordActiveTabConversation<Project extends TabProject>(
   tabs: Tabs<Project>,
   activeTabId: string | null,

@@ -4,7 +4,7 @@ import type { ProjectMember } from '../cloud/projects/membership-requests';
 
 type Member = ProjectMember | ConversationParticipant;
 
-const KEPT_MS = 30_000;
+const CACHE_MS = 30_000;
 
 const rosters = new Map<string, { value: Promise<Member[]>; expiresAt: number }>();
 
@@ -13,7 +13,10 @@ const requestRoster = async (kind: 'project' | 'conversation', id: string): Prom
     ? (await cloudApi.getProjectMembershipState(id)).members
     : cloudApi.getConversationParticipants(id);
 
-/** Who takes part; several screens ask at once and share the answer for half a minute. */
+/**
+ * Loads the members of a project or the participants of a chat. The result is cached for 30 seconds, because several
+ * components need it at the same time.
+ */
 export function loadAccessRoster(
   kind: 'project' | 'conversation',
   id: string,
@@ -26,7 +29,7 @@ export function loadAccessRoster(
   if (known && known.expiresAt > now) return known.value;
   for (const [otherKey, { expiresAt }] of rosters) if (expiresAt <= now) rosters.delete(otherKey);
   const value = requestRoster(kind, id);
-  rosters.set(key, { value, expiresAt: now + KEPT_MS });
+  rosters.set(key, { value, expiresAt: now + CACHE_MS });
   value.catch(() => {
     if (rosters.get(key)?.value === value) rosters.delete(key);
   });

@@ -1,6 +1,6 @@
 import { sha256Hex } from '../cloud/attachments/sha256';
 
-/** Fails when downloaded bytes are not those that were uploaded. */
+/** Throws if downloaded bytes differ in size or SHA-256 hash from the file that was uploaded. */
 export async function verifyAttachmentIntegrity(
   bytes: Uint8Array<ArrayBuffer>,
   { size, contentHash }: { size?: number | null; contentHash?: string | null },
@@ -13,7 +13,7 @@ export async function verifyAttachmentIntegrity(
   if (!/^[0-9a-f]{64}$/.test(expected)) {
     throw new Error('The recorded attachment content hash is invalid.');
   }
-  // Pages from an insecure address have none.
+  // Browsers provide `crypto.subtle` only to pages from a secure address.
   if (!globalThis.crypto?.subtle) throw new Error('File integrity verification is unavailable.');
   if ((await sha256Hex(bytes)) !== expected) {
     throw new Error('Attachment bytes do not match the recorded content hash.');

@@ -1,9 +1,15 @@
 import type { Project } from '../cloud/projects/project';
 
-/** New chats in it work on the computer of whoever shares it, with his AI accounts. */
+/**
+ * Returns whether new chats in this project run on the computer of the person who shares it, with that person's AI
+ * accounts.
+ */
 export const isOnHostDesktop = (project: Project | null | undefined): boolean =>
   project?.access_role === 'member' && !project.path;
 
-/** A member needs the project's files, or somebody who works on it for them. */
+/**
+ * Returns whether chats are possible in this project: a member needs either the project's files on this computer, or a
+ * host who shares the project.
+ */
 export const canUseProjectHere = (project: Project | null | undefined): boolean =>
   project?.access_role !== 'member' || Boolean(project.path) || project.shareable;

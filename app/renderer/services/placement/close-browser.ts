@@ -2,45 +2,51 @@ import { cloudApi } from '../cloud/cloud-api';
 import { browserWorkspaces } from '../platform/main-process';
 import { isNotFound } from '../session/api-error';
 
-/** The chat is gone, and its pages go. */
+/** Closes the browser tabs of a deleted chat. */
 export function removeBrowser(conversationId: string): void {
   browserWorkspaces()
     ?.teardownConversation?.(conversationId)
     .catch(() => {});
 }
 
-/** Chats that this window knows as archived. What runs beside them now was started since. */
-const rested = new Set<string>();
+/**
+ * The archived chats whose development servers were already stopped. A server that runs for one of them was started
+ * after that, so it is left alone.
+ */
+const stoppedChats = new Set<string>();
 
-/** The chat is archived. Its dev server ends, unless another chat needs it. */
-function restBrowser(conversationId: string): void {
-  rested.add(conversationId);
+/** Stops the development server of an archived chat, unless another chat uses the same server. */
+function stopPreview(conversationId: string): void {
+  stoppedChats.add(conversationId);
   browserWorkspaces()
     ?.restConversation?.(conversationId)
     .catch(() => {});
 }
 
-/** The chat was archived or has come back, maybe on another device. */
+/**
+ * Stops the development server of a chat that was archived, possibly on another device. Must also be called when a chat
+ * is restored.
+ */
 export function followArchiving(conversationId: string, isArchived: boolean): void {
-  if (isArchived) restBrowser(conversationId);
-  else rested.delete(conversationId);
+  if (isArchived) stopPreview(conversationId);
+  else stoppedChats.delete(conversationId);
 }
 
 /**
- * For when news were missed: of chats that were archived or deleted meanwhile, nothing runs on. The pages of
- * one that is gone stay, as it may be another account's.
+ * Stops the development servers of chats that were archived or deleted while the window was offline. Keeps their
+ * browser tabs: a chat that can't be found may simply belong to another account.
  */
 export async function restLeftBrowsers(): Promise<void> {
   const answer = await browserWorkspaces()?.listBusyConversations?.();
   if (!answer?.success) return;
   for (const id of answer.conversationIds) {
     const isArchived = !(await cloudApi.isConversationActive(id));
-    if (!isArchived || !rested.has(id)) followArchiving(id, isArchived);
+    if (!isArchived || !stoppedChats.has(id)) followArchiving(id, isArchived);
   }
 }
 
-/** Another computer may have deleted the chat first: then it is out of the way as well. */
-async function unlessGone(change: Promise<unknown>): Promise<void> {
+/** Waits for a request that archives or deletes a chat. Ignores the error if the chat was already deleted elsewhere. */
+async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
   try {
     await change;
   } catch (error) {
@@ -48,18 +54,21 @@ async function unlessGone(change: Promise<unknown>): Promise<void> {
   }
 }
 
-/** Waits for no browser: a deleted chat that is still open looks like one that was taken away. */
+/**
+ * Deletes a chat and then closes its browser tabs. Doesn't wait for the tabs, so that the deleted chat disappears at
+ * once. Otherwise, its page would report that the user has lost access.
+ */
 export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
-  await unlessGone(cloudApi.deleteConversation(conversationId));
+  await ignoreMissingChat(cloudApi.deleteConversation(conversationId));
   removeBrowser(conversationId);
 }
 
 export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
-  await unlessGone(cloudApi.updateConversation(conversationId, { status: 'archived' }));
-  restBrowser(conversationId);
+  await ignoreMissingChat(cloudApi.updateConversation(conversationId, { status: 'archived' }));
+  stopPreview(conversationId);
 }
 
-/** Ends what runs beside the project's chats; fails when it can't. */
+/** Stops the previews of all chats in a project and closes their browser tabs. Throws an error if that fails. */
 export async function closeProjectBrowsers(projectId: string, path?: string | null): Promise<void> {
   const answer = await browserWorkspaces()?.teardownProject?.({ projectId, projectPath: path });
   if (answer && !answer.success) {

@@ -1,30 +1,30 @@
 import type { Conversation } from '../cloud/conversations/conversation';
 import { currentDeviceId, currentOriginRuntimeId } from '../session/device-identity';
 
-/** Where a conversation's agents work, seen from this computer. */
+/** Where a chat's agents work, relative to this computer. */
 export type Placement =
   { kind: 'local' } | { kind: 'remote'; canSubmit: boolean } | { kind: 'transition' };
 
 type MaybeConversation = Conversation | null | undefined;
 
-/** The conversation's id when its work runs somewhere else. */
+/** Returns the chat's ID if its agents work on another computer or in the cloud, otherwise null. */
 export function remoteHostConversationId(conversation: MaybeConversation): string | null {
   if (!conversation) return null;
   const host = conversation.host_runtime;
-  const here = currentDeviceId();
+  const deviceId = currentDeviceId();
   const runtime = currentOriginRuntimeId();
   const isOtherRuntime = Boolean(runtime && host?.runtime_id && host.runtime_id !== runtime);
-  // An older run of the application on this computer, which is gone.
-  const isFormerSelf =
-    here !== null &&
-    host?.device_id === here &&
+  // Whether the chat was hosted by this computer before its agent runtime was restarted.
+  const isPreviousRuntime =
+    deviceId !== null &&
+    host?.device_id === deviceId &&
     isOtherRuntime &&
     (host.status === 'offline' || host.status === 'unknown');
   const isRemote =
     host?.location === 'cloud' ||
     conversation.access_role === 'collaborator' ||
-    Boolean(host?.device_id && host.device_id !== here) ||
-    (isOtherRuntime && !isFormerSelf);
+    Boolean(host?.device_id && host.device_id !== deviceId) ||
+    (isOtherRuntime && !isPreviousRuntime);
   return isRemote ? conversation.id : null;
 }
 
@@ -65,14 +65,14 @@ export interface RunningTurn {
   localSessionId: string | null | undefined;
 }
 
-/** Whether the agent runtime of this computer can stop the turn. */
+/** Returns whether this computer's agent runtime can stop the turn. */
 export function canCancelThroughLocalRuntime(turn: RunningTurn): boolean {
   const { conversationOwnerId, accessRole, hostRuntimeId, accountId, localSessionId } = turn;
   if (!accountId || !localSessionId || hostRuntimeId !== localSessionId) return false;
   return accessRole ? accessRole === 'host' : conversationOwnerId === accountId;
 }
 
-/** The folder that the conversation's agents work in, on whichever computer that is. */
+/** Returns the folder in which the chat's agents work. The folder may be on another computer. */
 export function conversationWorkspacePath(
   conversation: MaybeConversation,
   project: { path?: string | null } | null | undefined,
@@ -84,8 +84,8 @@ export function conversationWorkspacePath(
   const { resolved_project_path, worktree_path, repo_root } = (git ?? {}) as {
     [field: string]: unknown;
   };
-  const bound = [resolved_project_path, worktree_path, repo_root].find(
+  const gitFolder = [resolved_project_path, worktree_path, repo_root].find(
     (path): path is string => typeof path === 'string' && path.trim() !== '',
   );
-  return bound ?? project?.path ?? null;
+  return gitFolder ?? project?.path ?? null;
 }

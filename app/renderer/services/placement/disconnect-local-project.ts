@@ -10,6 +10,6 @@ async function disconnect(projectId: string): Promise<void> {
   }
 }
 
-/** Ends what this computer still does for a project that the user has left or lost. */
+/** Stops everything that this computer does for a project that the user has left or lost access to. */
 export const disconnectLocalProject = (projectId: string): Promise<void> =>
   disconnections.run(projectId, () => disconnect(projectId));

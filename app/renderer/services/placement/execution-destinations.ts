@@ -7,7 +7,7 @@ interface NamedDevice {
   name: string | null;
 }
 
-/** A computer that a chat could work on, with the folder that it has of the project. */
+/** A computer on which a chat could work, with its folder of the project if it has one. */
 export interface ExecutionDestination {
   device: NamedDevice & {
     status: string;
@@ -19,7 +19,10 @@ export interface ExecutionDestination {
 
 export interface ExecutionDestinations {
   can_transfer: boolean;
-  /** Changes with each move, so that no move is made on old facts. */
+  /**
+   * Changes each time the chat moves. A request to move it contains this number, so that the service can refuse
+   * requests that are based on outdated information.
+   */
   binding_revision: number | null;
   transfer_blocked_reason: string | null;
   current_host: NamedDevice | null;
@@ -43,7 +46,7 @@ const readDestinations = (path: string, deviceId?: string | null) =>
     withDetails('Failed to list the computers for this chat'),
   );
 
-/** Where chats can work. The folder of this computer is told by `registerProjectCheckout`. */
+/** Lists the computers on which chats can work, and moves chats between them. */
 export const executionDestinationsApi = {
   list: (conversationId: string, deviceId?: string | null) =>
     readDestinations(
@@ -65,7 +68,10 @@ export const executionDestinationsApi = {
     ),
 };
 
-/** Refuses a move that the service or the other computer could not take. */
+/**
+ * Creates the request to move a chat to another computer. Throws if the chat can't be moved now, or if the other
+ * computer has to reconnect first.
+ */
 export function transferRequest(
   destinations: ExecutionDestinations | null,
   { device, checkout }: ExecutionDestination,

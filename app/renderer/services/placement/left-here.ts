@@ -1,25 +1,28 @@
-/** What the user has left on this computer, for whatever else of the window shows it. */
-function createNews<Key extends string>(name: string, key: Key) {
+/**
+ * Creates a function that sends an event within this window, and one that listens for it. Event: the user has left a
+ * project, or archived or deleted a chat.
+ */
+function createAnnouncement<Key extends string>(name: string, key: Key) {
   return {
     announce: (id: string) =>
       window.dispatchEvent(new CustomEvent(name, { detail: { [key]: id } })),
     follow(listener: (id: string) => void): () => void {
-      const hear = (event: Event) =>
+      const handleEvent = (event: Event) =>
         listener((event as CustomEvent<Record<Key, string>>).detail[key]);
-      window.addEventListener(name, hear);
-      return () => window.removeEventListener(name, hear);
+      window.addEventListener(name, handleEvent);
+      return () => window.removeEventListener(name, handleEvent);
     },
   };
 }
 
-/** A shared project. */
-export const { announce: announceProjectLeft, follow: onProjectLeft } = createNews(
+/** `announceProjectLeft` tells the rest of the window that the user has left a shared project. */
+export const { announce: announceProjectLeft, follow: onProjectLeft } = createAnnouncement(
   'vostrel:project-left',
   'projectId',
 );
 
-/** A chat that was archived or removed. */
-export const { announce: announceChatLeft, follow: onChatLeft } = createNews(
+/** `announceChatLeft` tells the rest of the window that the user has archived or deleted a chat. */
+export const { announce: announceChatLeft, follow: onChatLeft } = createAnnouncement(
   'vostrel:chat-left',
   'conversationId',
 );

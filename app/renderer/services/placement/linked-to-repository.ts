@@ -2,7 +2,10 @@ import { cloudApi } from '../cloud/cloud-api';
 import type { Project } from '../cloud/projects/project';
 import { refreshProjectCheckout } from './refresh-project-checkout';
 
-/** The project as the service knows it once its folder has this repository; null while it does not. */
+/**
+ * Registers the project's folder again, and checks whether the cloud service has linked the project to the repository.
+ * Returns the linked project, or null if it isn't linked or a request has failed.
+ */
 export async function linkedToRepository(
   project: Project,
   path: string,

@@ -37,7 +37,9 @@ const conversation = (facts: Partial<Conversation> = {}): Conversation => ({
   ...facts,
 });
 
-async function beDevice(identity: { device_id: string; origin_runtime_id: string } | null) {
+async function setDeviceIdentity(
+  identity: { device_id: string; origin_runtime_id: string } | null,
+) {
   const { bridge } = stubService(() => ({}));
   bridge.answer(
     PROJECT_SOURCE_IPC.deviceIdentity,
@@ -52,61 +54,66 @@ async function beDevice(identity: { device_id: string; origin_runtime_id: string
   await loadDeviceIdentity(false);
 }
 
-beforeEach(() => beDevice({ device_id: 'this-device', origin_runtime_id: 'this-run' }));
+beforeEach(() => setDeviceIdentity({ device_id: 'this-device', origin_runtime_id: 'this-run' }));
 afterEach(() => vi.unstubAllGlobals());
 
-describe('a conversation works', () => {
+describe('conversationPlacement and isLocallyHostedConversation', () => {
   const LOCAL = { kind: 'local' };
   const REMOTE = { kind: 'remote', canSubmit: true };
 
   it.each<[string, Partial<Conversation>, object, isLocallyHosted: boolean]>([
-    ['here', {}, LOCAL, true],
+    ['recognize a chat on this computer', {}, LOCAL, true],
     [
-      'here, after a restart',
+      'recognize a chat on this computer after a restart',
       { host_runtime: { ...HERE, runtime_id: 'old', status: 'offline' } },
       LOCAL,
       false,
     ],
     [
-      'in another run on this computer',
+      'treat another agent runtime on this computer as remote',
       { host_runtime: { ...HERE, runtime_id: 'other' } },
       REMOTE,
       false,
     ],
-    ['on another computer', { host_runtime: { ...HERE, device_id: 'other' } }, REMOTE, false],
-    ['for a collaborator', { access_role: 'collaborator' }, REMOTE, false],
     [
-      'for a collaborator of an older service',
+      'treat another computer as remote',
+      { host_runtime: { ...HERE, device_id: 'other' } },
+      REMOTE,
+      false,
+    ],
+    ['treat a collaborator’s chat as remote', { access_role: 'collaborator' }, REMOTE, false],
+    [
+      'recognize a collaborator without an access role by the owner’s ID',
       { access_role: undefined, is_shared: true, user_id: 'bob' },
       REMOTE,
       false,
     ],
     [
-      'in the cloud',
+      'treat a chat in the cloud as remote',
       { runtime_access: { placement: 'cloud' } },
       { kind: 'remote', canSubmit: false },
       false,
     ],
     [
-      'nowhere while it moves',
+      'report a transition while a chat moves',
       { runtime_access: { placement: 'transitioning' } },
       { kind: 'transition' },
       false,
     ],
-    ['nowhere any more', { status: 'archived' }, LOCAL, false],
+    ['treat an archived chat as not hosted here', { status: 'archived' }, LOCAL, false],
   ])('%s', (_case, facts, placement, isLocallyHosted) => {
     const record = conversation(facts);
     expect(conversationPlacement(record, 'ada')).toEqual(placement);
     expect(isLocallyHostedConversation(record, 'c', 'ada')).toBe(isLocallyHosted);
   });
 
-  it('elsewhere as long as this computer does not know itself', async () => {
-    await beDevice(null);
+  it('treat a chat as remote while this computer’s own ID is unknown', async () => {
+    await setDeviceIdentity(null);
     expect(remoteHostConversationId(conversation())).toBe('c');
     expect(remoteHostConversationId(conversation({ host_runtime: null }))).toBeNull();
   });
 
-  it('not here while the cloud may hold it', () => {
+  it('don’t treat a chat as hosted here while it is being moved to the cloud', () => {
     const status = { conversation_id: 'c', phase: 'provisioning' } as const;
     runtimeHandoffClient.reconcileAuthorityStatus(status);
     expect(isLocallyHostedConversation(conversation(), 'c', 'ada')).toBe(false);
@@ -122,21 +129,24 @@ it.each([
   [null, 'bob', 'run', false],
   ['host', 'ada', 'other', false],
   ['host', 'ada', null, false],
-])('lets role %s stop a turn of %s on runtime %s: %s', (accessRole, owner, session, expected) => {
-  const turn = { accessRole, conversationOwnerId: owner, localSessionId: session };
-  const stops = canCancelThroughLocalRuntime({ ...turn, hostRuntimeId: 'run', accountId: 'ada' });
-  expect(stops).toBe(expected);
-});
+])(
+  'canCancelThroughLocalRuntime, for the role %s in a chat of %s with the local runtime %s, returns %s',
+  (accessRole, owner, session, expected) => {
+    const turn = { accessRole, conversationOwnerId: owner, localSessionId: session };
+    const stops = canCancelThroughLocalRuntime({ ...turn, hostRuntimeId: 'run', accountId: 'ada' });
+    expect(stops).toBe(expected);
+  },
+);
 
 it.each([
   [{ host_runtime: { workspace_path: '/host' } }, '/host'],
   [{ metadata: { git: { resolved_project_path: ' ', worktree_path: '/tree' } } }, '/tree'],
   [{}, '/project'],
-])('knows the folder of %j', (facts, path) => {
+])('conversationWorkspacePath returns the folder of a chat with %j', (facts, path) => {
   expect(conversationWorkspacePath(conversation(facts), { path: '/project' })).toBe(path);
 });
 
-describe('the project beside a conversation', () => {
+describe('resolveProjectSurface', () => {
   const previous = resolveProjectSurface({
     conversationId: 'c',
     projectId: 'p',
@@ -145,7 +155,7 @@ describe('the project beside a conversation', () => {
     status: 'project',
   });
 
-  it('stays in sight while it is read again, out of use', () => {
+  it('returns the previous project with disabled actions while the same chat is loading', () => {
     const loading = { scopeKey: 'p', status: 'loading', previousSurface: previous } as const;
     expect(resolveProjectSurface({ ...loading, conversationId: 'c' })).toMatchObject({
       projectPath: '/project',
@@ -161,7 +171,7 @@ describe('the project beside a conversation', () => {
     });
   });
 
-  it('is none without files anywhere', () => {
+  it('returns the status “projectless” for a project without files on any computer', () => {
     const facts = {
       conversationId: 'c',
       projectId: 'p',
@@ -175,7 +185,7 @@ describe('the project beside a conversation', () => {
   });
 });
 
-it('asks once for the people of a project, and again after a failure', async () => {
+it('loadAccessRoster sends one request for several callers, and a new one after a failure', async () => {
   const answers = [reply({}, 500), { members: [{ user_id: 'ada' }] }];
   const { sent } = stubService(() => answers.shift());
   const load = () => loadAccessRoster('project', 'p', 'invite', 'ada');
@@ -198,13 +208,16 @@ it.each([
   [{ size: 4 }, 'Attachment bytes do not match the recorded file size.'],
   [{ contentHash: 'a'.repeat(63) }, 'The recorded attachment content hash is invalid.'],
   [{ contentHash: 'a'.repeat(64) }, 'Attachment bytes do not match the recorded content hash.'],
-])('compares bytes with their record: %j', async (record, failure) => {
-  const check = verifyAttachmentIntegrity(new Uint8Array([97, 98, 99]), record);
-  if (failure) await expect(check).rejects.toThrow(failure);
-  else await check;
-});
+])(
+  'verifyAttachmentIntegrity compares size and hash with the record %j',
+  async (record, failure) => {
+    const check = verifyAttachmentIntegrity(new Uint8Array([97, 98, 99]), record);
+    if (failure) await expect(check).rejects.toThrow(failure);
+    else await check;
+  },
+);
 
-it('puts a new project over an older read that is still under way', async () => {
+it('a project that was stored by writeProjectQuery isn’t overwritten by an earlier request', async () => {
   const client = new QueryClient();
   const project = (name: string) => normalizeProject({ id: 'p', name });
   let answer = (_project: object) => {};

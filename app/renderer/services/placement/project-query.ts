@@ -6,7 +6,7 @@ const FRESH_MS = 5000;
 
 export const projectQueryKey = (id: string) => ['project', id] as const;
 
-/** How a project is read, whoever needs it. */
+/** Returns the query that loads a project. All components use it, so that they share the result. */
 export const projectQuery = (id: string) =>
   queryOptions({
     queryKey: projectQueryKey(id),
@@ -15,7 +15,7 @@ export const projectQuery = (id: string) =>
     retry: false,
   });
 
-/** Puts in a project that is newer than any read under way. */
+/** Stores a project in the cache. Cancels requests that are still running, because their results would be older. */
 export async function writeProjectQuery(client: QueryClient, project: Project): Promise<void> {
   const queryKey = projectQueryKey(project.id);
   await client.cancelQueries({ queryKey, exact: true });

@@ -3,13 +3,13 @@ interface ScopedProject {
   path?: string | null;
 }
 
-/** The project that the window shows beside the active conversation. */
+/** The project whose files, changes and previews the side panel shows for the open chat. */
 export interface ProjectSurface {
   conversationId: string | null;
   projectId?: string | null;
   projectName?: string | null;
   projectPath?: string | null;
-  /** Set when the project's files lie on another computer. */
+  /** Set if the project's files are on another computer. */
   remoteConversationId?: string | null;
   scopeKey: string;
   status: 'project' | 'unresolved' | 'loading' | 'projectless';
@@ -21,7 +21,7 @@ type SurfaceFacts = Omit<ProjectSurface, 'hasProjectSurface' | 'canUseProjectSur
   previousSurface?: ProjectSurface | null;
 };
 
-/** An open conversation has a project of its own, or none; the selected one is for new chats. */
+/** Returns the open chat's project, which may be none. If no chat is open, returns the selected project. */
 export const surfaceProject = <Project>(
   conversationId: string | null,
   selectedProject: Project,
@@ -31,7 +31,10 @@ export const surfaceProject = <Project>(
 export const projectScopeKey = (project: ScopedProject | null | undefined): string =>
   project?.id || project?.path || '__no-project__';
 
-/** While a conversation is being read again, what it showed before stays, out of use. */
+/**
+ * Determines which project the side panel shows, and whether its actions can be used. While the open chat is being
+ * loaded again, its last known project stays visible, with disabled actions.
+ */
 export function resolveProjectSurface(facts: SurfaceFacts): ProjectSurface {
   const { previousSurface, ...given } = facts;
   const { conversationId, scopeKey, status } = given;

@@ -1,12 +1,15 @@
 import { cloudApi } from '../cloud/cloud-api';
 import { projectFolders } from '../platform/main-process';
 
-/** Right after a start the agent runtime still has to make itself known. */
-const READY_WITHIN_MS = 20_000;
-const ASK_AGAIN_AFTER_MS = 500;
+/**
+ * How long to wait for this computer's runtime ID. It is missing until the agent runtime has registered after its
+ * start.
+ */
+const MAX_WAIT_MS = 20_000;
+const RETRY_INTERVAL_MS = 500;
 
-async function describeFolder(path: string, patienceMs: number) {
-  const end = performance.now() + patienceMs;
+async function describeFolder(path: string, maxWaitMs: number) {
+  const end = performance.now() + maxWaitMs;
   for (;;) {
     const folder = await projectFolders()?.getProjectCheckoutRegistration(path);
     if (!folder?.success) {
@@ -16,17 +19,17 @@ async function describeFolder(path: string, patienceMs: number) {
     if (performance.now() > end) {
       throw new Error('Vostrel is still getting ready. Try again in a moment.');
     }
-    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_AFTER_MS));
+    await new Promise((resolve) => setTimeout(resolve, RETRY_INTERVAL_MS));
   }
 }
 
-/** Tells the cloud service anew of a project's folder here; answers the id that it now goes by. */
+/** Registers the project's folder on this computer with the cloud service, and returns the registration's ID. */
 export async function refreshProjectCheckout(
   projectId: string,
   path: string,
-  patienceMs = READY_WITHIN_MS,
+  maxWaitMs = MAX_WAIT_MS,
 ): Promise<string> {
-  const { checkout, repository } = await describeFolder(path, patienceMs);
+  const { checkout, repository } = await describeFolder(path, maxWaitMs);
   const binding = await cloudApi.registerProjectCheckout(projectId, { checkout, repository });
   const id = binding.id ?? binding._id;
   if (!id || binding.project_id !== projectId) {

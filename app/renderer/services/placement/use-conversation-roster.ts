@@ -4,7 +4,7 @@ import type { Conversation } from '../cloud/conversations/conversation';
 import { useAuth } from '../session/auth-provider';
 import { loadAccessRoster } from './access-roster';
 
-/** Grows when somebody has joined or left; every roster on screen is then read again. */
+/** Increases when someone joins or leaves a chat. All visible lists of participants are then loaded again. */
 export const CollaboratorRefreshKeyContext = createContext(0);
 
 export interface RosterMember {
@@ -13,7 +13,7 @@ export interface RosterMember {
   label: string;
 }
 
-const NOBODY: RosterMember[] = [];
+const NO_MEMBERS: RosterMember[] = [];
 
 async function readRoster(
   kind: 'project' | 'conversation',
@@ -29,7 +29,7 @@ async function readRoster(
   }));
 }
 
-/** Who takes part in a conversation: all of its project, when it has one. */
+/** Returns the participants of a chat. If it belongs to a project, these are all members of the project. */
 export function useConversationRoster(
   conversation: Pick<Conversation, 'id' | 'project_id'> | null,
 ): RosterMember[] {
@@ -37,12 +37,12 @@ export function useConversationRoster(
   const refreshKey = useContext(CollaboratorRefreshKeyContext);
   const kind = conversation?.project_id ? 'project' : 'conversation';
   const id = conversation?.project_id || conversation?.id;
-  const { data = NOBODY } = useQuery({
+  const { data = NO_MEMBERS } = useQuery({
     queryKey: ['conversation-roster', kind, id, refreshKey],
     queryFn: () => readRoster(kind, id ?? '', refreshKey, userId ?? ''),
     enabled: Boolean(id && userId),
-    // While the same people are read again they stay.
-    placeholderData: (held, previous) => (previous?.queryKey[2] === id ? held : undefined),
+    // While the participants of the same chat are loaded again, the previous list stays visible.
+    placeholderData: (current, previous) => (previous?.queryKey[2] === id ? current : undefined),
   });
   return data;
 }

@@ -5,7 +5,7 @@ import { authSession } from '../session/auth-session';
 import { snapshotOf } from '../session/session-fixture';
 import { localKeys } from './local-keys';
 
-describe('API keys', () => {
+describe('localKeys.saveApiKeys', () => {
   afterEach(() => vi.unstubAllGlobals());
 
   const stubKeys = (isValid: (provider: string) => boolean) => {
@@ -30,7 +30,7 @@ describe('API keys', () => {
     return saved;
   };
 
-  it('are stored with what their check told', async () => {
+  it('stores the non-empty keys together with the results of their validation', async () => {
     const saved = stubKeys(() => true);
     const keys = { anthropic_api_key: ' ', openai_api_key: ' key ' };
     await localKeys.saveApiKeys(keys);
@@ -42,14 +42,14 @@ describe('API keys', () => {
     expect(saved).toHaveBeenCalledWith(keys, { openai: validation });
   });
 
-  it('are not stored at all when one of them does not work', async () => {
+  it('stores no key if one of them is invalid', async () => {
     const saved = stubKeys((provider) => provider === 'openai');
     const keys = { anthropic_api_key: 'a', openai_api_key: 'b' };
     await expect(localKeys.saveApiKeys(keys)).rejects.toThrow('Anthropic: Unknown key.');
     expect(saved).not.toHaveBeenCalled();
   });
 
-  it('are not stored for somebody who has signed in meanwhile', async () => {
+  it('stores nothing if another user has signed in during the validation', async () => {
     const saved = stubKeys(() => {
       authSession.applyDesktopSessionSnapshot(snapshotOf({ user: { id: 'bob' }, generation: 2 }));
       return true;

@@ -7,7 +7,7 @@ import type {
 import { authSession } from '../session/auth-session';
 import { machineCredentials } from './main-process';
 
-/** In the order in which they are checked. */
+/** The API keys in the order in which they are validated. */
 const API_KEYS = [
   { provider: 'anthropic', field: 'anthropic_api_key', label: 'Anthropic' },
   { provider: 'openai', field: 'openai_api_key', label: 'OpenAI' },
@@ -32,7 +32,7 @@ async function validateProvider(
   return validate(request);
 }
 
-/** Nothing is stored unless every key works. */
+/** Validates all keys that aren't empty, and stores them only if all of them are valid. */
 async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promise<void> {
   const save = machineCredentials()?.saveApiKeys;
   if (!save) throw new Error(NO_KEY_STORE);
@@ -52,12 +52,12 @@ async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promis
       last_validated_at: result.checked_at,
     };
   }
-  // The main process would keep them for whoever is signed in now.
+  // Another user may have signed in during the validation. The keys would be stored for that user.
   if (!isSameAccount()) throw new Error('Account changed while the keys were checked.');
   await save(keys, checked);
 }
 
-/** The keys for model providers that the user has typed: this computer keeps them, no service does. */
+/** Manages the user's API keys for model providers. They are stored on this computer only. */
 export const localKeys = {
   validateProvider,
   saveApiKeys,

@@ -1,20 +1,22 @@
 /**
- * The doors to the main process, one for each thing that it looks after; what every screen may do
- * with files and git has its own, `platformService`. An ordinary browser has no main process, and
- * no door.
+ * The functions in this file give access to the main process, grouped by subject. Operations on files and git that many
+ * components use are in `platformService` instead. In an ordinary browser there is no main process, so most of the
+ * functions return undefined.
  */
 type Bridge = NonNullable<Window['DesktopBridge']>;
 
 export const isInApplication = (): boolean => window.DesktopBridge !== undefined;
 
-/** Ends the whole application and starts it anew; an ordinary browser loads the page again. */
+/** Restarts the whole application. In an ordinary browser, reloads the page. */
 export async function restartApplication(): Promise<void> {
   const restart = window.DesktopBridge?.restartApp;
   if (restart) await restart();
   else window.location.reload();
 }
 
-/** Leaves the application for the user's browser; an ordinary browser goes there itself. */
+/**
+ * Opens the address in the user's browser. If the page itself runs in an ordinary browser, navigates to the address.
+ */
 export async function openInBrowser(url: string): Promise<void> {
   const bridge = window.DesktopBridge;
   if (!bridge) {
@@ -27,13 +29,16 @@ export async function openInBrowser(url: string): Promise<void> {
 
 export const applicationWindow = () => window.DesktopBridge?.window;
 
-/** What the system draws follows the mode itself, and so the system where the mode does. */
+/** Sets whether native elements such as the window's frame are light, dark, or follow the system. */
 export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): void {
-  // Only a window's frame would keep its look.
+  // If this fails, only native elements such as the frame keep their old look.
   Promise.resolve(window.DesktopBridge?.setThemeSource?.(mode)).catch(() => {});
 }
 
-/** Pressed while a page in the in-app browser has the keys; undefined where no main process hears them. */
+/**
+ * Calls the listener when the user presses the shortcut that closes a tab while a page in the built-in browser has the
+ * keyboard focus. Returns undefined if there is no main process to report that.
+ */
 export const onCloseTabShortcut = (
   ...listener: Parameters<Bridge['onCloseTabShortcut']>
 ): (() => void) | undefined => window.DesktopBridge?.onCloseTabShortcut?.(...listener);
@@ -41,18 +46,18 @@ export const onCloseTabShortcut = (
 export const onOpenSettingsShortcut = (listener: () => void): (() => void) | undefined =>
   window.DesktopBridge?.onOpenSettingsShortcut?.(listener);
 
-/** Sign-ins that go on in the user's browser. */
+/** Signs the user in through an external browser. */
 export const desktopAuth = () => window.DesktopBridge?.auth;
 
 export const diagnostics = () => window.DesktopBridge?.diagnostics;
 
-/** The keys and sign-ins for model providers that this computer has. */
+/** The API keys and sign-ins for model providers on this computer. */
 export const machineCredentials = () => window.DesktopBridge?.credentials;
 
-/** How this computer is made ready to run agents. */
+/** Prepares this computer for running agents. */
 export const desktopSetup = () => window.DesktopBridge?.desktopSetup;
 
-/** The agent runtime of this computer. */
+/** The connection to this computer's agent runtime. */
 export type LocalRuntime = Pick<
   Bridge,
   | 'sidecar'
@@ -67,7 +72,7 @@ export type LocalRuntime = Pick<
 
 export const localRuntime = (): LocalRuntime | undefined => window.DesktopBridge;
 
-/** The commands that agents leave running on this computer. */
+/** The commands that agents have left running in the background on this computer. */
 export const backgroundCommands = ():
   | Pick<
       Bridge,
@@ -79,16 +84,16 @@ export const backgroundCommands = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Hears each time that the agent runtime has its connection, at first and again. */
+/** Calls the listener each time a connection to the agent runtime is established, including the first time. */
 export function onRuntimeConnected(listener: () => void): () => void {
   const runtime = localRuntime();
-  const ends = runtime ? [runtime.onReady(listener), runtime.onReconnected(listener)] : [];
+  const unsubscribers = runtime ? [runtime.onReady(listener), runtime.onReconnected(listener)] : [];
   return () => {
-    for (const end of ends) end();
+    for (const unsubscribe of unsubscribers) unsubscribe();
   };
 }
 
-/** The folders in which the user's projects lie. */
+/** Registers, connects and disconnects the folders of the user's projects. */
 export const projectFolders = ():
   | Pick<
       Bridge,
@@ -100,21 +105,21 @@ export const projectFolders = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Lets the user choose a folder, or makes one. */
+/** Lets the user choose a folder for a new project, or creates one. */
 export const newProjectFolders = ():
   | Pick<Bridge['session'], 'pickFolder' | 'createProjectFolder' | 'validateProjectName'>
   | undefined => window.DesktopBridge?.session;
 
-/** The pages that are open beside the chats. */
+/** The tabs of the built-in browser. */
 export const browserWorkspaces = () => window.DesktopBridge?.browserWorkspace;
 
-/** What runs in the cloud sandboxes of chats. */
+/** The previews that run in the cloud sandboxes of chats. */
 export const cloudPreviews = () => window.DesktopBridge?.cloudPreview;
 
-/** The moves of chats between this computer and the cloud. */
+/** Moves chats between this computer and the cloud. */
 export const runtimeHandoffs = () => window.DesktopBridge?.runtimeHandoff;
 
-/** Where the code of projects is kept, and its backups. */
+/** Reports where the code of projects is stored, and backs it up. */
 export const codeBackups = ():
   | Pick<
       Bridge,
@@ -128,9 +133,9 @@ export const codeBackups = ():
     >
   | undefined => window.DesktopBridge;
 
-/** What was merged, and the projects' own folders. */
+/** Follows merges, and reports what happens to project folders because of them. */
 export const mergedWork = (): Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'> | undefined =>
   window.DesktopBridge;
 
-/** New versions of the application. */
+/** Checks for new versions of the application and installs them. */
 export const appUpdates = () => window.DesktopBridge?.updates;

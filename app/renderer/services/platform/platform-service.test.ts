@@ -2,28 +2,29 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { DesktopBridge } from '../../../bridge/desktop-bridge';
 import { platformService } from './platform-service';
 
-type Offer = { [Name in keyof DesktopBridge]?: unknown };
+type BridgeStub = { [Name in keyof DesktopBridge]?: unknown };
 
-const offer = (bridge: Offer | undefined) => vi.stubGlobal('DesktopBridge', bridge);
+const stubDesktopBridge = (bridge: BridgeStub | undefined) =>
+  vi.stubGlobal('DesktopBridge', bridge);
 
 afterEach(() => vi.unstubAllGlobals());
 
-describe('the bytes of a project file', () => {
+describe('platformService.readFile', () => {
   const reading = (answer: object) => {
-    offer({ readProjectFileBytes: async () => answer });
+    stubDesktopBridge({ readProjectFileBytes: async () => answer });
     return platformService.readFile('/p/a.txt');
   };
 
   it.each([
-    ['bytes', { success: true, data: new TextEncoder().encode('\uFEFFhé') }],
-    ['base 64', { success: true, dataBase64: 'aMOp' }],
-  ])('come as %s', async (_, answer) => expect(await reading(answer)).toBe('hé'));
+    ['a byte array', { success: true, data: new TextEncoder().encode('\uFEFFhé') }],
+    ['base64 text', { success: true, dataBase64: 'aMOp' }],
+  ])('decodes %s', async (_, answer) => expect(await reading(answer)).toBe('hé'));
 
   it.each([
     [{ success: false, error: 'Too large', code: 'TOO_LARGE', retryable: false }, 'Too large'],
     [{ success: false }, 'Failed to read file bytes'],
     [{ success: true }, 'File preview returned no bytes'],
-  ])('do not come: %j', async (answer, message) => {
+  ])('throws an error with the reason if the response is %j', async (answer, message) => {
     const { code, retryable } = answer as { code?: string; retryable?: boolean };
     await expect(reading(answer)).rejects.toMatchObject({
       name: 'FilePreviewError',
@@ -34,8 +35,8 @@ describe('the bytes of a project file', () => {
   });
 });
 
-it('answers in its own words where the bridge lacks an operation', async () => {
-  offer({});
+it('platformService reports a failure for operations that the main process doesn’t offer', async () => {
+  stubDesktopBridge({});
   expect(await platformService.stageFile('/p', 'a')).toEqual({
     success: false,
     error: 'Stage API not available',
@@ -49,19 +50,19 @@ it('answers in its own words where the bridge lacks an operation', async () => {
   await expect(platformService.writeFile('/p/a', '')).rejects.toThrow('writeFile');
 });
 
-it('tells of a git action that worked, and of no other', async () => {
-  const heard = vi.fn();
-  window.addEventListener('vostrel:task-pr-reconcile-needed', heard);
+it('platformService announces a git action to the window only if it has succeeded', async () => {
+  const listener = vi.fn();
+  window.addEventListener('vostrel:task-pr-reconcile-needed', listener);
   for (const success of [true, false]) {
-    offer({ runGitAction: async () => ({ success, message: 'Done', error: 'No' }) });
+    stubDesktopBridge({ runGitAction: async () => ({ success, message: 'Done', error: 'No' }) });
     await platformService.runGitAction({ operation: 'push' });
   }
-  expect(heard).toHaveBeenCalledTimes(1);
-  expect(heard.mock.lastCall?.[0].detail).toEqual({ source: 'git-action', operation: 'push' });
+  expect(listener).toHaveBeenCalledTimes(1);
+  expect(listener.mock.lastCall?.[0].detail).toEqual({ source: 'git-action', operation: 'push' });
 });
 
-it('asks whoever drives the application first, however they end a watch', async () => {
-  offer({ getGitDiff: async () => ({ success: true, diff: 'real' }) });
+it('an automated test can replace the operations of platformService', async () => {
+  stubDesktopBridge({ getGitDiff: async () => ({ success: true, diff: 'real' }) });
   const end = vi.fn();
   const answers = [end, { unsubscribe: end }, undefined];
   const driver = {

@@ -7,11 +7,11 @@ import { showAlert } from '../show-alert';
 
 type DesktopBridge = NonNullable<Window['DesktopBridge']>;
 
-/** What `getPlatform` answers in the desktop application. */
+/** The return value of `getPlatform` in the desktop application. */
 export const DESKTOP_PLATFORM = 'desktop';
 
-const NOT_OPENED = 'The link could not be opened';
-const RESTART = 'Restart Vostrel so that its current bridge script is loaded.';
+const LINK_ERROR = 'The link could not be opened';
+const RESTART_HINT = 'Restart Vostrel so that its current bridge script is loaded.';
 
 type Operation = {
   [Name in keyof DesktopBridge]: DesktopBridge[Name] extends (...args: never[]) => Promise<unknown>
@@ -21,40 +21,43 @@ type Operation = {
 
 type Call = (...args: unknown[]) => unknown;
 
-/** Asked at each call: the bridge may gain an operation or lack it. */
+/** Looked up again for each call, because operations may be added to it later. */
 const bridge = () => window.DesktopBridge;
 
-/** Whoever drives the application can answer in the bridge's place. */
-function ofDriver(name: string): Call | undefined {
+/** Returns the function with which an automated test has replaced this operation, if there is one. */
+function getDriverOperation(name: string): Call | undefined {
   const { __VOSTREL_E2E_PLATFORM__: driver } = window as {
     __VOSTREL_E2E_PLATFORM__?: Record<string, Call | undefined>;
   };
   return driver?.[name]?.bind(driver);
 }
 
-const drivable = <Own>(name: string, own: Own): Own =>
-  ((...args: unknown[]) => (ofDriver(name) ?? (own as Call))(...args)) as Own;
+const allowDriver = <Own>(name: string, own: Own): Own =>
+  ((...args: unknown[]) => (getDriverOperation(name) ?? (own as Call))(...args)) as Own;
 
-/** The bridge's operation as it is; `missing` is the answer where there is none. */
+/**
+ * Creates a function that calls an operation of the main process. If the main process doesn't offer the operation, the
+ * function returns a failure with the message `errorIfMissing`, or throws an error if there is no message.
+ */
 function operation<Name extends Operation>(
   name: Name,
-  missing?: string,
-  more: object = {},
+  errorIfMissing?: string,
+  extraFields: object = {},
 ): DesktopBridge[Name] {
   const call = async (...args: unknown[]) => {
-    const offered = ofDriver(name) ?? (bridge()?.[name] as Call | undefined);
-    if (offered) return offered(...args);
-    if (missing === undefined) throw new Error(`This window cannot reach ${name}.`);
-    return { success: false, error: missing, ...more };
+    const available = getDriverOperation(name) ?? (bridge()?.[name] as Call | undefined);
+    if (available) return available(...args);
+    if (errorIfMissing === undefined) throw new Error(`This window cannot reach ${name}.`);
+    return { success: false, error: errorIfMissing, ...extraFields };
   };
   return call as DesktopBridge[Name];
 }
 
 function wireframes<Name extends keyof DesktopBridge['wireframePreview']>(name: Name) {
   const call = async (...args: unknown[]) => {
-    const offered = bridge()?.wireframePreview?.[name] as Call | undefined;
-    return offered
-      ? offered(...args)
+    const available = bridge()?.wireframePreview?.[name] as Call | undefined;
+    return available
+      ? available(...args)
       : { success: false, error: 'Wireframe preview API is not available.' };
   };
   return call as DesktopBridge['wireframePreview'][Name];
@@ -88,8 +91,11 @@ async function statFile(path: string): Promise<{ size: number; modifiedAt: numbe
   return { size, modifiedAt };
 }
 
-/** Each watch answers the function that ends it; a driver may answer just that, or nothing. */
-const endOf = (watch: unknown): (() => void) =>
+/**
+ * Returns a function that stops watching. Automated tests may return such a function, an object with `unsubscribe`, or
+ * nothing.
+ */
+const getUnsubscribe = (watch: unknown): (() => void) =>
   typeof watch === 'function'
     ? (watch as () => void)
     : () => (watch as { unsubscribe?(): void } | undefined)?.unsubscribe?.();
@@ -98,19 +104,19 @@ const watchFile = operation('watchFile');
 const subscribeGitActionView = operation('subscribeGitActionView');
 const runGitAction = operation('runGitAction');
 
-/** Whoever follows a link reads why it did not open. */
+/** Opens a link in the user's browser, and shows an alert if that fails. */
 async function openOutside(url: string): Promise<void> {
   const refusal = await Promise.resolve(bridge()?.openExternal(url)).then(
     (answer) => (answer?.success === false ? answer.error : null),
     messageOf,
   );
-  if (refusal !== null) showAlert(`${NOT_OPENED}\n\n${refusal}`);
+  if (refusal !== null) showAlert(`${LINK_ERROR}\n\n${refusal}`);
 }
 
-/** What every screen may ask of this computer, whatever it shows. */
+/** The operations on this computer that components throughout the window use, mainly on files and git. */
 export const platformService = {
   readFileBytes,
-  readFile: drivable('readFile', async (path: string) => decodeText(await readFileBytes(path))),
+  readFile: allowDriver('readFile', async (path: string) => decodeText(await readFileBytes(path))),
   statFile,
   saveFileAs: operation('saveProjectFileAs'),
   openFileDefault: operation('openProjectFileDefault'),
@@ -119,26 +125,28 @@ export const platformService = {
   writeFile: operation('writeFile'),
 
   watchFile: async (...watched: Parameters<DesktopBridge['watchFile']>) =>
-    endOf(await watchFile(...watched)),
+    getUnsubscribe(await watchFile(...watched)),
   async watchProject(
     projectPath: string,
     onChange: (change: { kind: 'change'; path: string | null }) => void,
   ) {
-    const watch = (ofDriver('watchProject') ?? bridge()?.watchProject) as
+    const watch = (getDriverOperation('watchProject') ?? bridge()?.watchProject) as
       | DesktopBridge['watchProject']
       | undefined;
-    return endOf(await watch?.(projectPath, ({ path }) => onChange({ kind: 'change', path })));
+    return getUnsubscribe(
+      await watch?.(projectPath, ({ path }) => onChange({ kind: 'change', path })),
+    );
   },
   subscribeGitActionView: async (...watched: Parameters<DesktopBridge['subscribeGitActionView']>) =>
-    endOf(await subscribeGitActionView(...watched)),
+    getUnsubscribe(await subscribeGitActionView(...watched)),
 
-  openWireframePreview: drivable('openWireframePreview', wireframes('open')),
-  setWireframePreviewBounds: drivable(
+  openWireframePreview: allowDriver('openWireframePreview', wireframes('open')),
+  setWireframePreviewBounds: allowDriver(
     'setWireframePreviewBounds',
     (previewId: string, bounds: WireframePreviewBounds) =>
       wireframes('setBounds')({ previewId, bounds }),
   ),
-  closeWireframePreview: drivable('closeWireframePreview', wireframes('close')),
+  closeWireframePreview: allowDriver('closeWireframePreview', wireframes('close')),
 
   getPlatform: () => DESKTOP_PLATFORM,
   isMac: () =>
@@ -168,11 +176,11 @@ export const platformService = {
   switchGitBranch: operation('switchGitBranch', 'Git branch API not available'),
   moveConversationToWorktree: operation(
     'moveConversationToWorktree',
-    `Moving this chat to a worktree is not available. ${RESTART}`,
+    `Moving this chat to a worktree is not available. ${RESTART_HINT}`,
   ),
   moveConversationToLocal: operation(
     'moveConversationToLocal',
-    `Returning this chat to the project folder is not available. ${RESTART}`,
+    `Returning this chat to the project folder is not available. ${RESTART_HINT}`,
   ),
   getGitBranchSummary: operation('getGitBranchSummary', 'Git summary API not available'),
   getUnmergedWork: operation('getUnmergedWork', 'Git summary API not available'),
@@ -186,10 +194,10 @@ export const platformService = {
     }
     return answer;
   },
-  lookBeforePublish: operation('lookBeforePublish', `Publishing is not available. ${RESTART}`),
+  lookBeforePublish: operation('lookBeforePublish', `Publishing is not available. ${RESTART_HINT}`),
   publishCurrentWorkspace: operation(
     'publishCurrentWorkspace',
-    `Publishing is not available. ${RESTART}`,
+    `Publishing is not available. ${RESTART_HINT}`,
   ),
   observeTaskPullRequests: operation(
     'observeTaskPullRequests',

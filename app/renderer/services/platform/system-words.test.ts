@@ -4,9 +4,12 @@ import { systemWords } from './system-words';
 it.each([
   [true, '⌘G', 'Open in Finder'],
   [false, 'Ctrl+G', 'Open in file manager'],
-])('speaks as the computer does (a Mac: %s)', (isMac, keys, folder) => {
-  const words = systemWords(isMac);
-  expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);
-  expect(words.openFile('docs/plan.docx')).toBe('Open with another application');
-  expect(words.openFile('docs/plan.sh')).toBe(folder);
-});
+])(
+  'keys and places have the names that the operating system uses (macOS: %s)',
+  (isMac, keys, folder) => {
+    const words = systemWords(isMac);
+    expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);
+    expect(words.openFile('docs/plan.docx')).toBe('Open with another application');
+    expect(words.openFile('docs/plan.sh')).toBe(folder);
+  },
+);

@@ -6,7 +6,7 @@ type Modifier = 'primary' | 'control' | 'alt' | 'shift';
 
 export interface KeyCap {
   label: string;
-  /** Where it is read out by another name. */
+  /** The name for screen readers, if it differs from the label. */
   name?: string;
 }
 
@@ -24,7 +24,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
   shift: { label: 'Shift' },
 };
 
-/** How people of this system call its keys and places. */
+/** Returns the names of keys, shortcuts and places that users of this operating system know. */
 export function systemWords(isMac: boolean = platformService.isMac()) {
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
     ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
@@ -33,13 +33,13 @@ export function systemWords(isMac: boolean = platformService.isMac()) {
   const openFolder = isMac ? 'Open in Finder' : 'Open in file manager';
   return {
     keyCaps,
-    /** With the key that begins most shortcuts: "Ctrl+G". */
+    /** Returns a shortcut with the system's main modifier key, such as `Ctrl+G`. */
     shortcut: (key: string) =>
       keyCaps(key, ['primary'])
         .map(({ label }) => label)
         .join(isMac ? '' : '+'),
     openFolder,
-    /** Only some kinds of files open in a program; the others are shown in their folder. */
+    /** Returns the label for opening a file. Files that can't be opened in a program are shown in their folder. */
     openFile: (path: string) =>
       prepareOpenFilename(pathBaseName(path)).opensByDefault
         ? 'Open with another application'

@@ -5,12 +5,15 @@ import {
 } from '../cloud/credentials/provider-configuration';
 import type { UserPreferences, UserPreferencesState } from '../session/user-preferences';
 
-/** Which defaults an account gets from the credentials that it has. */
+/** Determines an account's default settings, depending on which AI providers it can use. */
 
 export const isSubscriptionConnected = ({ machine }: CredentialReadiness): boolean =>
   machine?.codex?.subscription_connected === true;
 
-/** A subscription that is new to us makes its agent the default; a later choice of the user stays. */
+/**
+ * Returns the settings that make Codex the default agent, if the user has just connected a subscription for it. Returns
+ * null otherwise, so that the user can still choose another agent.
+ */
 export function codingAgentToAdopt(
   readiness: CredentialReadiness,
   { preferences, isPersisted }: Pick<UserPreferencesState, 'preferences' | 'isPersisted'>,
@@ -28,7 +31,10 @@ export function codingAgentToAdopt(
     : null;
 }
 
-/** Without credentials of one's own, work can only begin on the included ones. */
+/**
+ * Returns whether a new account without an API key or subscription should start with the credits that its plan
+ * includes.
+ */
 export function needsIncludedCredits(
   readiness: CredentialReadiness,
   { default_funding_mode }: Pick<UserPreferences, 'default_funding_mode'>,

@@ -11,8 +11,8 @@ const openPrompt = ({ conversationId, promptId }: PromptLinkPayload) =>
 const ignoreFailure = () => {};
 
 /**
- * Follows the links that other programs open with the application. The main process keeps a link
- * until it hears that the page has taken it.
+ * Opens links to invitations and prompts that the user has clicked in another program. The main process keeps each link
+ * until this component has confirmed it, so that none is lost while the page is loading.
  */
 export function useDesktopLinks(): void {
   useEffect(() => {
@@ -26,7 +26,8 @@ export function useDesktopLinks(): void {
       openPrompt(link);
       auth.consumePendingPromptLink(link).catch(ignoreFailure);
     });
-    // Once asked for, a link is ours: it is followed even if this page is on its way out.
+    // The main process deletes a link as soon as it is requested. So it has to be opened even if the component has been
+    // unmounted by the time it arrives.
     auth.consumePendingInviteLink().then((token) => {
       if (token) openInvite(token);
     }, ignoreFailure);

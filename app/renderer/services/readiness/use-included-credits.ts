@@ -4,7 +4,7 @@ import type { CredentialReadiness } from '../cloud/credentials/provider-configur
 import type { UserPreferencesState } from '../session/user-preferences';
 import { includedCreditsDefaults, needsIncludedCredits } from './first-defaults';
 
-/** Lets an account without credentials begin on the included credits; looked at once. */
+/** Makes the included credits the default for an account without credentials of its own. Does this only once. */
 export function useIncludedCredits(
   readiness: CredentialReadiness | null,
   { preferences, isUsingFallback, savePreferences }: UserPreferencesState,

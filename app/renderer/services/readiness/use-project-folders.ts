@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import { projectFolders } from '../platform/main-process';
 
-/** The main process works only in folders that it knows to be projects of the account. */
+/** Registers the folders of the account's projects with the main process, which refuses to work in any other folder. */
 export function useProjectFolders(): void {
   useEffect(() => {
     const register = projectFolders()?.registerProjectPath;

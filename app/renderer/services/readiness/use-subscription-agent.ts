@@ -3,7 +3,10 @@ import type { CredentialReadiness } from '../cloud/credentials/provider-configur
 import type { UserPreferencesState } from '../session/user-preferences';
 import { codingAgentToAdopt, isSubscriptionConnected } from './first-defaults';
 
-/** Makes a subscription's agent the default; each load is looked at once, with the user's choice. */
+/**
+ * Makes Codex the default agent after the user has connected a subscription for it. The user can choose another agent
+ * afterwards.
+ */
 export function useSubscriptionAgent(
   readiness: CredentialReadiness | null,
   preferences: UserPreferencesState,

@@ -25,7 +25,7 @@ const isCommand = (command: WireRecord, conversationId: string) =>
   isText(command.content) &&
   isWireRecord(command.metadata);
 
-/** A snapshot must be of its command's own turn. */
+/** Checks that an agent's response belongs to the same turn as its command. */
 const isSnapshot = (snapshot: unknown, entry: WireRecord, command: WireRecord) =>
   snapshot === null ||
   (isWireRecord(snapshot) &&
@@ -51,7 +51,10 @@ const isCommandRecord = (entry: unknown, conversationId: string) =>
   typeof entry.interrupt_reserved === 'boolean' &&
   isSnapshot(entry.snapshot, entry, entry.command);
 
-/** Whether a pushed projection is whole: what follows builds on it without looking again. */
+/**
+ * Returns whether a message from the realtime channel contains a valid state of a chat's commands. Checks all fields,
+ * so that later code doesn't have to.
+ */
 export function isActorProjectionFrame(value: unknown): value is ActorProjection {
   if (!isWireRecord(value)) return false;
   const { conversation_id, prev_revision, commands } = value;

@@ -30,22 +30,23 @@ vi.mock('./realtime-connection', () => ({
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('reads the catalog again when its own environment has changed, until it is stopped', async () => {
+it('subscribeCatalogChannel reloads prices, credits and limits when they may have changed', async () => {
   stubService(() => ({ token: 't', catalog_channel: 'chat:catalog:production' }));
   const client = new QueryClient();
   const invalidated: unknown[] = [];
   vi.spyOn(client, 'invalidateQueries').mockImplementation(async (filters) => {
     invalidated.push(filters?.queryKey?.[0]);
   });
-  const readsAfter = async (act: () => void) => {
+  const countReloadsAfter = async (act: () => void) => {
     invalidated.length = 0;
     act();
     await new Promise((resolve) => setTimeout(resolve));
     return invalidated.length;
   };
-  const newest = () => connection.channels.at(-1)?.channel as Channel;
+  const getLatestChannel = () => connection.channels.at(-1)?.channel as Channel;
   const change = { type: 'product_config_changed', environment: 'production', generation: 7 };
-  const publish = (data: object) => readsAfter(() => newest().emit('publication', { data }));
+  const publish = (data: object) =>
+    countReloadsAfter(() => getLatestChannel().emit('publication', { data }));
 
   const stop = subscribeCatalogChannel(client);
   await vi.waitFor(() => expect(connection.channels).toHaveLength(1));
@@ -60,8 +61,12 @@ it('reads the catalog again when its own environment has changed, until it is st
     'chat:catalog:production',
     'chat:catalog:production',
   ]);
-  expect(await readsAfter(() => newest().emit('subscribed'))).toBe(3);
-  expect(await readsAfter(() => document.dispatchEvent(new Event('visibilitychange')))).toBe(3);
+  expect(await countReloadsAfter(() => getLatestChannel().emit('subscribed'))).toBe(3);
+  expect(await countReloadsAfter(() => document.dispatchEvent(new Event('visibilitychange')))).toBe(
+    3,
+  );
   stop();
-  expect(await readsAfter(() => document.dispatchEvent(new Event('visibilitychange')))).toBe(0);
+  expect(await countReloadsAfter(() => document.dispatchEvent(new Event('visibilitychange')))).toBe(
+    0,
+  );
 });

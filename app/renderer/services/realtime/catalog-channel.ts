@@ -4,7 +4,7 @@ import { type ChannelSubscription, getRealtimeConnection } from './realtime-conn
 import { isWireRecord } from './realtime-event-type';
 
 const CHANNEL_PREFIX = 'chat:catalog:';
-/** What the service's products decide: prices, credits, allowances. */
+/** The queries whose results depend on the service's product catalog: prices, credits and usage limits. */
 const CATALOG_QUERIES = [['billing'], ['managed-inference-credits'], ['deployment-usage']];
 
 const isCatalogChange = (data: unknown, environment: string): boolean =>
@@ -14,14 +14,17 @@ const isCatalogChange = (data: unknown, environment: string): boolean =>
   Number.isSafeInteger(data.generation) &&
   (data.generation as number) > 0;
 
-/** Reads the catalog again whenever it may have changed, until the returned function is called. */
+/**
+ * Reloads the data that depends on the product catalog whenever the catalog may have changed. Returns a function that
+ * stops this.
+ */
 export function subscribeCatalogChannel(client: QueryClient): () => void {
   const connection = getRealtimeConnection();
   let hasStopped = false;
   let channel: string | null = null;
   let subscription: ChannelSubscription | null = null;
 
-  const readAgain = () => {
+  const reloadCatalog = () => {
     for (const queryKey of CATALOG_QUERIES) {
       void client.cancelQueries({ queryKey }).then(() => {
         if (!hasStopped) void client.invalidateQueries({ queryKey });
@@ -41,31 +44,31 @@ export function subscribeCatalogChannel(client: QueryClient): () => void {
     const environment = name.startsWith(CHANNEL_PREFIX) ? name.slice(CHANNEL_PREFIX.length) : name;
     subscription = connection.newSubscription(name);
     subscription.on('publication', ({ data }) => {
-      if (isCatalogChange(data, environment)) readAgain();
+      if (isCatalogChange(data, environment)) reloadCatalog();
     });
-    subscription.on('subscribed', readAgain);
+    subscription.on('subscribed', reloadCatalog);
     subscription.subscribe();
   };
 
-  const stopHearing = connection.onReset(() => {
+  const stopListening = connection.onReset(() => {
     subscription = null;
     if (channel) subscribe(channel);
   });
   const onVisible = () => {
-    if (document.visibilityState === 'visible') readAgain();
+    if (document.visibilityState === 'visible') reloadCatalog();
   };
   document.addEventListener('visibilitychange', onVisible);
   authApi.getCentrifugoToken().then(
     ({ catalog_channel: name }) => {
       if (name && !hasStopped) subscribe(name);
     },
-    // Then the catalog is read again when the window comes back into view.
+    // Without the channel, the data is still reloaded each time the window becomes visible.
     () => {},
   );
 
   return () => {
     hasStopped = true;
-    stopHearing();
+    stopListening();
     unsubscribe();
     document.removeEventListener('visibilitychange', onVisible);
   };

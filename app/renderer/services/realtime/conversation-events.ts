@@ -5,7 +5,7 @@ import type { EmittedEvent } from './simple-event-emitter';
 export type ProjectionSignalReason =
   'subscription_replaced' | 'stream_recovered' | 'publication_too_large' | 'revision_observed';
 
-/** The conversation's projection has to be read again. */
+/** Tells the window to load the state of a chat's commands again, because it may have missed changes. */
 export interface ActorProjectionSignal {
   conversationId: string;
   reason: ProjectionSignalReason;
@@ -14,38 +14,38 @@ export interface ActorProjectionSignal {
   commandIds?: string[];
 }
 
-/** Fields whose meaning belongs to the reader of the event; they are carried as they came. */
-type Carried = unknown;
+/** Marks fields whose types nobody has checked yet. Each listener has to check them itself. */
+type Unchecked = unknown;
 
 interface MessageEvents {
-  answerDelta: [event: { conversationId: string; messageId: Carried; content: Carried }];
-  answerReplace: [event: { conversationId: string; messageId: Carried; content: Carried }];
-  conversationUpdated: [event: { conversationId: Carried; title: Carried }];
+  answerDelta: [event: { conversationId: string; messageId: Unchecked; content: Unchecked }];
+  answerReplace: [event: { conversationId: string; messageId: Unchecked; content: Unchecked }];
+  conversationUpdated: [event: { conversationId: Unchecked; title: Unchecked }];
   workflowEvent: [
     event: {
-      messageId: Carried;
-      artifactType: Carried;
-      eventName: Carried;
-      data: Carried;
-      agentId: Carried;
+      messageId: Unchecked;
+      artifactType: Unchecked;
+      eventName: Unchecked;
+      data: Unchecked;
+      agentId: Unchecked;
     },
   ];
   timelineBlock: [
     event: {
-      messageId: Carried;
-      op: Carried;
-      blockId: Carried;
-      block: Carried;
-      group: Carried;
-      toolCall: Carried;
+      messageId: Unchecked;
+      op: Unchecked;
+      blockId: Unchecked;
+      block: Unchecked;
+      group: Unchecked;
+      toolCall: Unchecked;
     },
   ];
   contextUsage: [
     event: {
-      conversationId: Carried;
-      estimate: Carried;
-      compacted: Carried;
-      turnRevision: Carried;
+      conversationId: Unchecked;
+      estimate: Unchecked;
+      compacted: Unchecked;
+      turnRevision: Unchecked;
     },
   ];
 }
@@ -60,7 +60,7 @@ export interface ConversationEvents extends MessageEvents {
   error: [error: Error];
 }
 
-/** What an event of a running turn means for the views; null for types that nobody reads. */
+/** Converts an event of a running turn to the event that listeners receive. Returns null for unknown types. */
 export function readMessageEvent(
   conversationId: string,
   event: WireRecord,
@@ -126,7 +126,7 @@ export function readProjectionSignal(
   const reason = SIGNAL_REASONS[String(event.type)];
   const { revision, prev_revision, command_ids } = event;
   if (!reason || typeof revision !== 'number') return null;
-  const namesCommands =
+  const hasCommandIds =
     Array.isArray(command_ids) &&
     command_ids.length > 0 &&
     command_ids.every((id) => typeof id === 'string');
@@ -135,6 +135,6 @@ export function readProjectionSignal(
     reason,
     revision,
     ...(typeof prev_revision === 'number' && { prevRevision: prev_revision }),
-    ...(namesCommands && { commandIds: command_ids }),
+    ...(hasCommandIds && { commandIds: command_ids }),
   };
 }

@@ -1,13 +1,19 @@
 import { ConversationRealtimeTransport } from './conversation-transport';
 
-/** Views that show one conversation share its transport; it ends when the last one lets go. */
+/**
+ * Shares one realtime connection between all components that show the same chat. Closes it when no component uses it
+ * anymore.
+ */
 export class ConversationTransportPool {
   private readonly pool = new Map<string, ConversationRealtimeTransport>();
   private readonly retainCounts = new Map<string, number>();
   private readonly pendingClose = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly resetListeners = new Set<() => void>();
 
-  /** The key is the conversation's id, or the view's own while there is no conversation yet. */
+  /**
+   * Returns the realtime connection for a chat's ID. A component whose chat hasn't been created yet uses an ID of its
+   * own.
+   */
   get(key: string): ConversationRealtimeTransport {
     const pooled = this.pool.get(key);
     if (pooled) return pooled;
@@ -27,7 +33,7 @@ export class ConversationTransportPool {
     const count = Math.max(0, this.countOf(key) - 1);
     this.retainCounts.set(key, count);
     if (count > 0 || this.pendingClose.has(key)) return;
-    // A view that is only rebuilt takes it again in this very turn.
+    // Waits before closing the connection, because React may unmount a component and mount it again immediately.
     const close = () => {
       this.pendingClose.delete(key);
       if (this.countOf(key) === 0) this.close(key);
@@ -36,28 +42,28 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Works with the conversation's transport, after a reset with the new one. `begin` answers what ends
-   * the work, and this what lets go of it all.
+   * Calls `setUp` with the chat's realtime connection and keeps the connection open. After a reset, does the same with
+   * the new connection. Returns a function that ends this, and calls the cleanup function from `setUp`.
    */
-  hold(key: string, begin: (transport: ConversationRealtimeTransport) => () => void): () => void {
-    const take = () => {
+  hold(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
+    const attach = () => {
       const transport = this.get(key);
       this.retain(key, transport);
-      const end = begin(transport);
+      const cleanUp = setUp(transport);
       return () => {
-        end();
+        cleanUp();
         this.release(key, transport);
       };
     };
-    let letGo = take();
-    const takeAnew = () => {
-      letGo();
-      letGo = take();
+    let detach = attach();
+    const reattach = () => {
+      detach();
+      detach = attach();
     };
-    this.resetListeners.add(takeAnew);
+    this.resetListeners.add(reattach);
     return () => {
-      this.resetListeners.delete(takeAnew);
-      letGo();
+      this.resetListeners.delete(reattach);
+      detach();
     };
   }
 

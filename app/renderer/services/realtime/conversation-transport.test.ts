@@ -4,14 +4,17 @@ import { backendChannels, sidecarChannels } from '../../../shared/channels/backe
 import { stubBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
 
-/** One page has one connection: all tests share the bridge that it was made with. */
+/**
+ * The realtime connection exists once per page and keeps the bridge it was created with, so all tests share this
+ * bridge.
+ */
 const fake: FakeBridge = stubBridge();
 const { bridge } = fake;
 let pool: ConversationTransportPool;
 
 beforeEach(() => {
   vi.stubGlobal('DesktopBridge', bridge);
-  // There is no service: a channel is asked for and never confirmed.
+  // There is no cloud service in these tests: subscriptions are requested, but never confirmed.
   vi.stubGlobal('fetch', () => new Promise(() => {}));
   for (const level of ['info', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation(() => {});
@@ -26,7 +29,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('tells its views why a turn could not be stopped', async () => {
+it('ConversationRealtimeTransport emits an error if a turn can’t be stopped', async () => {
   fake.answer(sidecarChannels.cancelConversation, () => ({ success: false, error: '' }));
   const transport = pool.get('c');
   const onError = vi.fn();
@@ -36,7 +39,7 @@ it('tells its views why a turn could not be stopped', async () => {
   expect(onError).toHaveBeenCalledOnce();
 });
 
-it('hears the agent runtime of its own conversation alone', () => {
+it('ConversationRealtimeTransport ignores events of the agent runtime that belong to other chats', () => {
   const transport = pool.get('c');
   const onDelta = vi.fn();
   transport.on('answerDelta', onDelta);
@@ -49,7 +52,7 @@ it('hears the agent runtime of its own conversation alone', () => {
   expect(onDelta.mock.calls).toEqual([[{ conversationId: 'c', messageId: 'a', content: 'Hel' }]]);
 });
 
-it('does not keep a view waiting for a channel that is not confirmed', async () => {
+it('connecting to a chat takes at most 5 seconds, even if the service doesn’t respond', async () => {
   vi.useFakeTimers();
   const transport = pool.get('c');
   const first = transport.connect('c');
@@ -64,8 +67,8 @@ it('does not keep a view waiting for a channel that is not confirmed', async () 
   expect(settled).toHaveBeenCalled();
 });
 
-describe('a shared transport', () => {
-  it('outlives a view that is rebuilt, and ends after the last one', async () => {
+describe('ConversationTransportPool', () => {
+  it('keeps a chat’s transport open while React mounts its component again', async () => {
     vi.useFakeTimers();
     const transport = pool.get('c');
     pool.retain('c', transport);
@@ -79,7 +82,7 @@ describe('a shared transport', () => {
     expect(pool.get('c')).not.toBe(transport);
   });
 
-  it('is not counted for whoever holds an older one', async () => {
+  it('keeps the new transport open when one from before a reset is released', async () => {
     vi.useFakeTimers();
     const older = pool.get('c');
     pool.reset();

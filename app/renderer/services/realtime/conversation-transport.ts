@@ -17,30 +17,32 @@ import { logProjectionApplication } from './steering-log';
 
 const CONFIRMATION_TIMEOUT_MS = 5000;
 
-/** One subscription to a conversation's channel, from its request to its end. */
-interface Following {
+/** A subscription to the realtime channel of a chat. */
+interface FollowedChannel {
   readonly conversationId: string;
   readonly subscription: ChannelSubscription;
-  /** Resolves when the service has confirmed it, or has taken too long. */
+  /** Resolves when the service has confirmed the subscription, or after a timeout. */
   readonly settled: Promise<void>;
   settle(): void;
-  /** It takes the place of an earlier one: what came between them is unknown. */
+  /**
+   * Whether this subscription replaces an earlier one to the same chat. Events between the two may have been missed.
+   */
   isReplacement: boolean;
   wasConfirmed: boolean;
-  /** The service has ended it; the next `connect` makes a new one. */
+  /** Whether the service has ended the subscription. The next call of `connect` then subscribes again. */
   hasEnded: boolean;
 }
 
-const asError = (value: unknown, fallback = String(value)) =>
+const toError = (value: unknown, fallback = String(value)) =>
   value instanceof Error ? value : new Error(fallback);
 
-/** How a view speaks with its conversation, wherever that works. */
+/** Receives the events of a chat from the cloud service and from this computer's agent runtime. */
 export class ConversationRealtimeTransport
   extends SimpleEventEmitter<ConversationEvents>
   implements ConnectedConversation
 {
   private readonly owner = getRealtimeConnection();
-  private following: Following | null = null;
+  private following: FollowedChannel | null = null;
   private connected = false;
   private reconnecting = false;
   private lastSubscribedConversationId: string | null = null;
@@ -49,7 +51,7 @@ export class ConversationRealtimeTransport
     return this.connected;
   }
 
-  /** Never rejects: a conversation can be read and prompted before its channel is there. */
+  /** Connects to a chat's channel. Never rejects, because a chat can be read and prompted without its channel. */
   connect(conversationId: string): Promise<void> {
     this.owner.ensureConnected();
     const current = this.following;
@@ -84,7 +86,7 @@ export class ConversationRealtimeTransport
       if (!result.success) throw new Error(result.error || 'Failed to cancel conversation');
     } catch (error) {
       console.error('[Centrifugo] Failed to cancel:', error);
-      this.emit('error', asError(error));
+      this.emit('error', toError(error));
       throw error;
     }
   }
@@ -116,7 +118,7 @@ export class ConversationRealtimeTransport
     this.loseConnection();
   }
 
-  /** The client goes away, and every subscription with it. */
+  /** Called after a reset of the realtime connection, which has ended all subscriptions. */
   handleOwnerReset(): void {
     this.following?.settle();
     this.following = null;
@@ -124,7 +126,7 @@ export class ConversationRealtimeTransport
     this.loseConnection();
   }
 
-  private follow(conversationId: string, isReplacement: boolean): Following {
+  private follow(conversationId: string, isReplacement: boolean): FollowedChannel {
     const channel = `chat:conversation:${conversationId}`;
     const subscription = this.owner.newSubscription(channel);
     let settle = () => {};
@@ -138,7 +140,7 @@ export class ConversationRealtimeTransport
         resolve();
       };
     });
-    const following: Following = {
+    const following: FollowedChannel = {
       conversationId,
       subscription,
       settled,
@@ -160,7 +162,7 @@ export class ConversationRealtimeTransport
   }
 
   private handleSubscribed(
-    following: Following,
+    following: FollowedChannel,
     { wasRecovering, recovered }: { wasRecovering: boolean; recovered: boolean },
   ): void {
     const { conversationId, subscription } = following;
@@ -179,7 +181,7 @@ export class ConversationRealtimeTransport
       console.info(`[Centrifugo] Subscribed to ${subscription.channel}`);
       this.emit('connect');
     }
-    // A listener may have gone on to another conversation.
+    // Checked again, because a listener of the `connect` event may have switched to another chat.
     if (isResubscribed && this.following === following) {
       this.emit('actorProjectionSignal', { conversationId, reason });
     }
@@ -201,7 +203,7 @@ export class ConversationRealtimeTransport
     this.reconnecting = false;
     if (!following) return;
     following.settle();
-    // Before its end, which is no news to anyone.
+    // Removes the listeners first, because they would treat the end of the subscription as a lost connection.
     for (const event of ['publication', 'subscribed', 'unsubscribed'] as const) {
       following.subscription.removeAllListeners(event);
     }

@@ -4,13 +4,13 @@ import {
   parseChatErrorClassification,
 } from '../cloud/errors/submission-failure';
 
-/** The main process's answer to a prompt that was not accepted. */
+/** The main process's response to a prompt that wasn't accepted. */
 export interface RefusedSubmission {
   error?: unknown;
   code?: unknown;
   retryable?: unknown;
   classification?: unknown;
-  /** It never left the main process. */
+  /** Whether the main process itself rejected the prompt, so that it was never sent. */
   admissionRejected?: unknown;
 }
 
@@ -19,9 +19,9 @@ const ADMISSION_TEXTS: Readonly<Record<string, string>> = {
   runtime_session_changed: 'The session changed. Review your prompt before sending it again.',
   runtime_configuration_changed: 'The runtime configuration changed. Try sending again.',
 };
-const UNCONFIRMED = 'Vostrel could not confirm the connection. Try sending again.';
+const CONNECTION_UNCONFIRMED = 'Vostrel could not confirm the connection. Try sending again.';
 
-function messageOf(classification: ChatErrorClassification | undefined): string {
+function getMessage(classification: ChatErrorClassification | undefined): string {
   switch (classification) {
     case 'submission_ambiguous':
       return 'The prompt submission outcome is not yet known.';
@@ -37,11 +37,11 @@ export function promptSubmissionError(result: RefusedSubmission): Error {
   const retryable = typeof result.retryable === 'boolean' ? result.retryable : undefined;
   if (result.admissionRejected) {
     const text = code && Object.hasOwn(ADMISSION_TEXTS, code) ? ADMISSION_TEXTS[code] : undefined;
-    return new RuntimeAdmissionError(text ?? UNCONFIRMED, retryable, code);
+    return new RuntimeAdmissionError(text ?? CONNECTION_UNCONFIRMED, retryable, code);
   }
   const classification = parseChatErrorClassification(result.classification);
   return Object.assign(
-    new Error(messageOf(classification)),
+    new Error(getMessage(classification)),
     code && { code },
     retryable !== undefined && { retryable },
     classification && { classification },

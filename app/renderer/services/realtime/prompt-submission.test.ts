@@ -16,7 +16,7 @@ const COMMAND: ActorCommand = {
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('tells what became of the prompt', async () => {
+it('submitPromptToRuntime returns the receipt of an accepted prompt', async () => {
   const fake = stubBridge();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   const receipt = { success: true, status: 'accepted', actorSequence: 3 } as const;
@@ -28,7 +28,7 @@ it('tells what became of the prompt', async () => {
   });
 });
 
-it('leaves it a draft while the runtime is away', async () => {
+it('submitPromptToRuntime throws a retryable error if the agent runtime is unavailable', async () => {
   stubBridge().answer(backendChannels.getStatus, () => {
     throw new Error('The main process is busy.');
   });

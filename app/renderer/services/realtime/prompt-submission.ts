@@ -6,7 +6,7 @@ import { logStructured } from '../session/structured-log';
 import { promptSubmissionError } from './prompt-submission-error';
 import { requireRuntimeAdmission } from './runtime-admission';
 
-const promptOf = (command: ActorCommand): PromptSubmissionPayload => ({
+const createPayload = (command: ActorCommand): PromptSubmissionPayload => ({
   ...metadataToPrompt(command.metadata),
   conversationId: command.conversation_id,
   clientMessageId: command.command_id,
@@ -20,7 +20,7 @@ const promptOf = (command: ActorCommand): PromptSubmissionPayload => ({
   effectivePreparationElapsedMs: millisecondsSinceAction(command),
 });
 
-/** Prompts a conversation through the agent runtime of this computer. */
+/** Sends a prompt to a chat through this computer's agent runtime. */
 export async function submitPromptToRuntime(
   command: ActorCommand,
   sessionId: string | null,
@@ -35,7 +35,7 @@ export async function submitPromptToRuntime(
   );
   try {
     const sidecar = await requireRuntimeAdmission({ allowSubmissionRecovery: true });
-    const result = await sidecar.submitPrompt(promptOf(command));
+    const result = await sidecar.submitPrompt(createPayload(command));
     if (result.success !== true) throw promptSubmissionError(result);
     return {
       status: 'accepted',

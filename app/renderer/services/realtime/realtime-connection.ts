@@ -5,10 +5,10 @@ import { logStructured } from '../session/structured-log';
 import { windowSettings } from '../session/window-settings';
 import { isWireRecord, type WireRecord } from './realtime-event-type';
 
-/** A service that comes back finds the user still waiting. */
-const LONGEST_RECONNECT_DELAY_MS = 10_000;
+/** A short maximum, so that the window reconnects soon after the service is available again. */
+const MAX_RECONNECT_DELAY_MS = 10_000;
 
-/** What the connection tells the transport of a conversation. */
+/** What the shared realtime connection calls when something happens that concerns a chat. */
 export interface ConnectedConversation {
   isConnected(): boolean;
   handleRoutedEvent(event: WireRecord): void;
@@ -17,7 +17,7 @@ export interface ConnectedConversation {
   handleOwnerReset(): void;
 }
 
-/** The channel's subscription that is being used, whatever else it can do. */
+/** A subscription to one channel. */
 export type ChannelSubscription = Subscription;
 
 async function fetchRealtimeToken(): Promise<string> {
@@ -29,7 +29,7 @@ async function fetchRealtimeToken(): Promise<string> {
   return ((await response.json()) as { token: string }).token;
 }
 
-function errorCodeOf(error: unknown): string {
+function getErrorCode(error: unknown): string {
   const code = isWireRecord(error) ? error.code : undefined;
   if (typeof code === 'string' || typeof code === 'number') return String(code);
   return (error instanceof Error && error.name) || 'unknown';
@@ -38,7 +38,7 @@ function errorCodeOf(error: unknown): string {
 const logTransportState = (record: object, level?: 'info' | 'warn' | 'error') =>
   logStructured('[Centrifugo] transport_state', record, level);
 
-/** The page's one realtime connection, which all channels share. */
+/** Manages the page's only realtime connection, which all channels share. */
 export class RealtimeConnectionOwner {
   private client = this.createClient();
   private started = false;
@@ -48,7 +48,7 @@ export class RealtimeConnectionOwner {
   private readonly resetListeners = new Set<() => void>();
 
   constructor() {
-    // The page is never without it: the agent runtime's events take the same road as the cloud's.
+    // Events of this computer's agent runtime reach the chats in the same way as those of the cloud service.
     localRuntime()?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
   }
 
@@ -66,7 +66,10 @@ export class RealtimeConnectionOwner {
     this.client.connect();
   }
 
-  /** Not yet subscribed: the caller listens first. The newest subscriber of a channel has it. */
+  /**
+   * Creates a subscription to a channel, and removes an earlier one to the same channel. It only starts when the caller
+   * has added its listeners and calls `subscribe`.
+   */
   newSubscription(channel: string): ChannelSubscription {
     this.ensureConnected();
     this.client.removeSubscription(this.client.getSubscription(channel));
@@ -77,7 +80,9 @@ export class RealtimeConnectionOwner {
     this.client.removeSubscription(subscription);
   }
 
-  /** After a reset all subscriptions are gone; whoever needs one makes it again. */
+  /**
+   * Calls the listener after each reset. A reset ends all subscriptions, so the listener has to create its own again.
+   */
   onReset(listener: () => void): () => void {
     this.resetListeners.add(listener);
     return () => {
@@ -95,7 +100,7 @@ export class RealtimeConnectionOwner {
     }
   }
 
-  /** Leaves nothing of the account that was signed in. */
+  /** Closes the connection and all subscriptions, so that the next user doesn't receive events of this account. */
   resetClient(): void {
     for (const service of this.services()) service.handleOwnerReset();
     this.servicesByConversation.clear();
@@ -123,7 +128,7 @@ export class RealtimeConnectionOwner {
   private createClient(): Centrifuge {
     const client = new Centrifuge(windowSettings.centrifugoWebsocketUrl, {
       getToken: fetchRealtimeToken,
-      maxReconnectDelay: LONGEST_RECONNECT_DELAY_MS,
+      maxReconnectDelay: MAX_RECONNECT_DELAY_MS,
     });
     client.on('connecting', ({ code }) => this.handleConnecting(code));
     client.on('connected', ({ transport }) => {
@@ -133,7 +138,7 @@ export class RealtimeConnectionOwner {
     });
     client.on('disconnected', ({ code }) => this.handleDisconnected(client, code));
     client.on('error', ({ type, error }) => {
-      const facts = { error_type: type, error_code: errorCodeOf(error) };
+      const facts = { error_type: type, error_code: getErrorCode(error) };
       logTransportState({ status: 'error', ...facts, retry_count: this.reconnectAttempt }, 'error');
     });
     return client;
@@ -153,7 +158,7 @@ export class RealtimeConnectionOwner {
     for (const service of services) service.handleOwnerReconnecting(attempt);
   }
 
-  /** The client has given up; the next one who wants a channel starts it again. */
+  /** Called when the client has given up reconnecting. It connects again when somebody creates a subscription. */
   private handleDisconnected(client: Centrifuge, code: number): void {
     const services = this.services();
     logTransportState(

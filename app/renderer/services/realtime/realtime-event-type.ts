@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../base/common/is-record';
 
-/** The `type` values of events on the realtime channels, and of the agent runtime's own events. */
+/** The values of `type` in events from the realtime channels and from the agent runtime. */
 export const RealtimeEventType = {
   ANSWER_DELTA: 'answer.delta',
   ANSWER_REPLACE: 'answer.replace',
@@ -21,7 +21,7 @@ export const RealtimeEventType = {
 export const AccessChangeAction = { GRANTED: 'granted', REVOKED: 'revoked' } as const;
 export type AccessChangeAction = (typeof AccessChangeAction)[keyof typeof AccessChangeAction];
 
-/** An event as it arrives: nothing about its fields is known yet. */
+/** An event as it was received, with unchecked fields. */
 export type WireRecord = Readonly<Record<string, unknown>>;
 
 export const isWireRecord: (value: unknown) => value is WireRecord = isRecord;

@@ -6,7 +6,7 @@ import { promptSubmissionError } from './prompt-submission-error';
 import { admitsToRuntime } from './runtime-admission';
 import { readUserChannelEvent } from './user-channel-events';
 
-describe('the user’s channel', () => {
+describe('readUserChannelEvent', () => {
   const task = { type: 'tasks_changed', project_id: 'p', task_id: 't', activity_type: 'moved' };
   const activity = { type: 'conversation.activity_changed', conversation_id: 'c', running: true };
 
@@ -58,7 +58,7 @@ describe('the user’s channel', () => {
     ],
     [{ type: 'something.new', conversation_id: 'c' }, null],
     ['text', null],
-  ])('%j', (data, event) => {
+  ])('reads a valid event, and returns null for any other: %j', (data, event) => {
     expect(readUserChannelEvent(data)).toEqual(event);
   });
 });
@@ -71,13 +71,16 @@ it.each([
   [{ revision: 4, prev_revision: '3', command_ids: [] }, { revision: 4 }],
   [{ revision: 4, command_ids: ['a', 1] }, { revision: 4 }],
   [{ revision: '4' }, null],
-])('reads of a new revision what can be trusted: %j', (fields, signal) => {
-  const event = { type: 'conversation.actor_projection_revision', ...fields };
-  const expected = signal && { conversationId: 'c', reason: 'revision_observed', ...signal };
-  expect(readProjectionSignal('c', event)).toEqual(expected);
-});
+])(
+  'readProjectionSignal leaves out invalid fields, and returns null if the revision is missing: %j',
+  (fields, signal) => {
+    const event = { type: 'conversation.actor_projection_revision', ...fields };
+    const expected = signal && { conversationId: 'c', reason: 'revision_observed', ...signal };
+    expect(readProjectionSignal('c', event)).toEqual(expected);
+  },
+);
 
-describe('a pushed projection', () => {
+describe('isActorProjectionFrame', () => {
   const command = {
     command_id: 'm',
     conversation_id: 'c',
@@ -122,46 +125,65 @@ describe('a pushed projection', () => {
   const { snapshot: _snapshot, ...entryWithout } = entry;
 
   it.each<[string, object, boolean]>([
-    ['whole', frame, true],
-    ['without output yet', { ...frame, commands: [{ ...entry, snapshot: null }] }, true],
-    ['without the field for output', { ...frame, commands: [entryWithout] }, false],
-    ['with a previous revision', { ...frame, prev_revision: 1 }, true],
-    ['with a wrong previous revision', { ...frame, prev_revision: '1' }, false],
-    ['of another kind', { ...frame, kind: 'checkpoint' }, false],
-    ['of a newer protocol', { ...frame, protocol_version: 2 }, false],
-    ['controlled by another', { ...frame, control: { ...control, conversation_id: 'd' } }, false],
+    ['accepts a complete frame', frame, true],
     [
-      'with another’s command',
+      'accepts a command without output',
+      { ...frame, commands: [{ ...entry, snapshot: null }] },
+      true,
+    ],
+    [
+      'rejects a command without the field for output',
+      { ...frame, commands: [entryWithout] },
+      false,
+    ],
+    ['accepts a previous revision', { ...frame, prev_revision: 1 }, true],
+    ['rejects a previous revision that is no number', { ...frame, prev_revision: '1' }, false],
+    ['rejects another kind of projection', { ...frame, kind: 'checkpoint' }, false],
+    ['rejects a newer protocol version', { ...frame, protocol_version: 2 }, false],
+    [
+      'rejects the control data of another chat',
+      { ...frame, control: { ...control, conversation_id: 'd' } },
+      false,
+    ],
+    [
+      'rejects a command of another chat',
       { ...frame, commands: [{ ...entry, command: { ...command, conversation_id: 'd' } }] },
       false,
     ],
     [
-      'with another turn’s output',
+      'rejects the output of another turn',
       { ...frame, commands: [{ ...entry, snapshot: { ...snapshot, assistant_message_id: 'b' } }] },
       false,
     ],
     [
-      'with output of no known age',
+      'rejects output without a revision',
       { ...frame, commands: [{ ...entry, snapshot: { ...snapshot, actor_cursor: {} } }] },
       false,
     ],
-  ])('%s', (_case, value, isWhole) => {
-    expect(isActorProjectionFrame(value)).toBe(isWhole);
+  ])('%s', (_case, value, isValid) => {
+    expect(isActorProjectionFrame(value)).toBe(isValid);
   });
 });
 
 const READY = READY_BACKEND;
-const MENDING = { ...READY, runtimeConnected: false };
+const RECONNECTING = { ...READY, runtimeConnected: false };
 it.each([
   [READY, {}, true],
   [{ ...READY, sidecarStatus: 'starting' as const }, { allowLocalCancellation: true }, false],
-  [MENDING, {}, false],
-  [MENDING, { allowSubmissionRecovery: true }, true],
-  [{ ...MENDING, runtimePromptSubmissionAvailable: false }, { allowLocalCancellation: true }, true],
+  [RECONNECTING, {}, false],
+  [RECONNECTING, { allowSubmissionRecovery: true }, true],
+  [
+    { ...RECONNECTING, runtimePromptSubmissionAvailable: false },
+    { allowLocalCancellation: true },
+    true,
+  ],
   [null, { allowLocalCancellation: true }, false],
-])('a runtime of %j admits with %j: %s', (status, options, isAdmitted) => {
-  expect(admitsToRuntime(status, options)).toBe(isAdmitted);
-});
+])(
+  'an agent runtime with the status %j can accept a request with the options %j: %s',
+  (status, options, isAdmitted) => {
+    expect(admitsToRuntime(status, options)).toBe(isAdmitted);
+  },
+);
 
 it.each([
   [
@@ -181,6 +203,6 @@ it.each([
     { message: 'The prompt submission outcome is not yet known.', code: 'lost', retryable: true },
   ],
   [{ classification: 'unheard of' }, { message: 'The prompt could not be sent.' }],
-])('explains a refused prompt: %j', (result, error) => {
+])('the user gets the right error message for the refused prompt %j', (result, error) => {
   expect(promptSubmissionError(result)).toMatchObject(error);
 });

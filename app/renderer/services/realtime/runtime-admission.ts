@@ -3,9 +3,9 @@ import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
 import { localRuntime } from '../platform/main-process';
 
 export interface AdmissionOptions {
-  /** The runtime may take prompts although its link to the cloud is being mended. */
+  /** Accepts a runtime that can take prompts although it is still reconnecting to the cloud service. */
   allowSubmissionRecovery?: boolean;
-  /** A stop needs no link to the cloud. */
+  /** Accepts a runtime without a connection to the cloud service, which isn't needed to stop a turn. */
   allowLocalCancellation?: boolean;
 }
 
@@ -18,7 +18,7 @@ export function admitsToRuntime(status: BackendStatus | null, options: Admission
   );
 }
 
-/** The bridge to the agent runtime of this computer, once it can take the request. */
+/** Returns the interface to this computer's agent runtime. Throws if the runtime can't accept the request now. */
 export async function requireRuntimeAdmission(options: AdmissionOptions = {}) {
   const runtime = localRuntime();
   if (!runtime?.sidecar) throw new Error('The local runtime is offline or unavailable.');

@@ -1,17 +1,17 @@
 type Listener<Args extends readonly unknown[]> = (...args: Args) => void;
 
-/** An event with its arguments, as `emit` takes them. */
+/** The name of an event followed by its arguments, as passed to `emit`. */
 export type EmittedEvent<Events extends Record<keyof Events, readonly unknown[]>> = {
   [Name in keyof Events]: [name: Name, ...args: Events[Name]];
 }[keyof Events];
 
-/** `Events` names the arguments of each event. */
+/** An event emitter. `Events` maps the name of each event to the types of its arguments. */
 export class SimpleEventEmitter<Events extends Record<keyof Events, readonly unknown[]>> {
   private readonly listeners = new Map<keyof Events, Set<Listener<never>>>();
 
   on<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): this {
-    const group = this.listeners.get(event) ?? new Set();
-    this.listeners.set(event, group.add(listener));
+    const eventListeners = this.listeners.get(event) ?? new Set();
+    this.listeners.set(event, eventListeners.add(listener));
     return this;
   }
 
@@ -20,11 +20,11 @@ export class SimpleEventEmitter<Events extends Record<keyof Events, readonly unk
     return this;
   }
 
-  /** Answers whether anyone listened. */
+  /** Calls the listeners of an event, and returns whether there were any. */
   emit(...[event, ...args]: EmittedEvent<Events>): boolean {
-    const group = this.listeners.get(event);
-    if (!group?.size) return false;
-    for (const listener of Array.from(group)) (listener as Listener<unknown[]>)(...args);
+    const eventListeners = this.listeners.get(event);
+    if (!eventListeners?.size) return false;
+    for (const listener of Array.from(eventListeners)) (listener as Listener<unknown[]>)(...args);
     return true;
   }
 

@@ -6,14 +6,14 @@ interface SteeringStage {
   conversationId: string;
   commandId: string | null;
   revision: number | null;
-  /** A reading of `performance.now`. */
+  /** A timestamp from `performance.now`. */
   startedAt: number;
   durationScope: string;
   status?: string;
   outcome?: string;
 }
 
-/** Lets the log tell how long each step of steering a running turn took. */
+/** Logs a step of steering a running turn, with its duration. */
 export function logSteeringLifecycle(step: SteeringStage): void {
   logStructured('command_steering_lifecycle', {
     event: 'command_steering_lifecycle',
@@ -29,7 +29,7 @@ export function logSteeringLifecycle(step: SteeringStage): void {
   });
 }
 
-/** How long a pushed projection took to be checked, or to be seen; only of turns that do not run. */
+/** Logs how long it took to check and show a new state of a chat. Does nothing while a turn is running or stopping. */
 export function logProjectionApplication(
   stage: 'realtime_receipt' | 'reducer_application',
   { control }: Pick<ActorProjection, 'control'>,

@@ -3,7 +3,7 @@ import { isConversationAccessChangedEvent, isProjectAccessChangedEvent } from '.
 import { type AccessChangeAction, isWireRecord, RealtimeEventType } from './realtime-event-type';
 import type { EmittedEvent } from './simple-event-emitter';
 
-/** What a user's own channel tells, by event. */
+/** The events of a user's own channel, with their arguments. */
 export interface UserChannelEvents {
   tasksChanged: [
     change: {
@@ -14,18 +14,18 @@ export interface UserChannelEvents {
       activityType: string;
     },
   ];
-  /** Of a pull request that Vostrel itself keeps. */
+  /** Reports a new comment on a pull request that is stored in Vostrel Git. */
   pullRequestCommented: [change: { projectId: string; number: number }];
   projectAccessChanged: [change: { projectId: string; action: AccessChangeAction }];
   conversationUpdated: [
-    /** `isArchived` is null where that has not changed. */
+    /** `isArchived` is null if the event doesn't contain the chat's status. */
     change: { conversationId: string; title: string | null; isArchived: boolean | null },
   ];
   conversationActivityChanged: [
     change: { conversationId: string; running: boolean; actorRevision: number },
   ];
   conversationAccessChanged: [
-    /** Without a project where it has none, or the service doesn't say. */
+    /** `projectId` is null if the chat has no project, or if the service doesn't report it. */
     change: {
       conversationId: string;
       projectId: string | null;
@@ -33,13 +33,13 @@ export interface UserChannelEvents {
       accessRole: string;
     },
   ];
-  /** Events were missed for good: read everything again. */
+  /** Events were lost, so all data has to be loaded again. */
   reconcileRequired: [];
 }
 
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
-/** The event that a publication stands for; null for all that is unknown or incomplete. */
+/** Converts a message from the user's realtime channel to an event. Returns null if it is unknown or incomplete. */
 export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEvents> | null {
   if (!isWireRecord(data)) return null;
   const { type, project_id, task_id, task_version, activity_type, conversation_id } = data;

@@ -5,7 +5,10 @@ import { readUserChannelEvent, type UserChannelEvents } from './user-channel-eve
 
 const RECONCILE_DELAY_MS = 250;
 
-/** What the cloud service tells the signed-in user; its binding holds the realtime connection. */
+/**
+ * The realtime channel on which the cloud service sends events to the signed-in user. While it is connected, it keeps
+ * the page's realtime connection open.
+ */
 export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
   private subscription: ChannelSubscription | null = null;
   private hasEnded = false;
@@ -63,7 +66,7 @@ export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
     getRealtimeConnection().removeSubscription(subscription);
   }
 
-  /** Several resubscriptions in a row ask for one reconciliation. */
+  /** Emits `reconcileRequired` after a short delay, and only once for several resubscriptions in a row. */
   private reconcileSoon(): void {
     this.reconcileTimer ??= setTimeout(() => {
       this.reconcileTimer = undefined;

@@ -1,6 +1,9 @@
 import { isRecord } from '../../../../base/common/is-record';
 
-/** The cloud service answered, and refused: whatever words a screen has for it, the status is there. */
+/**
+ * The error for a response in which the cloud service refused a request. Callers that show their own message can still
+ * use the status.
+ */
 export class ApiResponseError extends Error {
   override readonly name: string = 'ApiResponseError';
 
@@ -14,7 +17,7 @@ export class ApiResponseError extends Error {
   }
 }
 
-/** The sign-in cannot be renewed for the moment; nothing was sent. */
+/** The error for a request that wasn't sent, because the access token can't be renewed at the moment. */
 export class TransientAuthenticationError extends Error {
   override readonly name = 'TransientAuthenticationError';
   readonly code = 'authentication_temporarily_unavailable';
@@ -29,27 +32,29 @@ export function isAuthRejection(error: unknown): boolean {
   return error instanceof ApiResponseError && (error.status === 401 || error.status === 403);
 }
 
-/** What was asked about is not there, or not any more. */
+/** Returns whether the requested item doesn't exist, or not anymore. */
 export const isNotFound = (error: unknown): boolean =>
   error instanceof ApiResponseError && error.status === 404;
 
-const HAS_NO_TIME = [408, 429];
+const RETRYABLE_STATUSES = [408, 429];
 
-/** The service has made up its mind: to ask again would bring the same. */
+/** Returns whether the service refused the request for a reason that would also apply to a retry. */
 export const isRefusal = (error: unknown): boolean =>
-  error instanceof ApiResponseError && error.status < 500 && !HAS_NO_TIME.includes(error.status);
+  error instanceof ApiResponseError &&
+  error.status < 500 &&
+  !RETRYABLE_STATUSES.includes(error.status);
 
 const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
-/** Reads the service's own words of a refusal, whichever of its forms they come in. */
+/** Creates an error with the message from the response, which may be in one of several formats. */
 export async function readApiError(response: Response): Promise<ApiResponseError> {
   const body = (await response.json().catch(() => null)) as {
     error?: unknown;
     detail?: unknown;
   } | null;
-  const refusal = body?.error ?? body?.detail;
-  const record = isRecord(refusal) ? refusal : null;
-  const message = nonEmptyText(record ? record.message : refusal);
+  const details = body?.error ?? body?.detail;
+  const record = isRecord(details) ? details : null;
+  const message = nonEmptyText(record ? record.message : details);
   return new ApiResponseError(
     message ?? `HTTP ${response.status}: ${response.statusText}`,
     response.status,
@@ -57,5 +62,5 @@ export async function readApiError(response: Response): Promise<ApiResponseError
   );
 }
 
-/** What a read says that nobody has answered in time. */
+/** The message of the error for a read request that took too long. */
 export const READ_TIMED_OUT = 'Cloud read timed out.';

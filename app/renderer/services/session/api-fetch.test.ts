@@ -41,28 +41,31 @@ beforeEach(() => {
 
 afterEach(() => vi.unstubAllGlobals());
 
-describe('what is sent', () => {
+describe('apiFetch', () => {
   it.each([
     ['/projects?local_view=true', 'http://localhost:8000/projects?local_view=true', 'device-1'],
     ['/chat/other', 'http://localhost:8000/chat/other', null],
     ['https://files.example/a', 'https://files.example/a', null],
-  ])('%s', async (path, url, device) => {
-    replies.push(reply([]));
-    await apiFetch(path);
-    expect(request.mock.calls[0]?.[0]).toBe(url);
-    expect(sentHeaders(0).get('X-Vostrel-Device-Id')).toBe(device);
-    expect(sentHeaders(0).get('Authorization')).toBe('Bearer token-1');
-    expect(request.mock.calls[0]?.[1].credentials).toBe('include');
-  });
+  ])(
+    'sends %s to the right server, and the device ID only if the path needs it',
+    async (path, url, device) => {
+      replies.push(reply([]));
+      await apiFetch(path);
+      expect(request.mock.calls[0]?.[0]).toBe(url);
+      expect(sentHeaders(0).get('X-Vostrel-Device-Id')).toBe(device);
+      expect(sentHeaders(0).get('Authorization')).toBe('Bearer token-1');
+      expect(request.mock.calls[0]?.[1].credentials).toBe('include');
+    },
+  );
 
-  it('names no device that the main process does not know', async () => {
+  it('sends no device ID if it is unknown', async () => {
     bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
     replies.push(reply([]));
     await apiFetch('/projects/capabilities', { headers: { 'X-Vostrel-Device-Id': 'guess' } });
     expect(sentHeaders(0).has('X-Vostrel-Device-Id')).toBe(false);
   });
 
-  it('is no question while a page is drawn, but what changes something', async () => {
+  it('delays read requests while a page is rendering, but sends changes at once', async () => {
     const end = beginDrawing();
     replies.push(reply([]), reply([]));
     const question = apiFetch('/chat/other');
@@ -73,15 +76,15 @@ describe('what is sent', () => {
     expect(request).toHaveBeenCalledTimes(2);
   });
 
-  it('is nothing when the caller gave up while the device was asked for', async () => {
+  it('sends nothing if the request times out while the device ID is being loaded', async () => {
     bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => new Promise(() => {}));
     await expect(apiFetch('/projects', { timeoutMs: 5 })).rejects.toThrow();
     expect(request).not.toHaveBeenCalled();
   });
 });
 
-describe('a refused token', () => {
-  it('is renewed once for all who were refused with it', async () => {
+describe('apiFetch after a 401 response', () => {
+  it('renews the token once for all requests that were refused with it', async () => {
     let renewals = 0;
     bridge.answer(authChannels.reportUnauthorized, () => {
       renewals++;
@@ -94,7 +97,7 @@ describe('a refused token', () => {
     expect(sentTokens()).toEqual([1, 1, 2, 2].map((token) => `Bearer token-${token}`));
   });
 
-  it('is not renewed again by a refusal that comes late', async () => {
+  it('uses the current token if it was renewed during the request', async () => {
     const reported: unknown[] = [];
     bridge.answer(authChannels.reportUnauthorized, (generation) => {
       reported.push(generation);
@@ -116,7 +119,7 @@ describe('a refused token', () => {
     expect(sentTokens()).toEqual([1, 1, 2, 2].map((token) => `Bearer token-${token}`));
   });
 
-  it('is an answer like any other without a session', async () => {
+  it('doesn’t renew the token if the request was sent without one', async () => {
     vi.spyOn(console, 'info').mockImplementation(() => {});
     replies.push(reply({}, 401));
     expect((await apiFetch('/auth/providers', { skipAuth: true })).status).toBe(401);
@@ -124,7 +127,7 @@ describe('a refused token', () => {
     expect(request).toHaveBeenCalledTimes(1);
   });
 
-  it('says when the sign-in can be renewed again', async () => {
+  it('says in its error when the token can be renewed again', async () => {
     bridge.answer(authChannels.reportUnauthorized, () =>
       snapshotOf({ refreshStatus: 'transient', retryAt: 42 }),
     );
@@ -136,7 +139,7 @@ describe('a refused token', () => {
     });
   });
 
-  it('never has its request sent again in the name of the next account', async () => {
+  it('doesn’t repeat the request if another user has signed in', async () => {
     bridge.answer(authChannels.reportUnauthorized, () =>
       snapshotOf({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
     );
@@ -146,19 +149,19 @@ describe('a refused token', () => {
   });
 });
 
-describe('an old token', () => {
+describe('apiFetch with an expired token', () => {
   beforeEach(() => {
     authSession.applyDesktopSessionSnapshot(snapshotOf({ expiresAt: null }));
   });
 
-  it('is renewed before anything is sent', async () => {
+  it('renews the token before it sends the request', async () => {
     bridge.answer(authChannels.acquireAccessToken, () => snapshotOf({ accessToken: 'token-2' }));
     replies.push(reply({}));
     await apiFetch('/one');
     expect(sentTokens()).toEqual(['Bearer token-2']);
   });
 
-  it('is still tried when there is no other', async () => {
+  it('sends the old token if no new one is available', async () => {
     bridge.answer(authChannels.acquireAccessToken, () =>
       snapshotOf({ refreshStatus: 'transient' }),
     );
@@ -167,7 +170,7 @@ describe('an old token', () => {
     expect(sentTokens()).toEqual(['Bearer token-1']);
   });
 
-  it('is not replaced by the token of another account', async () => {
+  it('sends nothing if another user signs in while the token is renewed', async () => {
     bridge.answer(authChannels.acquireAccessToken, () =>
       snapshotOf({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
     );
@@ -176,7 +179,7 @@ describe('an old token', () => {
   });
 });
 
-it('sends without a token when nobody is signed in', async () => {
+it('apiFetch sends no token if no user is signed in', async () => {
   authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
   replies.push(reply({}));
   await apiFetch('/one');
@@ -190,12 +193,15 @@ it.each([
   [{ error: '' }, 400, 'HTTP 400: ', undefined],
   [{ detail: [{ message: 'In a list.' }] }, 422, 'HTTP 422: ', undefined],
   ['<html>', 500, 'HTTP 500: ', undefined],
-])('reads the refusal %j', async (body, status, message, code) => {
-  replies.push(reply(body, status));
-  await expect(apiJson('/one')).rejects.toMatchObject({
-    name: 'ApiResponseError',
-    message,
-    status,
-    code,
-  });
-});
+])(
+  'apiJson throws an error with message and code for the response %j',
+  async (body, status, message, code) => {
+    replies.push(reply(body, status));
+    await expect(apiJson('/one')).rejects.toMatchObject({
+      name: 'ApiResponseError',
+      message,
+      status,
+      code,
+    });
+  },
+);

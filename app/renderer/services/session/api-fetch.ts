@@ -10,24 +10,24 @@ import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
 export interface ApiRequestOptions extends RequestInit {
-  /** No token, no renewal, no saved copy. */
+  /** Sends the request without a token, and doesn't use saved copies. */
   skipAuth?: boolean;
   timeoutMs?: number;
-  /** Only the network will do: no saved copy answers. */
+  /** Never returns a saved copy of an earlier response. */
   requireFresh?: boolean;
 }
 
 const IDENTITY_TIMEOUT_MS = 5000;
 const PROVIDERS_PATH = '/auth/providers';
 
-/** What a request adds to send a record. */
+/** Returns the options of a request that sends `body` as JSON. */
 export const jsonRequest = (method: 'POST' | 'PUT' | 'PATCH', body: unknown) => ({
   method,
   headers: { 'Content-Type': 'application/json' },
   body: JSON.stringify(body),
 });
 
-const authUnavailable = () => {
+const getRenewalError = () => {
   const { status, retryAt } = authSession.getLastRefreshState();
   return status === 'transient' ? new TransientAuthenticationError(retryAt) : null;
 };
@@ -46,7 +46,7 @@ async function send(url: string, path: string, request: RequestInit): Promise<Re
   }
 }
 
-/** Sends with the session's token, and once more with a new one when the service refused it. */
+/** Sends a request with the session's token. If the service refuses the token, renews it and tries once more. */
 async function fetchWithAuth(
   path: string,
   { skipAuth, ...request }: RequestInit & { skipAuth: boolean },
@@ -56,7 +56,7 @@ async function fetchWithAuth(
   signal?.throwIfAborted();
   const url = path.startsWith('http') ? path : API_BASE_URL + path;
 
-  const attempt = (token: string | null) => {
+  const sendWithToken = (token: string | null) => {
     const headers = new Headers(request.headers);
     if (path.startsWith('/projects')) {
       if (device) headers.set('X-Vostrel-Device-Id', device.device_id);
@@ -65,31 +65,34 @@ async function fetchWithAuth(
     if (token && !headers.has('Authorization')) headers.set('Authorization', `Bearer ${token}`);
     return send(url, path, { ...request, headers, credentials: 'include' });
   };
-  if (skipAuth) return attempt(null);
+  if (skipAuth) return sendWithToken(null);
 
   const accountId = () => authSession.getState().user?.id;
-  // What one account asks for must never be sent in the name of the next one.
+  // A request of one account must never be sent with the token of another.
   const isSameAccount = accountId() ? createFence(accountId) : () => true;
 
   let token = authSession.getAccessToken();
   if (!authSession.isAccessTokenFresh()) token = (await authSession.refresh()) ?? token;
   if (!isSameAccount()) throw new Error('Account changed during cloud request.');
   if (!token) {
-    const unavailable = authUnavailable();
+    const unavailable = getRenewalError();
     if (unavailable) throw unavailable;
   }
-  const response = await attempt(token);
+  const response = await sendWithToken(token);
   if (response.status !== 401) return response;
 
   const renewed = await authSession.refresh({ force: true, refusedToken: token });
   signal?.throwIfAborted();
-  if (renewed && isSameAccount()) return attempt(renewed);
-  const unavailable = authUnavailable();
+  if (renewed && isSameAccount()) return sendWithToken(renewed);
+  const unavailable = getRenewalError();
   if (unavailable) throw unavailable;
   return response;
 }
 
-/** The one road to the cloud service's API. A refusal is an answer, not an error. */
+/**
+ * Sends a request to the cloud service's API. All requests go through this function. Returns the response even if the
+ * service refuses the request.
+ */
 export async function apiFetch(path: string, options: ApiRequestOptions = {}): Promise<Response> {
   const { skipAuth = false, requireFresh = false, timeoutMs, ...request } = options;
   const limits = [request.signal, timeoutMs && AbortSignal.timeout(timeoutMs)].filter(
@@ -113,7 +116,10 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
   );
 }
 
-/** The parsed answer; a refusal is thrown as an `ApiResponseError`. */
+/**
+ * Sends a request and returns the parsed JSON response. Throws an `ApiResponseError` if the service refuses the
+ * request.
+ */
 export async function apiJson<Answer>(path: string, options?: ApiRequestOptions): Promise<Answer> {
   const response = await apiFetch(path, options);
   if (!response.ok) throw await readApiError(response);

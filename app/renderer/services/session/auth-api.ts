@@ -6,7 +6,7 @@ import { authSession } from './auth-session';
 import { isSavedCopy } from './offline-read-cache';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
-/** Which sign-ins the service offers, or an account has. */
+/** The sign-in providers that the service offers, or that an account has connected. */
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
 
 export interface UserAnswer {
@@ -14,7 +14,7 @@ export interface UserAnswer {
   [field: string]: unknown;
 }
 
-/** Proves the window's right to its realtime channels. */
+/** The response with a token that lets the window connect to its realtime channels. */
 export interface CentrifugoTokenAnswer {
   token: string;
   catalog_channel?: string | null;
@@ -41,7 +41,7 @@ export const authApi = {
 
   async updateMe(changes: object): Promise<UserAnswer> {
     const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
-    // Somebody else may have signed in meanwhile.
+    // Another user may have signed in during the request.
     if (answer.user.id === authSession.getState().user?.id) authSession.updateUser(answer.user);
     return answer;
   },

@@ -16,7 +16,7 @@ afterEach(() => {
   authSession.clear();
 });
 
-it('follows the main process from its first word to the last', async () => {
+it('AuthProvider shows the session of the main process, and updates it until it is unmounted', async () => {
   const { answer, emit, listenerCount } = stubBridge();
   answer(authChannels.bootstrapSession, () => snapshotOf(SIGNED_OUT));
   answer(authChannels.getSession, () => snapshotOf(SIGNED_OUT));
@@ -33,12 +33,12 @@ it('follows the main process from its first word to the last', async () => {
   expect(listenerCount(authChannels.onSessionChanged)).toBe(0);
 });
 
-it('is needed by whoever asks for the sign-in', () => {
+it('useAuth throws an error outside of AuthProvider', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(() => render(<Status />)).toThrow('useAuth must be used inside AuthProvider');
 });
 
-it('loads again once the same user can be served again', () => {
+it('useOnAuthRecovered calls back when the token can be renewed again, or the network returns', () => {
   stubBridge();
   const apply = (changes: Parameters<typeof snapshotOf>[0]) =>
     act(() => {

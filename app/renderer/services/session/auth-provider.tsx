@@ -8,7 +8,7 @@ import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
 import { useTellOutsideServices } from './use-tell-outside-services';
 
 const actions = {
-  /** Ends once the browser has the sign-in; who signed in arrives with the session. */
+  /** Opens the sign-in page in the browser. In the application, the result arrives later as a change of the session. */
   async startLogin(provider: AuthErrorProvider): Promise<void> {
     const auth = desktopAuth();
     if (auth?.beginLogin) return auth.beginLogin(provider);
@@ -42,13 +42,16 @@ export type Auth = AuthState & typeof actions;
 
 const AuthContext = createContext<Auth | null>(null);
 
-async function findOutWhoIsSignedIn(isMounted: () => boolean): Promise<void> {
+async function initializeSession(isMounted: () => boolean): Promise<void> {
   const user = await bootstrapAuthSession();
   const { status } = authSession.getLastRefreshState();
   if (isMounted() && !user && status === 'no_session') authSession.markStatus('unauthenticated');
 }
 
-/** The main process tells of each change; what it was before we listened has to be asked for. */
+/**
+ * Applies each change of the session that the main process reports. Also requests the current session, which may have
+ * changed before this function was called.
+ */
 function followDesktopSession(): () => void {
   const auth = desktopAuth();
   if (!auth?.onSessionChanged) return () => {};
@@ -64,7 +67,7 @@ function followDesktopSession(): () => void {
   };
 }
 
-/** Mirrors the session into the component tree, and keeps it alive. */
+/** Provides the session to all components, and keeps it alive. */
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState(authSession.getState);
 
@@ -72,7 +75,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     let isMounted = true;
     const unsubscribe = authSession.subscribe(setState);
     setState(authSession.getState());
-    void findOutWhoIsSignedIn(() => isMounted);
+    void initializeSession(() => isMounted);
     const stopFollowing = followDesktopSession();
     return () => {
       isMounted = false;
@@ -81,7 +84,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     };
   }, []);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the session begins anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run again after each change of the session
   useEffect(() => keepSessionAlive(), [state.status, state.user]);
 
   useTellOutsideServices(state);

@@ -22,8 +22,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-describe('in the application', () => {
-  it('tells of what a snapshot changes, but not of a new token alone', () => {
+describe('AuthSessionStore in the application', () => {
+  it('doesn’t notify its listeners if only the token has changed', () => {
     store.applyDesktopSessionSnapshot(snapshotOf());
     expect(seen).toMatchObject([{ user: USER, status: 'authenticated' }]);
 
@@ -40,7 +40,7 @@ describe('in the application', () => {
     expect(store.getLastRefreshState()).toEqual({ status: 'transient', retryAt: 5 });
   });
 
-  it('asks the main process by what the caller knows', async () => {
+  it('chooses the request to the main process by the given options', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => snapshotOf({ generation: 7 }));
     answer(authChannels.reportUnauthorized, () => snapshotOf({ accessToken: 'token-8' }));
@@ -56,7 +56,7 @@ describe('in the application', () => {
     ]);
   });
 
-  it('gives callers at one time one answer, and refused ones one further', async () => {
+  it('sends one request for several callers, and another one if some force it', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => snapshotOf());
     answer(authChannels.reportUnauthorized, () => snapshotOf({ accessToken: 'token-2' }));
@@ -70,7 +70,7 @@ describe('in the application', () => {
     expect(sent).toHaveLength(2);
   });
 
-  it('asks nothing for a session that has ended', async () => {
+  it('requests nothing after the session has ended', async () => {
     const { sent } = stubBridge();
     store.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
     expect(await store.refresh({ force: true })).toBeNull();
@@ -78,7 +78,7 @@ describe('in the application', () => {
   });
 });
 
-describe('in a browser', () => {
+describe('AuthSessionStore in a browser', () => {
   const answers: (Response | Error)[] = [];
   const request = vi.fn(async () => {
     const answer = answers.shift() ?? new Error('No answer left');
@@ -93,7 +93,7 @@ describe('in a browser', () => {
     vi.stubGlobal('fetch', request);
   });
 
-  it('renews by its cookie, and knows when the token is old', async () => {
+  it('renews the token with the session cookie, and reports when it will expire', async () => {
     answers.push(json({ access_token: 'fresh', expires_in: 60 }));
     expect(await store.refresh()).toBe('fresh');
     expect(store.getState().status).toBe('authenticated');
@@ -102,7 +102,7 @@ describe('in a browser', () => {
     expect(store.isAccessTokenFresh()).toBe(false);
   });
 
-  it('waits longer after each failure, unless the user asks', async () => {
+  it('waits longer after each failure, unless the user asks for a retry', async () => {
     const waits = [5, 10, 20, 40, 60, 60];
     for (const seconds of waits) {
       answers.push(new TypeError('offline'));
@@ -121,28 +121,34 @@ describe('in a browser', () => {
     expect(await store.refresh({ bypassBackoff: true })).toBe('back');
   });
 
-  it.each([401, 403])('ends with a refusal (%i) until somebody signs in', async (status) => {
-    store.setSession(USER, 'old', 60);
-    answers.push(json({ detail: 'revoked' }, status), json({ access_token: 'x', expires_in: 60 }));
-    expect(await store.refresh()).toBeNull();
-    expect(store.getState().status).toBe('unauthenticated');
-    expect(store.getLastRefreshState().status).toBe('reauth_required');
-    expect(await store.refresh({ bypassBackoff: true })).toBeNull();
-    store.setSession(USER, 'new', 60);
-    expect(await store.refresh()).toBe('x');
-  });
+  it.each([401, 403])(
+    'ends the session if the service refuses to renew it (status %i)',
+    async (status) => {
+      store.setSession(USER, 'old', 60);
+      answers.push(
+        json({ detail: 'revoked' }, status),
+        json({ access_token: 'x', expires_in: 60 }),
+      );
+      expect(await store.refresh()).toBeNull();
+      expect(store.getState().status).toBe('unauthenticated');
+      expect(store.getLastRefreshState().status).toBe('reauth_required');
+      expect(await store.refresh({ bypassBackoff: true })).toBeNull();
+      store.setSession(USER, 'new', 60);
+      expect(await store.refresh()).toBe('x');
+    },
+  );
 
   it.each([
     ['no JSON', () => new Response('<html>')],
     ['no token', () => json({ expires_in: 60 })],
-  ])('takes an answer with %s for a failure', async (_name, answer) => {
+  ])('treats a response with %s as a failure', async (_name, answer) => {
     answers.push(answer());
     expect(await store.refresh()).toBeNull();
     expect(await store.refresh()).toBeNull();
     expect(request).toHaveBeenCalledTimes(1);
   });
 
-  it('drops a token that arrives after the sign-out', async () => {
+  it('ignores a token that arrives after the user has signed out', async () => {
     store.setSession(USER, 'old', 60);
     let deliver = (_response: Response) => {};
     const answer = new Promise<Response>((resolve) => {
@@ -157,7 +163,7 @@ describe('in a browser', () => {
   });
 });
 
-it('keeps the reason for a new sign-in to be read', () => {
+it('the session keeps the reason why the user has to sign in again', () => {
   store.requireReauthentication('Expired.');
   store.markStatus('unauthenticated');
   expect(store.getState()).toMatchObject({

@@ -22,11 +22,11 @@ export interface AuthState {
 }
 
 export interface RefreshOptions {
-  /** Another token is wanted, even if the one in hand is not old yet. */
+  /** Requests a new token even if the current one hasn't expired yet. */
   force?: boolean;
-  /** What the service refused: refusals come late, and a token renewed since then will do. */
+  /** The token that the service has refused. It isn't renewed again if the session already has a newer one. */
   refusedToken?: string | null;
-  /** The user asked: no waiting for the next planned attempt. */
+  /** Renews the token even during the delay after a failed attempt, because the user wants to try again now. */
   bypassBackoff?: boolean;
 }
 
@@ -52,8 +52,8 @@ export function isSameAuthUser(one: AuthUser | null, other: AuthUser | null): bo
 }
 
 /**
- * Who is signed in, and the token for requests. In the application the main process owns the
- * session and this store mirrors it; in an ordinary browser the store renews the token itself.
+ * Holds the signed-in user and the access token. In the application, the main process owns the session and this store
+ * copies it. In an ordinary browser, the store renews the token itself.
  */
 export class AuthSessionStore {
   private accessToken: string | null = null;
@@ -129,7 +129,7 @@ export class AuthSessionStore {
   }
 
   markStatus(status: AuthStatus): void {
-    // Why the user has to sign in again must stay to be read.
+    // Keeps the status “reauthentication_required”, which tells the user why they have to sign in again.
     if (status === 'unauthenticated' && this.status === 'reauthentication_required') return;
     if (status === this.status) return;
     this.status = status;
@@ -145,10 +145,13 @@ export class AuthSessionStore {
     );
   }
 
-  /** The main process always wins; a new token alone is no news to anyone. */
+  /**
+   * Takes over the session from the main process, and returns its token. Listeners are only notified if more than the
+   * token has changed.
+   */
   applyDesktopSessionSnapshot(snapshot: DesktopSessionSnapshot): string | null {
     const user = isSameAuthUser(this.user, snapshot.user) ? this.user : snapshot.user;
-    const isVisible =
+    const hasStateChanged =
       user !== this.user ||
       snapshot.status !== this.status ||
       snapshot.reauthenticationReason !== this.reauthenticationReason ||
@@ -164,7 +167,7 @@ export class AuthSessionStore {
     this.recordRefresh(snapshot.refreshStatus, snapshot.retryAt);
     this.refreshDisabled =
       snapshot.status === 'reauthentication_required' || snapshot.status === 'unauthenticated';
-    if (isVisible) this.emit();
+    if (hasStateChanged) this.emit();
     return snapshot.accessToken;
   }
 
@@ -181,16 +184,16 @@ export class AuthSessionStore {
   private async doRefresh({ force, bypassBackoff }: RefreshOptions): Promise<string | null> {
     const auth = desktopAuth();
     if (!auth?.acquireAccessToken) return this.refreshAsBrowser();
-    const ask = () => {
+    const requestSnapshot = () => {
       if (bypassBackoff) return auth.retrySession();
       return force ? auth.reportUnauthorized(this.desktopGeneration) : auth.acquireAccessToken();
     };
-    const snapshot = await ask();
+    const snapshot = await requestSnapshot();
     const token = this.applyDesktopSessionSnapshot(snapshot);
     return snapshot.refreshStatus === 'ok' ? token : null;
   }
 
-  /** Without the main process the session is a cookie that only the service can read. */
+  /** Renews the token by the session cookie, which only the service can read. Used without a main process. */
   private async refreshAsBrowser(): Promise<string | null> {
     let response: Response;
     try {

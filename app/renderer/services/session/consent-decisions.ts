@@ -1,4 +1,4 @@
 import { createSnapshotStore } from '../snapshot-store';
 
-/** Changes with each decision on shared logs that is made outside of the settings. */
+/** A counter that increases when the user decides outside of the settings whether to share logs. */
 export const consentDecisions = createSnapshotStore(0);

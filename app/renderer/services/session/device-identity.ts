@@ -3,11 +3,14 @@ import type { DeviceIdentity } from '../../../features/project-source/contract/c
 let deviceId: string | null = null;
 let originRuntimeId: string | null = null;
 
-/** What the main process said last; null until it has. */
+/** Returns the device ID that the main process reported last, or null before that. */
 export const currentDeviceId = () => deviceId;
 export const currentOriginRuntimeId = () => originRuntimeId;
 
-/** Asks the main process who this computer is; with `register` it first tells the cloud service. */
+/**
+ * Loads this computer's identity from the main process. With `register`, the main process first registers the computer
+ * with the cloud service.
+ */
 export async function loadDeviceIdentity(register: boolean): Promise<DeviceIdentity | null> {
   const identity = (await window.DesktopBridge?.getDeviceIdentity?.(register)) ?? null;
   deviceId = identity?.device_id ?? null;

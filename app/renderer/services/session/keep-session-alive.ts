@@ -3,10 +3,13 @@ import { authSession } from './auth-session';
 import { recoverAuthSession } from './session-recovery';
 
 const FIRST_RETRY_MS = 2000;
-const LONGEST_RETRY_MS = 60_000;
-const CHECK_EVERY_MS = 300_000;
+const MAX_RETRY_MS = 60_000;
+const CHECK_INTERVAL_MS = 300_000;
 
-/** The moments at which a session may have gone stale unseen. */
+/**
+ * Calls the listener when the user returns to the window or the network is back, because the session may have expired
+ * in the meantime.
+ */
 function onWake(listener: () => void): () => void {
   const onVisibility = () => {
     if (document.visibilityState === 'visible') listener();
@@ -23,7 +26,7 @@ function onWake(listener: () => void): () => void {
 
 let isResuming = false;
 
-/** The main process renews by itself; it only has to hear that somebody is back. */
+/** Notifies the main process that the user is back, so that it renews the session if necessary. */
 async function resumeDesktopSession(): Promise<void> {
   const auth = desktopAuth();
   if (!auth || isResuming) return;
@@ -48,35 +51,38 @@ function recoverOnce(): Promise<void> {
 
 function checkSession(): void {
   const { status, user } = authSession.getState();
-  const isSound = status === 'authenticated' && user?.id && authSession.isAccessTokenFresh();
-  if (!isSound) void recoverOnce();
+  const isValid = status === 'authenticated' && user?.id && authSession.isAccessTokenFresh();
+  if (!isValid) void recoverOnce();
 }
 
-/** Tries again, ever more patiently, until it is known who is signed in. */
+/** Tries to recover the session with increasing delays, until it is known whether a user is signed in. */
 function retryWhileUnknown(): () => void {
-  let isArmed = true;
+  let isActive = true;
   let timer: ReturnType<typeof setTimeout>;
   const schedule = (delayMs: number) => {
     timer = setTimeout(async () => {
       await recoverOnce();
-      if (isArmed && authSession.getState().status === 'unknown') {
-        schedule(Math.min(delayMs * 2, LONGEST_RETRY_MS));
+      if (isActive && authSession.getState().status === 'unknown') {
+        schedule(Math.min(delayMs * 2, MAX_RETRY_MS));
       }
     }, delayMs);
   };
   schedule(FIRST_RETRY_MS);
   return () => {
-    isArmed = false;
+    isActive = false;
     clearTimeout(timer);
   };
 }
 
 function checkRegularly(): () => void {
-  const interval = setInterval(checkSession, CHECK_EVERY_MS);
+  const interval = setInterval(checkSession, CHECK_INTERVAL_MS);
   return () => clearInterval(interval);
 }
 
-/** Keeps the present session usable; to be ended, and begun anew, with each change of it. */
+/**
+ * Keeps the current session valid until the returned function is called. Must be called again after each change of the
+ * session.
+ */
 export function keepSessionAlive(): () => void {
   const { status } = authSession.getState();
   if (status === 'unauthenticated' || status === 'reauthentication_required') return () => {};

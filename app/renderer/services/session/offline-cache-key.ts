@@ -1,4 +1,4 @@
-/** An actor's projection with no other parameter than its length: all lengths share one copy. */
+/** The path that returns the state of a chat's commands. */
 const PROJECTION_PATH = /^\/agents\/conversation-actors\/[^/]+\/projection$/;
 
 const CACHEABLE_PATHS = [
@@ -18,15 +18,22 @@ export const isSingleRecordPath = (path: string) => SINGLE_RECORD_PATH.test(path
 export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(withoutQuery(path)));
 
+/**
+ * Returns whether the path requests the latest state of a chat's commands, with any `limit`. All such requests share
+ * one saved copy.
+ */
 export function isWholeProjection(path: string): boolean {
   const names = [...new URLSearchParams(path.split('?')[1] ?? '').keys()];
   return isProjectionPath(path) && names.every((name) => name === 'limit');
 }
 
-/** Asks what the service can do: that an older one does not know the path says nothing of projects. */
+/**
+ * Returns whether the path asks which features the service supports. Older services respond with 404, which doesn't
+ * mean that projects were deleted.
+ */
 export const isCapabilitiesPath = (path: string) => withoutQuery(path) === '/projects/capabilities';
 
-/** Everything that is kept for one account at one service begins so. */
+/** Returns the beginning of all cache keys that belong to this account and this service. */
 export function offlineAccountPrefix(apiBase: string, userId: string): string {
   return `${JSON.stringify([apiBase, userId])}:`;
 }
@@ -41,10 +48,10 @@ export function offlineCacheKey(
   return accountPrefix + device + (isWholeProjection(path) ? withoutQuery(path) : path);
 }
 
-/** The beginnings of all keys that a change to this path makes stale. */
-export function staleKeyPrefixes(path: string): string[] {
+/** Returns the beginnings of all cache keys that are outdated after a change at this path. */
+export function staleKeyPrefixes(changedPath: string): string[] {
   const conversation = /^\/(?:chat\/conversations|agents\/conversation-actors)\/([^/?]+)/.exec(
-    path,
+    changedPath,
   );
   const stale = ['/chat/sidebar?'];
   if (conversation) {
@@ -53,9 +60,10 @@ export function staleKeyPrefixes(path: string): string[] {
       `/chat/conversations/${conversation[1]}`,
       `/agents/conversation-actors/${conversation[1]}/projection`,
     );
-  } else if (withoutQuery(path) === '/chat/conversations') {
+  } else if (withoutQuery(changedPath) === '/chat/conversations') {
     stale.push('/chat/conversations?');
   }
-  if (path.startsWith('/projects')) stale.push('/projects', 'device:', '/chat/conversations?');
+  if (changedPath.startsWith('/projects'))
+    stale.push('/projects', 'device:', '/chat/conversations?');
   return stale;
 }

@@ -39,15 +39,15 @@ const cache: OfflineReadCache = {
 
 const keyOf = (path: string, userId = 'ada', deviceId: string | null = 'device-1') =>
   offlineCacheKey(offlineAccountPrefix(API_BASE_URL, userId), path, deviceId);
-const keep = (...paths: string[]) => {
+const saveCopies = (...paths: string[]) => {
   for (const path of paths) texts.set(keyOf(path), `"${path}"`);
 };
-const kept = () => [...texts.values()].map((text) => JSON.parse(text));
+const listCopies = () => [...texts.values()].map((text) => JSON.parse(text));
 
 type Answer = Response | Error | (() => Promise<Response>);
 const reply = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status });
 
-async function load(path: string, answer: Answer, request: object = {}) {
+async function fetchPath(path: string, answer: Answer, request: object = {}) {
   const send = async () => {
     if (answer instanceof Error) throw answer;
     return typeof answer === 'function' ? answer() : answer;
@@ -74,96 +74,103 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-describe('a read', () => {
-  it('is saved, and answers while the service cannot', async () => {
-    await load('/projects', reply(['a']));
+describe('fetchWithOfflineCache for a read request', () => {
+  it('saves the response, and returns it while the service is unavailable', async () => {
+    await fetchPath('/projects', reply(['a']));
     const saved = { status: 200, isSaved: true, body: ['a'] };
-    expect(await load('/projects', new TypeError('Failed to fetch'))).toEqual(saved);
+    expect(await fetchPath('/projects', new TypeError('Failed to fetch'))).toEqual(saved);
     for (const status of [408, 429, 500, 503]) {
-      expect(await load('/projects', reply({}, status))).toEqual(saved);
+      expect(await fetchPath('/projects', reply({}, status))).toEqual(saved);
     }
-    expect(await load('/projects', new Response('<html>'))).toEqual(saved);
+    expect(await fetchPath('/projects', new Response('<html>'))).toEqual(saved);
     goOffline();
-    expect(await load('/projects', new Error('must not be asked'))).toEqual(saved);
+    expect(await fetchPath('/projects', new Error('must not be asked'))).toEqual(saved);
   });
 
-  it('says what to do when nothing is saved', async () => {
+  it('throws an error that says what to do if there is no saved copy', async () => {
     goOffline();
-    await expect(load('/projects', reply([]))).rejects.toThrow(
-      'This data is not saved on this device. Connect to the internet to load it.',
+    await expect(fetchPath('/projects', reply([]))).rejects.toThrow(
+      'This data is not saved on this device. Connect to the internet to fetchPath it.',
     );
   });
 
-  it('reaches a service on this computer without a network', async () => {
+  it('needs no network if the service runs on this computer', async () => {
     vi.spyOn(service, 'address', 'get').mockReturnValue('http://127.0.0.1:24000');
     goOffline();
-    expect(await load('/projects', reply(['a']))).toMatchObject({ isSaved: false, body: ['a'] });
+    expect(await fetchPath('/projects', reply(['a']))).toMatchObject({
+      isSaved: false,
+      body: ['a'],
+    });
   });
 
-  it('ends in time', async () => {
+  it('throws an error if the service doesn’t respond in time', async () => {
     vi.useFakeTimers();
     const endless = () => new Promise<Response>(() => {});
-    const loading = expect(load('/chat/sidebar', endless)).rejects.toThrow('Cloud read timed out.');
+    const loading = expect(fetchPath('/chat/sidebar', endless)).rejects.toThrow(
+      'Cloud read timed out.',
+    );
     await vi.advanceTimersByTimeAsync(5000);
     await loading;
   });
 
-  it('that must be fresh never takes a saved copy', async () => {
-    await load('/projects', reply(['a']));
+  it('never returns a saved copy if the request must be fresh', async () => {
+    await fetchPath('/projects', reply(['a']));
     goOffline();
     const fresh = { requireFresh: true };
-    await expect(load('/projects', new Error('offline'), fresh)).rejects.toThrow('offline');
-    expect((await load('/projects', reply({}, 503), fresh)).status).toBe(503);
+    await expect(fetchPath('/projects', new Error('offline'), fresh)).rejects.toThrow('offline');
+    expect((await fetchPath('/projects', reply({}, 503), fresh)).status).toBe(503);
   });
 
-  it('neither saves nor answers over a change of account', async () => {
-    keep('/projects');
+  it('throws an error and saves nothing if the account changes during the request', async () => {
+    saveCopies('/projects');
     const switching = async () => {
       authSession.applyDesktopSessionSnapshot(snapshotOf({ user: { id: 'bob' } }));
       return reply(['of ada']);
     };
-    await expect(load('/projects', switching)).rejects.toThrow(
+    await expect(fetchPath('/projects', switching)).rejects.toThrow(
       'Account changed during cloud read.',
     );
-    expect(kept()).toEqual(['/projects']);
-    await expect(load('/projects', new Error('offline'))).rejects.toThrow('offline');
+    expect(listCopies()).toEqual(['/projects']);
+    await expect(fetchPath('/projects', new Error('offline'))).rejects.toThrow('offline');
   });
 
   it.each([
     [
-      'without a session',
+      'if no user is signed in',
       '/projects',
       () => authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT)),
     ],
     ['outside the application', '/projects', () => vi.unstubAllGlobals()],
-    ['of other paths', '/billing', () => {}],
-    ['of a projection', PROJECTION, () => {}],
-  ])('%s saves nothing', async (_case, path, prepare) => {
+    ['for other paths', '/billing', () => {}],
+    ['for a projection', PROJECTION, () => {}],
+  ])('saves nothing %s', async (_case, path, prepare) => {
     prepare();
-    await load(path, reply({}));
-    expect(kept()).toEqual([]);
+    await fetchPath(path, reply({}));
+    expect(listCopies()).toEqual([]);
   });
 
-  it('drops a damaged copy', async () => {
+  it('deletes a saved copy that can’t be parsed', async () => {
     texts.set(keyOf('/projects'), '{"cut');
-    await expect(load('/projects', new Error('offline'))).rejects.toThrow('offline');
+    await expect(fetchPath('/projects', new Error('offline'))).rejects.toThrow('offline');
     expect(texts.size).toBe(0);
   });
 });
 
 describe('a saved projection', () => {
-  it('answers every length, also from the key of earlier versions', async () => {
+  it('is also used for requests with another limit, and for copies of earlier versions', async () => {
     const offline = new Error('offline');
     texts.set(`${keyOf(PROJECTION)}?limit=50`, '"old"');
-    expect((await load(`${PROJECTION}?limit=5`, offline)).body).toBe('old');
+    expect((await fetchPath(`${PROJECTION}?limit=5`, offline)).body).toBe('old');
     writeOfflineProjection('ada', 'c1', ['"new"'], cache);
     writeOfflineProjection('bob', 'c1', ['"not his"'], cache);
-    expect((await load(`${PROJECTION}?limit=5`, offline)).body).toBe('new');
-    await expect(load(`${PROJECTION}?expected_revision=3`, offline)).rejects.toThrow('offline');
+    expect((await fetchPath(`${PROJECTION}?limit=5`, offline)).body).toBe('new');
+    await expect(fetchPath(`${PROJECTION}?expected_revision=3`, offline)).rejects.toThrow(
+      'offline',
+    );
   });
 });
 
-describe('what a change makes stale', () => {
+describe('fetchWithOfflineCache deletes outdated copies after', () => {
   const CHATS = [
     '/chat/conversations?page=1',
     '/chat/conversations/c1',
@@ -175,39 +182,45 @@ describe('what a change makes stale', () => {
 
   it.each<[string, string, object, Response, string[]]>([
     [
-      'a conversation that is gone',
+      'a 404 response for a chat',
       '/chat/conversations/c1',
       {},
       reply({}, 404),
       [...PROJECTS, '/auth/me/preferences'],
     ],
     [
-      'a question that an older service does not know',
+      'a 404 response of an older service for its capabilities, but keeps all',
       '/projects/capabilities',
       {},
       reply({}, 404),
       ALL,
     ],
-    ['a refused read', '/projects', {}, reply({}, 403), []],
+    ['a 403 response, and all others of the account', '/projects', {}, reply({}, 403), []],
     [
-      'a deleted project',
+      'the deletion of a project',
       '/projects/p1',
       { method: 'DELETE' },
       new Response(null, { status: 204 }),
       [...CHATS.slice(1), '/auth/me/preferences'],
     ],
-    ['a left project', '/projects/p1/membership', { method: 'DELETE' }, reply({}), ALL],
-    ['a failed deletion', '/projects/p1', { method: 'DELETE' }, reply({}, 500), ALL],
-  ])('%s', async (_case, path, request, answer, left) => {
-    keep(...ALL);
+    [
+      'leaving a project, but keeps all',
+      '/projects/p1/membership',
+      { method: 'DELETE' },
+      reply({}),
+      ALL,
+    ],
+    ['a failed deletion, but keeps all', '/projects/p1', { method: 'DELETE' }, reply({}, 500), ALL],
+  ])('%s', async (_case, path, request, answer, remaining) => {
+    saveCopies(...ALL);
     texts.set(keyOf('/projects', 'bob'), '"of bob"');
-    await load(path, answer, request);
-    expect(kept()).toEqual([...left, 'of bob']);
+    await fetchPath(path, answer, request);
+    expect(listCopies()).toEqual([...remaining, 'of bob']);
   });
 
-  it('a saved record takes the new state', async () => {
-    await load('/auth/me/preferences', reply({ theme: 'dark' }), { method: 'PUT' });
-    await load('/projects/p1?local_view=true', reply({ id: 'p1' }), { method: 'PATCH' });
+  it('a successful change, and saves the new state instead', async () => {
+    await fetchPath('/auth/me/preferences', reply({ theme: 'dark' }), { method: 'PUT' });
+    await fetchPath('/projects/p1?local_view=true', reply({ id: 'p1' }), { method: 'PATCH' });
     expect(texts).toEqual(
       new Map([
         [keyOf('/auth/me/preferences'), '{"theme":"dark"}'],
@@ -217,12 +230,12 @@ describe('what a change makes stale', () => {
   });
 });
 
-describe('the copy of a project', () => {
-  // No request has told the device's id here.
+describe('saveOfflineProjectCopy', () => {
+  // In these tests, the window doesn't know its device ID yet.
   const LIST = '/projects?local_view=true';
   const listKey = keyOf(LIST, 'ada', null);
 
-  it('takes its place in the list and stands over an older read', async () => {
+  it('changes the project in the saved list, and an earlier request doesn’t undo that', async () => {
     texts.set(listKey, JSON.stringify([{ id: 'a' }, { id: 'b' }]));
     let finish = (_response: Response) => {};
     const answer = new Promise<Response>((resolve) => {
@@ -238,7 +251,7 @@ describe('the copy of a project', () => {
     );
   });
 
-  it('tells when the device did not keep it', async () => {
+  it('throws an error if the copy could not be stored', async () => {
     const full = { ...cache, write: async () => {} };
     await expect(saveOfflineProjectCopy({ id: 'a' }, [], full)).rejects.toThrow(
       'The offline project copy could not be saved on this device.',

@@ -42,14 +42,17 @@ const COPY_FAILED = 'The offline project copy could not be saved on this device.
 
 const COPY_HEADER = 'X-Vostrel-Offline';
 
-/** Whether the device has answered in the service's place. */
+/** Returns whether the response is a saved copy instead of the service's own. */
 export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_HEADER);
 
-/** Raised when a newer copy was saved by hand: a read that began before must not replace it. */
+/**
+ * Counts how often `saveOfflineProjectCopy` has replaced the copy under each key. If the number has changed during a
+ * request, its response is outdated and isn't saved.
+ */
 const writeGenerations = new Map<string, number>();
-const generationOf = (key: string) => writeGenerations.get(key) ?? 0;
+const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;
 
-/** Told of each path whose saved copy stands in for a service that should have answered. */
+/** Called with the request's path whenever a saved copy is used because the service didn't respond. */
 const copyListeners = new Set<(path: string) => void>();
 
 export function onCopyUsed(listener: (path: string) => void): () => void {
@@ -57,31 +60,35 @@ export function onCopyUsed(listener: (path: string) => void): () => void {
   return () => void copyListeners.delete(listener);
 }
 
-/** One writer after the other for each key. */
-const writers = new KeyedQueue();
+/** Runs the writes to the same key one after the other. */
+const writeQueue = new KeyedQueue();
 
-/** Saved copies belong to the account that is signed in, and only the application keeps any. */
+/** Returns the ID of the signed-in user, or null outside the application, where no copies are saved. */
 export function currentAccountUserId(): string | null {
   const { status, user } = authSession.getState();
   return isInApplication() && status === 'authenticated' ? (user?.id ?? null) : null;
 }
 
-/** A service on this very computer is there without any network. */
-const isCutOff = () => !navigator.onLine && !isLoopbackUrl(API_BASE_URL);
+/** Returns whether the service can't be reached. A service on this computer needs no network. */
+const isOffline = () => !navigator.onLine && !isLoopbackUrl(API_BASE_URL);
 
-const prefixOf = (userId: string) => offlineAccountPrefix(API_BASE_URL, userId);
+const getAccountPrefix = (userId: string) => offlineAccountPrefix(API_BASE_URL, userId);
 
-const isServerTrouble = (status: number) => status >= 500 || status === 408 || status === 429;
+const isTemporaryFailure = (status: number) => status >= 500 || status === 408 || status === 429;
 
 export async function invalidateOfflineReads(
   cache: OfflineReadCache,
   userId: string,
   path: string,
 ): Promise<void> {
-  for (const prefix of staleKeyPrefixes(path)) await cache.remove(prefixOf(userId) + prefix);
+  for (const prefix of staleKeyPrefixes(path))
+    await cache.remove(getAccountPrefix(userId) + prefix);
 }
 
-/** The layer inside `apiFetch` that answers from, and writes to, the device. */
+/**
+ * Sends a request of `apiFetch`, and saves the response on this device. If the service can't be reached, returns the
+ * saved copy instead.
+ */
 export async function fetchWithOfflineCache(
   path: string,
   request: CachedRequest,
@@ -94,7 +101,7 @@ export async function fetchWithOfflineCache(
     return send(signal);
   }
   const isSameAccount = createFence(currentAccountUserId);
-  const keyOf = (target: string) => offlineCacheKey(prefixOf(userId), target, deviceId);
+  const keyOf = (target: string) => offlineCacheKey(getAccountPrefix(userId), target, deviceId);
   const method = request.method?.toUpperCase() ?? 'GET';
 
   if (method !== 'GET') {
@@ -114,7 +121,7 @@ export async function fetchWithOfflineCache(
   if (!isCacheablePath(path)) return send(signal);
 
   const key = keyOf(path);
-  const generation = generationOf(key);
+  const generation = getGeneration(key);
   const readCopy = async (): Promise<Response | null> => {
     let copyKey = key;
     let text = await cache.read(key);
@@ -134,14 +141,14 @@ export async function fetchWithOfflineCache(
     });
   };
 
-  const standIn = async (): Promise<Response | null> => {
+  const findSubstituteCopy = async (): Promise<Response | null> => {
     const copy = await readCopy();
     if (copy) for (const listener of copyListeners) listener(path);
     return copy;
   };
 
   signal?.throwIfAborted();
-  if (isCutOff() && !request.requireFresh) {
+  if (isOffline() && !request.requireFresh) {
     const copy = await readCopy();
     if (copy) return copy;
     throw new Error(NOT_SAVED);
@@ -162,21 +169,21 @@ export async function fetchWithOfflineCache(
     if (text !== null) {
       JSON.parse(text);
       if (!isProjectionPath(path) && !signal?.aborted) {
-        await writers.run(key, async () => {
-          if (generationOf(key) === generation && isSameAccount()) await cache.write(key, text);
+        await writeQueue.run(key, async () => {
+          if (getGeneration(key) === generation && isSameAccount()) await cache.write(key, text);
         });
       }
     } else if (response.status === 401 || response.status === 403) {
-      await cache.remove(prefixOf(userId));
+      await cache.remove(getAccountPrefix(userId));
     } else if (response.status === 404 || response.status === 410) {
       await cache.remove(key);
       if (!isCapabilitiesPath(path)) await invalidateOfflineReads(cache, userId, path);
-    } else if (isServerTrouble(response.status) && !request.requireFresh) {
-      return (await standIn()) ?? response;
+    } else if (isTemporaryFailure(response.status) && !request.requireFresh) {
+      return (await findSubstituteCopy()) ?? response;
     }
     return response;
   } catch (error) {
-    const copy = request.requireFresh || signal?.aborted ? null : await standIn();
+    const copy = request.requireFresh || signal?.aborted ? null : await findSubstituteCopy();
     if (copy) return copy;
     throw error;
   }
@@ -186,7 +193,10 @@ interface ProjectCopy {
   id: string;
 }
 
-/** Saves a project that has just come to this device, over any older read under way. */
+/**
+ * Saves a project that was just added to this device. The response to an older request that is still running won't
+ * overwrite it.
+ */
 export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   project: Project,
   fallbackProjects: readonly Project[],
@@ -195,10 +205,10 @@ export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   const userId = currentAccountUserId();
   const deviceId = currentDeviceId();
   if (!userId) throw new Error(COPY_FAILED);
-  const keyOf = (path: string) => offlineCacheKey(prefixOf(userId), path, deviceId);
+  const keyOf = (path: string) => offlineCacheKey(getAccountPrefix(userId), path, deviceId);
   const listKey = keyOf('/projects?local_view=true');
   const itemKey = keyOf(`/projects/${encodeURIComponent(project.id)}?local_view=true`);
-  for (const key of [listKey, itemKey]) writeGenerations.set(key, generationOf(key) + 1);
+  for (const key of [listKey, itemKey]) writeGenerations.set(key, getGeneration(key) + 1);
 
   const isUnchanged = createFence(currentAccountUserId, currentDeviceId);
   const assertUnchanged = () => {
@@ -214,20 +224,20 @@ export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
     const saved = parseList<Project>(await cache.read(listKey));
     assertUnchanged();
     const projects = [...(saved ?? fallbackProjects)];
-    const place = projects.findIndex(({ id }) => id === project.id);
-    projects.splice(place === -1 ? projects.length : place, 1, project);
+    const index = projects.findIndex(({ id }) => id === project.id);
+    projects.splice(index === -1 ? projects.length : index, 1, project);
     await writeVerified(listKey, projects);
   };
   const saveItem = async () => {
     assertUnchanged();
     await writeVerified(itemKey, project);
   };
-  const jobs = await Promise.allSettled([
-    writers.run(listKey, saveList),
-    writers.run(itemKey, saveItem),
+  const results = await Promise.allSettled([
+    writeQueue.run(listKey, saveList),
+    writeQueue.run(itemKey, saveItem),
   ]);
   assertUnchanged();
-  if (jobs.some(({ status }) => status === 'rejected')) throw new Error(COPY_FAILED);
+  if (results.some(({ status }) => status === 'rejected')) throw new Error(COPY_FAILED);
 }
 
 function parseList<Item>(text: string | undefined): Item[] | null {
@@ -239,15 +249,15 @@ function parseList<Item>(text: string | undefined): Item[] | null {
   }
 }
 
-/** Keeps the latest state of a conversation that the engine holds to be lasting. */
+/** Saves the latest state of a chat for use without a connection. */
 export async function writeOfflineProjection(
   userId: string,
   conversationId: string,
-  /** The projection's JSON text, divided where commas stand. */
+  /** The chat's state as JSON text, split at commas. */
   pieces: readonly string[],
   cache: OfflineReadCache = offlineReadCache,
 ): Promise<void> {
   if (currentAccountUserId() !== userId) return;
   const path = `/agents/conversation-actors/${encodeURIComponent(conversationId)}/projection`;
-  await cache.writeList(prefixOf(userId) + path, pieces);
+  await cache.writeList(getAccountPrefix(userId) + path, pieces);
 }

@@ -5,7 +5,10 @@ import { authSession } from './auth-session';
 const refreshStatus = () => authSession.getLastRefreshState().status;
 const userId = () => authSession.getState().user?.id;
 
-/** Loads again what failed to load while the sign-in could not be renewed. */
+/**
+ * Calls the callback when the access token can be renewed again after a failure, or when the network is back.
+ * Components use this to load data that couldn't be loaded before.
+ */
 export function useOnAuthRecovered(callback: () => void): void {
   const onRecovered = useEffectEvent(callback);
 

@@ -1,15 +1,16 @@
 import { desktopAuth } from '../platform/main-process';
 
 /**
- * Hears of each change of the session. The main process also tells it anew whenever somebody asks for
- * a token: a listener that asks for one itself would go round in circles.
+ * Calls the listener after each change of the session. The main process also reports the session when somebody requests
+ * a token, even if nothing has changed. Such reports are ignored, because a listener that requests a token would
+ * otherwise cause an endless loop.
  */
 export function onSessionChanged(listener: () => void): () => void {
-  let told = '';
+  let lastSnapshot = '';
   const unsubscribe = desktopAuth()?.onSessionChanged((snapshot) => {
-    const news = JSON.stringify(snapshot);
-    if (news === told) return;
-    told = news;
+    const serialized = JSON.stringify(snapshot);
+    if (serialized === lastSnapshot) return;
+    lastSnapshot = serialized;
     listener();
   });
   return () => unsubscribe?.();

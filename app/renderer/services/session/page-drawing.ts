@@ -1,21 +1,20 @@
-/** Until its first frames are on the screen. */
+/** How long the browser needs to draw a page after React has rendered it. */
 const FRAMES_MS = 50;
-const LONGEST_MS = 1000;
+const TIMEOUT_MS = 1000;
 
-let drawn = Promise.resolve();
+let rendered = Promise.resolve();
 
 /**
- * Each change on the window has React begin anew a page that it draws piece by piece. So whatever the page
- * itself doesn't wait for is read when it is there: all but requests of high priority. Returns what to call
- * then.
+ * Delays most read requests until the page has been rendered. React renders a page in pieces, and has to start again
+ * when a response changes the state. Returns a function that must be called when the page is complete.
  */
 export function beginDrawing(): () => void {
-  let end = () => {};
-  drawn = new Promise((resolve) => {
-    end = resolve;
+  let finish = () => {};
+  rendered = new Promise((resolve) => {
+    finish = resolve;
   });
-  setTimeout(end, LONGEST_MS);
-  return () => void setTimeout(end, FRAMES_MS);
+  setTimeout(finish, TIMEOUT_MS);
+  return () => void setTimeout(finish, FRAMES_MS);
 }
 
-export const whenDrawn = () => drawn;
+export const whenDrawn = () => rendered;

@@ -5,7 +5,7 @@ import { stubBridge } from './session-fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('reaches the machine through the bridge that is there at the call', async () => {
+it('platformCapabilities uses the current bridge to the main process for each call', async () => {
   const { publish, settings, credentials, permissions } = platformCapabilities();
   const ask = () => [
     settings.githubIntegration(),

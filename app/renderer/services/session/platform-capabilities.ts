@@ -1,14 +1,14 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { ServiceRecord } from '../../../shared/ipc-result';
 
-/** What only some builds of the interface offer; readers then take their own road. */
+/** Returns null, which stands for a feature that doesn't exist in this variant of the application. */
 const notOffered = <Offer>(): Offer | null => null;
 
 const bridge = () => window.DesktopBridge;
 
 /**
- * What depends on the kind of build, grouped by the area that reads it. This is the desktop's
- * record: whatever reaches the machine asks the bridge at the moment of the call.
+ * The features of the desktop application, grouped by the part of the window that uses them. Other variants may have
+ * different ones.
  */
 const desktopCapabilities = {
   capabilities: {

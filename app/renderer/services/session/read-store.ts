@@ -1,24 +1,24 @@
 import { KeyedQueue } from '../../../../base/common/keyed-queue';
 
-/** Texts that the device keeps for when the cloud cannot be reached. */
+/** Stores responses of the cloud service on this device, for times without a connection. */
 export interface OfflineReadCache {
   read(key: string): Promise<string | undefined>;
   write(key: string, text: string): Promise<void>;
-  /** The same for a long text that grows: only the items that have changed are written. */
+  /** Stores a long text that keeps growing. It is split at commas, so that only changed pieces have to be written. */
   writeList(key: string, commaSeparated: readonly string[]): Promise<void>;
-  /** Removes every key that begins so. */
+  /** Removes all entries whose keys start with the prefix. */
   remove(prefix: string): Promise<void>;
 }
 
 const DATABASE = 'vostrel-offline-reads-v1';
 const STORE = 'reads';
 const LAST_CHARACTER = '\uffff';
-/** A slow or blocked database must never hold a request for long. */
-const PATIENCE_MS = 1000;
+/** A slow or blocked database must not delay requests for longer than this. */
+const TIMEOUT_MS = 1000;
 
 /**
- * Runs one transaction; whatever goes wrong, it answers nothing. What it writes is written even if that
- * comes later.
+ * Runs a transaction with one request, and returns its result. Returns undefined after an error or timeout, although
+ * data may still be written after a timeout.
  */
 function transact<Value>(
   mode: IDBTransactionMode,
@@ -32,7 +32,7 @@ function transact<Value>(
       resolve(value);
     };
     const giveUp = () => end();
-    const timer = setTimeout(giveUp, PATIENCE_MS);
+    const timer = setTimeout(giveUp, TIMEOUT_MS);
     try {
       const opening = indexedDB.open(DATABASE, 1);
       opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
@@ -42,9 +42,10 @@ function transact<Value>(
         database = opening.result;
         const transaction = database.transaction(STORE, mode);
         const request = run(transaction.objectStore(STORE));
-        // Else it waits until the page has heard of each request, behind all that the page is drawing.
+        // Ends the transaction at once. Otherwise, it would wait until the page has handled its events, which takes
+        // long while the page is rendering.
         transaction.commit();
-        // A full device refuses only now what each request has taken for written.
+        // If the disk is full, the requests succeed, and only the transaction as a whole fails.
         transaction.onabort = giveUp;
         transaction.oncomplete = () => end(request.result);
       };
@@ -54,41 +55,42 @@ function transact<Value>(
   });
 }
 
-/** The list that was written last, which is the one that grows. */
-let written: { key: string; items: readonly string[] } | null = null;
+/** The last list that was written. The next one is compared with it, so that only changed items have to be written. */
+let lastList: { key: string; items: readonly string[] } | null = null;
 
-/** Each list is compared with the one before, which must have been written by then, or refused. */
-const turns = new KeyedQueue();
+/** Runs the writes of lists one after the other, because each list is compared with the previous one. */
+const queue = new KeyedQueue();
 
-const MOST_ITEMS = 99_999_999;
+const MAX_INDEX = 99_999_999;
 const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index).padStart(8, '0')}`;
 
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
-    // A text, or the number of a list's items, which follow it: of an earlier, longer list there may be more.
+    // The entry under `key` is either a text, or the length of a list whose items follow under the next keys. There may
+    // be more items than that, left over from a longer list.
     const readAll = (store: IDBObjectStore) =>
-      store.getAll(IDBKeyRange.bound(key, itemKey(key, MOST_ITEMS)));
-    const [held, ...items] = (await transact('readonly', readAll)) ?? [];
-    if (typeof held === 'number') return items.slice(0, held).join();
-    return typeof held === 'string' ? held : undefined;
+      store.getAll(IDBKeyRange.bound(key, itemKey(key, MAX_INDEX)));
+    const [first, ...items] = (await transact('readonly', readAll)) ?? [];
+    if (typeof first === 'number') return items.slice(0, first).join();
+    return typeof first === 'string' ? first : undefined;
   },
   writeList: (key, items) =>
-    turns.run('lists', async () => {
-      const before = written?.key === key ? written.items : [];
+    queue.run('lists', async () => {
+      const previousItems = lastList?.key === key ? lastList.items : [];
       const isWritten = await transact('readwrite', (store) => {
         for (const [index, item] of items.entries()) {
-          if (item !== before[index]) store.put(item, itemKey(key, index));
+          if (item !== previousItems[index]) store.put(item, itemKey(key, index));
         }
         return store.put(items.length, key);
       });
-      written = isWritten === undefined ? null : { key, items };
+      lastList = isWritten === undefined ? null : { key, items };
     }),
   async write(key, text) {
     await transact('readwrite', (store) => store.put(text, key));
   },
   remove: (prefix) =>
-    turns.run('lists', async () => {
-      if (written?.key.startsWith(prefix)) written = null;
+    queue.run('lists', async () => {
+      if (lastList?.key.startsWith(prefix)) lastList = null;
       await transact('readwrite', (store) =>
         store.delete(IDBKeyRange.bound(prefix, prefix + LAST_CHARACTER)),
       );

@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import { createFakeBridge } from '../../../bridge/fake-bridge';
 import type { DesktopSessionSnapshot } from '../../../shared/channels/auth';
 
-/** What the main process tells of a session; tests name only what matters to them. */
+/** Creates a session as reported by the main process. Tests pass only the fields that matter to them. */
 export function snapshotOf(changes: Partial<DesktopSessionSnapshot> = {}): DesktopSessionSnapshot {
   return {
     status: 'authenticated',
@@ -26,7 +26,7 @@ export const SIGNED_OUT: Partial<DesktopSessionSnapshot> = {
   expiresAt: null,
 };
 
-/** Puts the page into the application; the test plays the main process. */
+/** Makes the page run as in the application, with a fake connection to the main process. */
 export function stubBridge(platform?: string) {
   const fake = createFakeBridge(platform);
   vi.stubGlobal('DesktopBridge', fake.bridge);

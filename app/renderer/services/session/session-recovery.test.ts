@@ -7,7 +7,10 @@ import { bootstrapAuthSession, recoverAuthSession, takeHashAccessToken } from '.
 
 const ADA = { id: 'ada', display_name: 'Ada' };
 
-/** What the service answers at each path; a number is a refusal, nothing is a lost connection. */
+/**
+ * The service's response by path: an object is sent as JSON, a number is the status of a refusal, and a missing entry
+ * is a lost connection.
+ */
 let service: Record<string, object | number | undefined>;
 const request = vi.fn(async (url: string, _request?: RequestInit) => {
   const answer = service[new URL(url).pathname];
@@ -30,30 +33,46 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  // Ends the waiting between refreshes too.
+  // Also ends the delay before the next refresh.
   authSession.clear();
   vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
-describe('the start', () => {
+describe('bootstrapAuthSession', () => {
   const renewed = { access_token: 'new', expires_in: 60 };
 
   it.each([
-    ['signed in', { '/auth/refresh': renewed, '/auth/me': { user: ADA } }, 'authenticated'],
-    ['refused by the profile', { '/auth/refresh': renewed, '/auth/me': 403 }, 'unauthenticated'],
-    ['without the profile', { '/auth/refresh': renewed }, 'unknown'],
-    ['without the service', {}, 'unknown'],
-    ['signed out', { '/auth/refresh': 401 }, 'unauthenticated'],
-  ])('in a browser: %s', async (_case, answers, status) => {
+    [
+      'finds a signed-in user',
+      { '/auth/refresh': renewed, '/auth/me': { user: ADA } },
+      'authenticated',
+    ],
+    [
+      'ends the session if the profile is refused',
+      { '/auth/refresh': renewed, '/auth/me': 403 },
+      'unauthenticated',
+    ],
+    [
+      'leaves the state unknown if the profile can’t be loaded',
+      { '/auth/refresh': renewed },
+      'unknown',
+    ],
+    ['leaves the state unknown without a connection', {}, 'unknown'],
+    [
+      'ends the session if the service refuses to renew it',
+      { '/auth/refresh': 401 },
+      'unauthenticated',
+    ],
+  ])('%s, in a browser', async (_case, answers, status) => {
     service = answers;
     const user = await bootstrapAuthSession();
     expect(authSession.getState().status).toBe(status);
     expect(user).toEqual(status === 'authenticated' ? ADA : null);
   });
 
-  it('with the token that the address brings, which then leaves the address', async () => {
+  it('reads the token from the page’s address, and removes it there', async () => {
     service = { '/auth/me': { user: ADA } };
     window.history.replaceState({ kept: 1 }, '', '/chat/c1?x=1#access_token=t&expires_in=60');
     expect(await bootstrapAuthSession()).toEqual(ADA);
@@ -62,13 +81,13 @@ describe('the start', () => {
     expect(window.history.state).toEqual({ kept: 1 });
   });
 
-  it('leaves an address with half a token alone', () => {
+  it('leaves an address with an incomplete token unchanged', () => {
     window.history.replaceState(null, '', '/#access_token=t');
     expect(takeHashAccessToken()).toBeNull();
     expect(window.location.hash).toBe('#access_token=t');
   });
 
-  it('in the application: as the main process says', async () => {
+  it('returns the user of the main process if there is one', async () => {
     const { answer } = stubBridge();
     expect(await bootstrapAuthSession()).toBeNull();
     expect(authSession.getState().status).toBe('unknown');
@@ -78,10 +97,10 @@ describe('the start', () => {
   });
 });
 
-describe('staying signed in', () => {
-  it('tries ever more patiently while the service is away, and anew after it was there', async () => {
+describe('the session', () => {
+  it('is checked with increasing delays while the service doesn’t respond', async () => {
     vi.useFakeTimers();
-    // A refusal to answer would end the session: here nobody answers at all.
+    // The service doesn't respond at all in this test, because a response with an error could end the session.
     const started = Date.now();
     const attempts: number[] = [];
     vi.spyOn(authSession, 'refresh').mockImplementation(async () => {
@@ -100,7 +119,7 @@ describe('staying signed in', () => {
     expect(attempts).toHaveLength(7);
   });
 
-  it('tells the main process, once at a time, that somebody is back', async () => {
+  it('is checked by the main process when the user returns to the window', async () => {
     const { answer, sent } = stubBridge();
     let resume = (_snapshot: ReturnType<typeof snapshotOf>) => {};
     const resumed = new Promise<ReturnType<typeof snapshotOf>>((resolve) => {
@@ -117,7 +136,7 @@ describe('staying signed in', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('looks for the user only where none is known', async () => {
+  it('is only recovered by loading the user’s profile if no user is known', async () => {
     service = { '/auth/me': { user: ADA }, '/auth/refresh': { access_token: 't', expires_in: 60 } };
     await recoverAuthSession();
     expect(authSession.getState()).toMatchObject({ status: 'authenticated', user: ADA });

@@ -4,14 +4,14 @@ import { isAuthRejection } from './api-error';
 import { authApi } from './auth-api';
 import { authSession } from './auth-session';
 
-/** Only a refusal ends the session; a service out of reach leaves the question open. */
-function endOrDoubtSession(error: unknown): null {
+/** Ends the session if the service refused it. After any other error, the session's state is unknown. */
+function handleSessionError(error: unknown): null {
   if (isAuthRejection(error)) authSession.clear();
   else authSession.markStatus('unknown');
   return null;
 }
 
-function sessionUnavailable(message: string, error: unknown): null {
+function markSessionUnknown(message: string, error: unknown): null {
   console.warn(message, error);
   authSession.markStatus('unknown');
   return null;
@@ -23,11 +23,13 @@ async function loadUser(): Promise<AuthUser | null> {
     authSession.updateUser(user);
     return user;
   } catch (error) {
-    return endOrDoubtSession(error);
+    return handleSessionError(error);
   }
 }
 
-/** The token that a sign-in in an ordinary browser brings back; it leaves the address at once. */
+/**
+ * Returns the token that the address contains after a sign-in in an ordinary browser, and removes it from the address.
+ */
 export function takeHashAccessToken(): { accessToken: string; expiresIn: number } | null {
   const { hash, pathname, search } = window.location;
   if (hash.length < 2) return null;
@@ -48,18 +50,18 @@ const UNKNOWN_USER: AuthUser = {
 };
 
 async function beginSession(accessToken: string, expiresIn: number): Promise<AuthUser | null> {
-  // The profile request takes its token from the session.
+  // The request for the profile needs the token in the session.
   authSession.setSession(UNKNOWN_USER, accessToken, expiresIn);
   try {
     const { user } = await authApi.me();
     authSession.setSession(user, accessToken, expiresIn);
     return user;
   } catch (error) {
-    return endOrDoubtSession(error);
+    return handleSessionError(error);
   }
 }
 
-/** Finds out at the start who is signed in. */
+/** Determines at startup which user is signed in. */
 export async function bootstrapAuthSession(): Promise<AuthUser | null> {
   const auth = desktopAuth();
   if (auth?.bootstrapSession) {
@@ -68,7 +70,7 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
       authSession.applyDesktopSessionSnapshot(snapshot);
       return snapshot.user;
     } catch (error) {
-      return sessionUnavailable('[auth] desktop session bootstrap unavailable', error);
+      return markSessionUnknown('[auth] desktop session bootstrap unavailable', error);
     }
   }
   const fresh = takeHashAccessToken();
@@ -76,11 +78,14 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
   try {
     return (await authSession.refresh()) ? await loadUser() : null;
   } catch (error) {
-    return sessionUnavailable('[auth] silent session recovery unavailable', error);
+    return markSessionUnknown('[auth] silent session recovery unavailable', error);
   }
 }
 
-/** Asks again for a session that is in doubt; `force` also when the next attempt is not due yet. */
+/**
+ * Tries to restore the session if its state is unknown. With `force`, doesn't wait for the time of the next planned
+ * attempt.
+ */
 export async function recoverAuthSession(force = false): Promise<void> {
   const auth = desktopAuth();
   if (auth?.acquireAccessToken) {
@@ -89,7 +94,7 @@ export async function recoverAuthSession(force = false): Promise<void> {
         await (force ? auth.retrySession() : auth.acquireAccessToken()),
       );
     } catch (error) {
-      sessionUnavailable('[auth] desktop session recovery unavailable', error);
+      markSessionUnknown('[auth] desktop session recovery unavailable', error);
     }
     return;
   }
@@ -98,7 +103,7 @@ export async function recoverAuthSession(force = false): Promise<void> {
     try {
       token = await authSession.refresh(force ? { force, bypassBackoff: true } : {});
     } catch (error) {
-      sessionUnavailable('[auth] session recovery unavailable', error);
+      markSessionUnknown('[auth] session recovery unavailable', error);
       return;
     }
   }

@@ -1,4 +1,4 @@
-/** An error as a plain record, which JSON can hold. */
+/** Converts an error to a plain object that can be written as JSON. */
 export function errorForLog(value: unknown): unknown {
   if (!(value instanceof Error)) return value;
   const { name, message, stack, cause } = value;

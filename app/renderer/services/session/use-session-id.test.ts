@@ -8,7 +8,7 @@ import { useSessionId } from './use-session-id';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('all share one question, and forget the answer as soon as the runtime is gone', async () => {
+it('useSessionId sends one request for all components, and returns null after the runtime disconnects', async () => {
   const bridge = stubBridge();
   const answers: ((sessionId: string) => void)[] = [];
   bridge.answer(
@@ -35,7 +35,8 @@ it('all share one question, and forget the answer as soon as the runtime is gone
   await act(async () => answers[2]?.('second'));
   expect(other.result.current).toBe('second');
 
-  // One that came up only at the second try was never there before, and so can't be back.
+  // A runtime that starts only at the second attempt doesn't report a reconnection, because it was never connected
+  // before.
   await act(async () => bridge.emit(backendChannels.onReconnecting, { attempt: 1 }));
   await act(async () => bridge.emit(backendChannels.onRuntimeAvailability, READY_BACKEND));
   await act(async () => answers[3]?.('third'));

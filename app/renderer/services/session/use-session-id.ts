@@ -7,53 +7,57 @@ type Bridge = NonNullable<Window['DesktopBridge']>;
 
 type SessionIdStore = Pick<SnapshotStore<string | null>, 'getSnapshot' | 'subscribe'>;
 
-/** The id of the agent runtime's present session; asked for only while somebody wants to know. */
+/**
+ * Creates a store with the ID of the agent runtime's current session. Requests the ID only while the store has
+ * subscribers.
+ */
 export function createSessionIdStore(bridge: Bridge): SessionIdStore {
-  const id = createSnapshotStore<string | null>(null, follow);
-  /** An answer counts only as long as nothing newer has been heard. */
+  const id = createSnapshotStore<string | null>(null, start);
+  /** Increases when the ID may have changed. Responses to earlier requests are then ignored. */
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const forgetAnswers = () => {
+  const cancelPolling = () => {
     generation++;
     clearTimeout(timer);
   };
-  const lose = () => {
-    forgetAnswers();
+  const clearId = () => {
+    cancelPolling();
     id.publish(null);
   };
-  async function poll(asked: number): Promise<void> {
+  async function poll(pollGeneration: number): Promise<void> {
     let sessionId: string | null = null;
     try {
       sessionId = (await bridge.session.getId()).sessionId || null;
     } catch (error) {
       console.warn('[useSessionId] Failed to fetch session ID:', error);
-      if (asked === generation) timer = setTimeout(() => void poll(asked), POLL_MS);
+      if (pollGeneration === generation)
+        timer = setTimeout(() => void poll(pollGeneration), POLL_MS);
       return;
     }
-    if (asked !== generation) return;
+    if (pollGeneration !== generation) return;
     id.publish(sessionId);
-    if (!sessionId) timer = setTimeout(() => void poll(asked), POLL_MS);
+    if (!sessionId) timer = setTimeout(() => void poll(pollGeneration), POLL_MS);
   }
   const fetchId = () => {
-    forgetAnswers();
+    cancelPolling();
     void poll(generation);
   };
 
-  function follow() {
+  function start() {
     const subscriptions = [
-      bridge.onDisconnect(lose),
-      bridge.onReconnecting(lose),
+      bridge.onDisconnect(clearId),
+      bridge.onReconnecting(clearId),
       bridge.onReconnected(fetchId),
       bridge.onReady(fetchId),
-      // One that did not start at first has not been there before: nobody says that it is back.
+      // There is no `reconnected` event if the runtime has connected for the first time, after a failed start.
       bridge.onRuntimeAvailability(({ runtimeConnected }) => {
         if (runtimeConnected && id.getSnapshot() === null) fetchId();
       }),
     ];
     fetchId();
     return () => {
-      forgetAnswers();
+      cancelPolling();
       for (const stop of subscriptions) stop();
     };
   }
@@ -64,15 +68,15 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
 const NO_RUNTIME: SessionIdStore = { getSnapshot: () => null, subscribe: () => () => {} };
 const stores = new WeakMap<Bridge, SessionIdStore>();
 
-function storeOf(bridge: Bridge | undefined): SessionIdStore {
+function getStore(bridge: Bridge | undefined): SessionIdStore {
   if (!bridge) return NO_RUNTIME;
   const store = stores.get(bridge) ?? createSessionIdStore(bridge);
   stores.set(bridge, store);
   return store;
 }
 
-/** Null while the agent runtime has no session. */
+/** Returns the ID of the agent runtime's current session, or null if there is none. */
 export function useSessionId(): string | null {
-  const store = storeOf(window.DesktopBridge);
+  const store = getStore(window.DesktopBridge);
   return useSyncExternalStore(store.subscribe, store.getSnapshot);
 }

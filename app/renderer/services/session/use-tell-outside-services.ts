@@ -3,12 +3,12 @@ import { identifyAnalyticsUser, resetAnalytics } from '../analytics/analytics';
 import { bootSupportChat, shutdownSupportChat } from '../support-chat/support-chat';
 import type { AuthState } from './auth-session';
 
-/** Analytics and support chat know who is signed in, and forget them at the end. */
+/** Tells analytics and the support chat which user is signed in, and resets them when the user signs out. */
 export function useTellOutsideServices({ status, user }: AuthState): void {
-  const before = useRef(status);
+  const previousStatus = useRef(status);
   useEffect(() => {
-    const wasSignedIn = before.current === 'authenticated';
-    before.current = status;
+    const wasSignedIn = previousStatus.current === 'authenticated';
+    previousStatus.current = status;
     if (status === 'authenticated' && user?.id) {
       identifyAnalyticsUser(user);
       bootSupportChat(user);

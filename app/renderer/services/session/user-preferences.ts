@@ -1,43 +1,43 @@
 import type { ModelSelection } from '../../../shared/model-selection';
 
-/** What an account has chosen for its new work, kept by the cloud service. */
+/** An account's settings for new chats, stored by the cloud service. */
 export interface UserPreferences {
   default_model_selection: ModelSelection;
   default_coding_agent: 'claude' | 'codex';
-  /** Whether managed credits may be spent; null where nobody has chosen. */
+  /** Whether managed credits may be spent. Null if the user hasn't decided yet. */
   wallet_enabled: boolean | null;
   onboarding_completed: boolean;
   work_profile: unknown;
   goal: unknown;
-  /** By model id, what the user has switched on or off. */
+  /** The models that the user has enabled or disabled, by model ID. */
   model_overrides?: Record<string, boolean>;
-  /** What the service makes of the overrides; absent where it knows no such choice. */
+  /** The models that are enabled after applying the overrides. Missing if the service doesn't support overrides. */
   readonly enabled_model_ids?: string[];
   default_funding_mode?: string;
 }
 
 export interface UserPreferencesResponse {
   preferences: UserPreferences;
-  /** False where these are the service's own defaults. */
+  /** False if these are the service's defaults, because the user hasn't changed anything yet. */
   is_persisted: boolean;
-  /** The service could not be reached: this is what it told the last time. */
+  /** True if the service couldn't be reached, and these are the preferences that it returned last. */
   isSavedCopy?: boolean;
 }
 
 export interface UserPreferencesState {
   preferences: UserPreferences;
   isPersisted: boolean;
-  /** As the service told them the last time, as it could not be reached. */
+  /** Whether these are the preferences that the service returned last, because it can't be reached now. */
   isSavedCopy: boolean;
-  /** A load that somebody waits for, or a save, is running. */
+  /** Whether the preferences are being saved, or loaded while the user waits. */
   isLoading: boolean;
-  /** A load has ended, well or not. */
+  /** Whether the first attempt to load the preferences has finished, successfully or not. */
   hasResolved: boolean;
-  /** Why the service's set could not be loaded. */
+  /** Why the preferences couldn't be loaded. */
   error: string | null;
-  /** The service has not told its set: these are defaults for this session. */
+  /** Whether these are only defaults for this session, because the service hasn't returned any preferences. */
   isUsingFallback: boolean;
   refreshPreferences(options?: { background?: boolean }): Promise<UserPreferencesResponse>;
-  /** Rejects, and changes nothing, when they could not be saved. */
+  /** Rejects and changes nothing if the preferences couldn't be saved. */
   savePreferences(changes: Partial<UserPreferences>): Promise<UserPreferencesResponse>;
 }

@@ -24,10 +24,10 @@ afterEach(() => {
   document.head.replaceChildren();
 });
 
-/** What the widget's script will find when it comes. */
-const waiting = () => (window.Intercom as unknown as { q: unknown[][] }).q;
+/** The calls that are queued for the widget's script until it has loaded. */
+const getQueuedCalls = () => (window.Intercom as unknown as { q: unknown[][] }).q;
 
-it('starts for who is signed in, and keeps its button away while anybody holds it', async () => {
+it('the support chat starts for each user, and its button is hidden while a component requests that', async () => {
   const chat = await load({ ...ON, VOSTREL_SUPPORT_WIDGET_ID: 'a/b' });
   const release = [chat.hideSupportLauncher(), chat.hideSupportLauncher()];
   chat.bootSupportChat(ada);
@@ -43,7 +43,7 @@ it('starts for who is signed in, and keeps its button away while anybody holds i
   chat.shutdownSupportChat();
   chat.showSupportChat();
   const settings = { app_id: 'a/b', email: ada.primary_email };
-  expect(waiting()).toEqual([
+  expect(getQueuedCalls()).toEqual([
     ['boot', { ...settings, user_id: 'ada', name: ada.primary_email, hide_default_launcher: true }],
     ['update', { hide_default_launcher: true }],
     ['update', { hide_default_launcher: false }],
@@ -57,7 +57,7 @@ it('starts for who is signed in, and keeps its button away while anybody holds i
 it.each([
   [{}, 0],
   [ON, 1],
-])('is away with %j', async (env, warnings) => {
+])('the support chat stays off if the environment is %j', async (env, warnings) => {
   const chat = await load(env);
   expect(chat.isSupportChatEnabled()).toBe(false);
   chat.bootSupportChat(ada);

@@ -3,8 +3,11 @@ import { windowSettings } from '../session/window-settings';
 
 type WidgetCommand = (...args: unknown[]) => void;
 
-/** Until the widget's script is there, it keeps the calls for it. */
-interface WaitingCommand extends WidgetCommand {
+/**
+ * Takes the place of the support chat's function until its script has loaded, and queues all calls. The script expects
+ * the properties `q` and `c`.
+ */
+interface QueuingCommand extends WidgetCommand {
   q: unknown[][];
   c(args: unknown[]): void;
 }
@@ -18,7 +21,7 @@ declare global {
 const SCRIPT_ID = 'intercom-messenger-script';
 
 let bootedUser: string | null = null;
-let hidden = 0;
+let hideRequests = 0;
 let hasWarned = false;
 
 const workspaceId = () =>
@@ -26,13 +29,13 @@ const workspaceId = () =>
 
 export const isSupportChatEnabled = (): boolean => workspaceId() !== '';
 
-function prepareCommand(): void {
+function createCommandQueue(): void {
   if (window.Intercom) return;
-  const waiting: WaitingCommand = Object.assign((...args: unknown[]) => waiting.c(args), {
+  const queue: QueuingCommand = Object.assign((...args: unknown[]) => queue.c(args), {
     q: [] as unknown[][],
-    c: (args: unknown[]) => void waiting.q.push(args),
+    c: (args: unknown[]) => void queue.q.push(args),
   });
-  window.Intercom = waiting;
+  window.Intercom = queue;
 }
 
 function loadScript(): void {
@@ -44,7 +47,7 @@ function loadScript(): void {
   document.head.append(script);
 }
 
-const tell = (...args: unknown[]) => window.Intercom?.(...args);
+const sendToWidget = (...args: unknown[]) => window.Intercom?.(...args);
 
 export function bootSupportChat({ id, primary_email, display_name }: AuthUser): void {
   if (!isSupportChatEnabled()) {
@@ -54,41 +57,41 @@ export function bootSupportChat({ id, primary_email, display_name }: AuthUser): 
     }
     return;
   }
-  prepareCommand();
+  createCommandQueue();
   loadScript();
   if (bootedUser === id) return;
-  if (bootedUser !== null) tell('shutdown');
-  tell('boot', {
+  if (bootedUser !== null) sendToWidget('shutdown');
+  sendToWidget('boot', {
     app_id: workspaceId(),
     user_id: id,
     email: primary_email,
     name: display_name || primary_email,
-    ...(hidden > 0 && { hide_default_launcher: true }),
+    ...(hideRequests > 0 && { hide_default_launcher: true }),
   });
   bootedUser = id;
 }
 
 export function shutdownSupportChat(): void {
-  if (bootedUser !== null) tell('shutdown');
+  if (bootedUser !== null) sendToWidget('shutdown');
   bootedUser = null;
 }
 
 export function showSupportChat(): void {
-  if (bootedUser !== null) tell('show');
+  if (bootedUser !== null) sendToWidget('show');
 }
 
-/** Keeps the widget's own button off the page until the answer is called. */
+/** Hides the widget's own button until the returned function is called. */
 export function hideSupportLauncher(): () => void {
   const update = () => {
-    if (bootedUser !== null) tell('update', { hide_default_launcher: hidden > 0 });
+    if (bootedUser !== null) sendToWidget('update', { hide_default_launcher: hideRequests > 0 });
   };
-  hidden += 1;
+  hideRequests += 1;
   update();
-  let isHeld = true;
+  let isHidden = true;
   return () => {
-    if (!isHeld) return;
-    isHeld = false;
-    hidden -= 1;
+    if (!isHidden) return;
+    isHidden = false;
+    hideRequests -= 1;
     update();
   };
 }

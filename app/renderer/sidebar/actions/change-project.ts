@@ -2,7 +2,10 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { showAlert } from '../../services/show-alert';
 
-/** Changes the project's name or look; answers what the service made of it, or null. */
+/**
+ * Changes the project's name or appearance. Returns the updated project, or null after an error, which is shown to the
+ * user.
+ */
 export async function changeProject(
   { id }: Project,
   patch: Partial<Pick<Project, 'name' | 'gradient' | 'icon'>>,

@@ -9,13 +9,13 @@ interface ChatActionInputs {
   isPinned: boolean;
   togglePinned(conversationId: string): void;
   startRename(conversation: Conversation): void;
-  /** Null when the chat works on another computer. */
+  /** Returns the folder in which the chat's agents work, or null if it is on another computer. */
   folderOf(conversation: Conversation): string | null;
   archiveChat(conversation: Conversation): void;
   removeChat(conversation: Conversation): Promise<void>;
 }
 
-/** What a chat's menu offers, in its order. */
+/** Returns the entries of a chat's menu, in their order. */
 export const chatActions = ({
   isPinned,
   togglePinned,

@@ -8,7 +8,7 @@ import {
 import { platformService } from '../../services/platform/platform-service';
 import { showAlert } from '../../services/show-alert';
 
-/** Shows it in the system's file manager. */
+/** Opens a folder in the system's file manager. */
 export async function openFolder(path: string | null | undefined): Promise<void> {
   if (!path) return;
   try {
@@ -20,7 +20,7 @@ export async function openFolder(path: string | null | undefined): Promise<void>
   }
 }
 
-/** Where a chat's agents work; null when that is on another computer. */
+/** Returns the folder in which a chat's agents work, or null if it is on another computer. */
 export const chatFolder = (
   conversation: Conversation,
   project: Project | null | undefined,

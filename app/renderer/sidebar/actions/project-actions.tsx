@@ -15,11 +15,11 @@ import type { SidebarAction } from '../sidebar-action';
 import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
 
 export interface ProjectActionInputs {
-  /** Of the project whose menu is open. */
+  /** Whether the project whose menu is open can be shared. */
   sharing: SharingState;
-  /** Of the same project: its folder is no longer where it was. */
+  /** Whether the folder of the project whose menu is open no longer exists. */
   isFolderMissing: boolean;
-  /** The projects whose files are being fetched. */
+  /** The IDs of the projects whose files are being downloaded to this computer. */
   checkoutSetups: ReadonlySet<string>;
   isCheckoutBusy: boolean;
   openAsTab(project: Project): void;
@@ -35,13 +35,16 @@ export interface ProjectActionInputs {
 
 const isOwn = ({ access_role }: Project) => access_role !== 'member';
 
-/** What a project's menu offers, in its order; the one in the selector explains more. */
+/**
+ * Returns the entries of a project's menu, in their order. The menu in the project selector shows more hints than the
+ * one in the header.
+ */
 export function projectActions(
   inputs: ProjectActionInputs,
-  place: 'header' | 'selector',
+  menu: 'header' | 'selector',
 ): SidebarAction<Project>[] {
   const { sharing, checkoutSetups, isCheckoutBusy, isFolderMissing } = inputs;
-  const isAttaching = isCheckoutBusy || checkoutSetups.size > 0;
+  const isFolderBusy = isCheckoutBusy || checkoutSetups.size > 0;
   return [
     { id: 'tab', label: 'Open as new tab', icon: AppWindow, run: inputs.openAsTab },
     {
@@ -51,7 +54,7 @@ export function projectActions(
       isBusy: () => sharing.isChecking,
       disabledReason: (project) => shareActionDisabledReason(project, sharing),
       aside(project) {
-        const hint = shareHint(project, sharing, place);
+        const hint = shareHint(project, sharing, menu);
         return (
           hint && (
             <SharingUnavailableHint
@@ -70,7 +73,7 @@ export function projectActions(
       icon: Download,
       isOffered: ({ can_download_project }) => can_download_project === true,
       isBusy: ({ id }) => checkoutSetups.has(id),
-      isDisabled: () => isAttaching,
+      isDisabled: () => isFolderBusy,
       run: inputs.download,
     },
     {
@@ -78,7 +81,7 @@ export function projectActions(
       label: 'Link existing folder',
       icon: FolderSymlink,
       isOffered: (project) => project.can_link_existing_folder === true || isFolderMissing,
-      isDisabled: () => isAttaching,
+      isDisabled: () => isFolderBusy,
       run: inputs.linkFolder,
     },
     {

@@ -13,7 +13,7 @@ export async function renameChat(
   try {
     await renameConversation(client, conversation, title);
   } catch (error) {
-    // Deleted meanwhile, on another computer: its row goes.
+    // The chat has been deleted on another computer, so its row will disappear.
     if (isNotFound(error)) return;
     console.error('Failed to rename conversation:', error);
     showAlert(failureText(error, 'Failed to rename this chat. Please try again.'));

@@ -16,13 +16,16 @@ it.each<[Project, SharingState, RegExp | null]>([
   [local, failed, /Retry sharing check/],
   [local, blocked, /Connect this project/],
   [project({ shareable: false }), idle, /unavailable on this computer/],
-])('says why %j with %j is not shared', (subject, state, reason) => {
-  const said = shareActionDisabledReason(subject, state);
-  if (reason) expect(said).toMatch(reason);
-  else expect(said).toBeNull();
-});
+])(
+  'shareActionDisabledReason returns the right reason for project %j with sharing state %j',
+  (subject, state, reason) => {
+    const result = shareActionDisabledReason(subject, state);
+    if (reason) expect(result).toMatch(reason);
+    else expect(result).toBeNull();
+  },
+);
 
-it('offers another check after one that failed, in both menus', () => {
+it('if the check whether a project can be shared fails, its menu offers a retry', () => {
   expect(shareHint(local, failed, 'header')).toEqual({ reason: 'No answer', canRetry: true });
   expect(shareHint(local, blocked, 'header')).toEqual({ reason: 'Not this one', canRetry: false });
   const again = { ...failed, isChecking: true };

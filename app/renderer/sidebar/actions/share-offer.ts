@@ -6,11 +6,11 @@ import type { Project } from '../../services/cloud/projects/project';
 
 export interface SharingState {
   isChecking: boolean;
-  /** What the last check said. */
+  /** The result of the last check, or null if there was none. */
   result: SharingAvailability | null;
 }
 
-/** Why the project can't be shared at the moment. */
+/** Returns why the project can't be shared at the moment, or null if it can. */
 export function shareActionDisabledReason(
   project: Project | null,
   { isChecking, result }: SharingState,
@@ -27,14 +27,17 @@ export function shareActionDisabledReason(
     : "This project's files are unavailable on this computer.";
 }
 
-/** What else there is to say about it. The header's menu says nothing while a check runs. */
+/**
+ * Returns additional information on why the project can't be shared. The header's menu shows none while a check is
+ * running.
+ */
 export function shareHint(
   project: Project,
   { isChecking, result }: SharingState,
-  place: 'header' | 'selector',
+  menu: 'header' | 'selector',
 ): { reason: string; canRetry: boolean } | null {
   if (project.shareable && project.access_role !== 'member') return null;
-  if (place === 'header' && isChecking) return null;
+  if (menu === 'header' && isChecking) return null;
   const blocked = sharingBlockedReason(project);
   const reason = blocked ?? (result && result.status !== 'available' ? result.reason : null);
   return reason ? { reason, canRetry: !blocked && result?.status === 'check_failed' } : null;

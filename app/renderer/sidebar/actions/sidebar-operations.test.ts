@@ -38,19 +38,19 @@ const operations = createSidebarOperations(inputs);
 const notFound = () => new ChatApiError('Not found', { status: 404 });
 
 let snackbar: ActionSnackbarDetail | null = null;
-const offered: ActionSnackbarDetail[] = [];
+const snackbars: ActionSnackbarDetail[] = [];
 window.addEventListener(ACTION_SNACKBAR_EVENT, ({ detail }) => {
   snackbar = detail;
-  offered.push(detail);
+  snackbars.push(detail);
 });
-const letItClose = async () => {
-  for (const { onAutoClose } of offered.splice(0)) onAutoClose?.();
+const closeSnackbars = async () => {
+  for (const { onAutoClose } of snackbars.splice(0)) onAutoClose?.();
   await vi.waitFor(() => {});
   await new Promise((resolve) => setTimeout(resolve));
 };
 
 beforeEach(() => {
-  for (const { onUndo } of offered.splice(0)) onUndo();
+  for (const { onUndo } of snackbars.splice(0)) onUndo();
   vi.unstubAllGlobals();
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -65,7 +65,7 @@ beforeEach(() => {
   vi.spyOn(deploymentsApi, 'list').mockResolvedValue([{ status: 'live' } as never]);
 });
 
-it('asks before it removes a chat, and then waits whether it is taken back', async () => {
+it('removeChat asks first, and deletes the chat only if the user doesn’t undo it', async () => {
   inputs.confirm.mockResolvedValueOnce(false);
   const rows = renderHook(() => ['c1', 'c2'].map(useIsLeaving));
   await operations.removeChat(chats[0] as never);
@@ -73,36 +73,36 @@ it('asks before it removes a chat, and then waits whether it is taken back', asy
 
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm.mock.lastCall?.[0]).not.toContain('undone');
-  // It is on its way already.
+  // Another call for the same chat has no effect, because the chat is already being removed.
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm).toHaveBeenCalledTimes(2);
   rows.rerender();
   expect(rows.result.current).toEqual([true, false]);
   act(() => void snackbar?.onUndo());
   expect(rows.result.current).toEqual([false, false]);
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
-  // One that is not open is forgotten, too.
+  // A chat that isn't open is deleted in the same way.
   await operations.removeChat(chats[1] as never);
   expect(snackbar).toMatchObject({ message: 'Removing chat “Two”…' });
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.deleteConversation).toHaveBeenCalledExactlyOnceWith('c2');
   rows.rerender();
   expect(rows.result.current).toEqual([false, false]);
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c2');
 });
 
-it('keeps chats and projects in which work begins before they are removed', async () => {
+it('removeChat and removeProject delete nothing if an agent has started to work since the question', async () => {
   const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
   vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
   await operations.removeChat(chats[0] as never);
   statuses.mockResolvedValue({ c1: { running: true } } as never);
-  await letItClose();
+  await closeSnackbars();
   statuses.mockResolvedValue({});
   await operations.removeProject(project);
   sidebar.listAllProjectConversations.mockResolvedValueOnce([...chats, { id: 'new' } as never]);
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
   expect(waitingAlerts.getSnapshot()).toEqual([
     expect.stringContaining('“One” stays'),
@@ -111,16 +111,16 @@ it('keeps chats and projects in which work begins before they are removed', asyn
   statuses.mockRestore();
 });
 
-it('keeps a chat to which a prompt was sent before it is removed, whatever was known to end', async () => {
+it('removeChat keeps the chat if the user has sent a prompt since the question', async () => {
   const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
   vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
   for (const running of [false, true]) {
     statuses.mockResolvedValue({ c1: { running } } as never);
     await operations.removeChat(chats[0] as never);
     notePrompt('c1');
-    // It has been answered by now.
+    // The agent has finished its answer to the prompt by now.
     statuses.mockResolvedValue({});
-    await letItClose();
+    await closeSnackbars();
     expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
     waitingAlerts.publish([]);
   }
@@ -128,7 +128,7 @@ it('keeps a chat to which a prompt was sent before it is removed, whatever was k
   statuses.mockRestore();
 });
 
-it('asks once, however often it is pressed while it looks', async () => {
+it('removeProject and removeChat ask only once if the user clicks repeatedly', async () => {
   inputs.confirm.mockResolvedValue(false);
   const press = () => [operations.removeProject(project), operations.removeChat(chats[0] as never)];
   await Promise.all([...press(), ...press()]);
@@ -138,42 +138,42 @@ it('asks once, however often it is pressed while it looks', async () => {
   inputs.confirm.mockResolvedValue(true);
 });
 
-it('lets a chat go that another computer has deleted first', async () => {
+it('removeChat and archiveChat succeed if another computer has already deleted the chat', async () => {
   for (const request of [cloudApi.deleteConversation, cloudApi.updateConversation]) {
     vi.mocked(request).mockRejectedValue(notFound());
   }
   await operations.removeChat(chats[0] as never);
   await operations.archiveChat(chats[1] as never);
-  await letItClose();
+  await closeSnackbars();
   const gone = sidebar.removeConversationFromSidebar.mock.calls.flat();
   expect(new Set(gone)).toEqual(new Set(chats));
   expect(waitingAlerts.getSnapshot()).toEqual([]);
 });
 
-it('keeps a chat in which an agent begins to work before it is archived', async () => {
+it('archiveChat keeps the chat if an agent starts to work while the user can still undo it', async () => {
   const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
   vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
   await operations.archiveChat(chats[0] as never);
   statuses.mockResolvedValue({ c1: { running: true } } as never);
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.updateConversation).not.toHaveBeenCalled();
   expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
   statuses.mockResolvedValue({});
   await operations.archiveProjectChats(project);
   statuses.mockImplementation(async ([id]) => ({ c1: { running: id === 'c1' } }) as never);
-  await letItClose();
+  await closeSnackbars();
   expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c2']);
   vi.mocked(cloudApi.updateConversation).mockClear();
 
-  // Its user knows already what ends.
+  // The user has already been told that the running work will end.
   await operations.archiveChat(chats[0] as never);
-  await letItClose();
+  await closeSnackbars();
   expect(inputs.confirm).toHaveBeenCalledOnce();
   expect(cloudApi.updateConversation).toHaveBeenCalledOnce();
   statuses.mockRestore();
 });
 
-it('removes a project that is gone in part, and lists what is left when it can’t', async () => {
+it('removeProject succeeds for chats that are already deleted, and lists the others after an error', async () => {
   vi.mocked(cloudApi.deleteConversation).mockRejectedValue(notFound());
   vi.mocked(cloudApi.deleteProject).mockImplementation(async () => {
     expect(inputs.onSelectProject).toHaveBeenCalledWith(null);
@@ -183,7 +183,7 @@ it('removes a project that is gone in part, and lists what is left when it can�
   expect(inputs.confirm.mock.calls[0]?.[0]).toMatch(
     /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. Its published app will be deleted, .* cannot be recovered\.$/,
   );
-  await letItClose();
+  await closeSnackbars();
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('p');
   expect(sidebar.refreshSidebar).toHaveBeenCalledWith(['q']);
   expect(inputs.onSelectProject).toHaveBeenCalledWith(null);
@@ -192,14 +192,14 @@ it('removes a project that is gone in part, and lists what is left when it can�
   sidebar.removeProjectFromSidebar.mockClear();
   vi.mocked(cloudApi.listProjects).mockResolvedValue([project]);
   await operations.removeProject(project);
-  await letItClose();
+  await closeSnackbars();
   expect(sidebar.removeProjectFromSidebar).not.toHaveBeenCalled();
   expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
   expect(inputs.onProjectKept).toHaveBeenCalledWith(project);
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
 });
 
-it('names the work of each chat that is not merged before their project is removed or left', async () => {
+it('removeProject and leaveProject name the chats with unmerged work in their question', async () => {
   vi.spyOn(cloudApi, 'getConversation').mockImplementation(async (id) => {
     const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: `/${id}` };
     return { id, metadata: { git } } as never;
@@ -217,7 +217,7 @@ it('names the work of each chat that is not merged before their project is remov
     expect.stringContaining('permanently delete 2 chats'),
   ]);
 
-  // What others host is not his.
+  // Another person hosts this chat, so the question must not count it as the user's work.
   const theirs = { id: 'c2', project_id: 's', access_role: 'collaborator' } as never;
   for (const [listed, lines] of [
     [chats, 4],
@@ -230,7 +230,7 @@ it('names the work of each chat that is not merged before their project is remov
   }
 });
 
-it('says that what runs will be stopped before it removes a chat or a project', async () => {
+it('removeChat and removeProject warn if running work will be stopped', async () => {
   vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
   vi.spyOn(cloudApi, 'listDelegations').mockImplementation(
     async (id) => ({ delegations: id === 'c1' ? [{ status: 'queued' }] : [] }) as never,
@@ -242,7 +242,7 @@ it('says that what runs will be stopped before it removes a chat or a project', 
   expect(questions.map((text) => text.includes('will be stopped'))).toEqual([true, false, true]);
 });
 
-it('asks before it archives so many chats that it can’t look at each', async () => {
+it('archiveProjectChats asks for confirmation if there are too many chats to check for running agents', async () => {
   const many = Array.from({ length: 21 }, (_, index) => ({ id: `c${index}`, project_id: 'p' }));
   sidebar.listAllProjectConversations.mockResolvedValueOnce(many as never[]);
   const look = vi.spyOn(cloudApi, 'listDelegations');
@@ -252,21 +252,21 @@ it('asks before it archives so many chats that it can’t look at each', async (
   expect([snackbar, look.mock.calls]).toEqual([null, []]);
 });
 
-it('leaves connections to whatever else the window asks while many chats go', async () => {
+it('removing or archiving many chats sends only a few requests at the same time', async () => {
   const many = Array.from({ length: 21 }, (_, index) => ({ id: `c${index}`, project_id: 'p' }));
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // It never ends.
+  // The deletion of this project never ends.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
-  await letItClose();
+  await closeSnackbars();
   await vi.waitFor(() => expect(cloudApi.deleteConversation).toHaveBeenCalled());
   for (const request of requests) expect(vi.mocked(request).mock.calls.length).toBeLessThan(6);
   sidebar.listAllProjectConversations.mockResolvedValue(chats);
 });
 
-it('ends every removal before it lists what is left, and leaves a chat that is gone', async () => {
+it('removeProject waits for all deletions before it lists the chats that couldn’t be deleted', async () => {
   let removeLast = () => {};
   vi.mocked(cloudApi.deleteConversation).mockImplementation((id) =>
     id === 'c1'
@@ -276,7 +276,7 @@ it('ends every removal before it lists what is left, and leaves a chat that is g
       : Promise.reject(new Error('Busy.')),
   );
   await operations.removeProject(project);
-  void letItClose();
+  void closeSnackbars();
   await vi.waitFor(() => expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(2));
   await new Promise((resolve) => setTimeout(resolve));
   expect(sidebar.refreshConversationGroup).not.toHaveBeenCalled();
@@ -287,7 +287,7 @@ it('ends every removal before it lists what is left, and leaves a chat that is g
   expect(waitingAlerts.getSnapshot()).toEqual(['Busy.']);
 });
 
-it('ends the browsers beside the chats first, and keeps a project whose browser goes on', async () => {
+it('removeProject first stops the project’s previews, and keeps the project if that fails', async () => {
   const teardownConversation = vi.fn(async () => Promise.reject(new Error('Gone.')));
   const teardownProject = vi.fn(async () => ({ success: false }));
   vi.stubGlobal('DesktopBridge', {
@@ -295,16 +295,16 @@ it('ends the browsers beside the chats first, and keeps a project whose browser 
     browserWorkspace: { teardownConversation, teardownProject },
   });
   await operations.removeChat(chats[0] as never);
-  await letItClose();
+  await closeSnackbars();
   expect(teardownConversation).toHaveBeenCalledWith('c1');
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c1');
   await operations.removeProject(project);
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.deleteConversation).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Failed to stop the project preview.']);
 });
 
-it('asks once before it leaves a project, and then waits whether that is taken back', async () => {
+it('leaveProject asks only once, and leaves the project only if the user doesn’t undo it', async () => {
   await operations.leaveProject(project);
   expect(inputs.confirm).not.toHaveBeenCalled();
   inputs.confirm.mockResolvedValueOnce(false);
@@ -313,36 +313,36 @@ it('asks once before it leaves a project, and then waits whether that is taken b
 
   await operations.leaveProject(shared);
   snackbar?.onUndo();
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.leaveProject).not.toHaveBeenCalled();
 
   vi.stubGlobal('DesktopBridge', {
     onBeforeClose: () => () => {},
     disconnectProject: async () => ({ success: false, error: 'Busy' }),
   });
-  const news = new Promise((resolve) =>
+  const announcement = new Promise((resolve) =>
     window.addEventListener('vostrel:project-left', resolve, { once: true }),
   );
-  // The host has just removed him.
+  // The host has just removed the user from the project.
   vi.mocked(cloudApi.leaveProject).mockRejectedValueOnce(notFound());
   await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
   expect(inputs.confirm).toHaveBeenCalledTimes(3);
   expect(snackbar).toMatchObject({ message: 'Leaving project “Theirs”…' });
-  await letItClose();
+  await closeSnackbars();
   expect(cloudApi.leaveProject).toHaveBeenCalledExactlyOnceWith('s');
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('s');
-  expect(await news).toMatchObject({ detail: { projectId: 's' } });
+  expect(await announcement).toMatchObject({ detail: { projectId: 's' } });
   expect(waitingAlerts.getSnapshot()[0]).toMatch(/Local cleanup is pending/);
 });
 
-it('removes no chat whose machine in the cloud is not known of', async () => {
+it('removeChat keeps the chat if the state of its cloud sandbox can’t be determined', async () => {
   vi.mocked(runtimeHandoffClient.getStatus).mockRejectedValue(new Error('No answer.'));
   await operations.removeChat(chats[0] as never);
   expect(waitingAlerts.getSnapshot()).toEqual(['No answer.']);
   expect(snackbar).toBeNull();
 });
 
-it('archives those chats of a project that the user hosts, and says so where there are none', async () => {
+it('archiveProjectChats archives only the chats that the user hosts', async () => {
   const theirs = { id: 'c3', project_id: 's', access_role: 'collaborator' } as never;
   sidebar.listAllProjectConversations.mockResolvedValueOnce([theirs]);
   await operations.archiveProjectChats(shared);
@@ -352,6 +352,6 @@ it('archives those chats of a project that the user hosts, and says so where the
   sidebar.listAllProjectConversations.mockResolvedValueOnce([theirs, ...chats]);
   await operations.archiveProjectChats(shared);
   expect(snackbar).toMatchObject({ message: 'Archiving 2 chats of Theirs…' });
-  await letItClose();
+  await closeSnackbars();
   expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c1', 'c2']);
 });

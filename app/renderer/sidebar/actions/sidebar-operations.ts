@@ -29,21 +29,21 @@ import { mayBeAtWork, WORK_ENDS } from '../../services/work-under-way';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 
-const LOOK_MS = 5000;
-/** The window has six connections to the service, and reads its lists over them too. */
-const REQUESTS_AT_A_TIME = 4;
-const APP_GOES = 'Its published app will be deleted, with all that the app has saved.';
+const DEPLOYMENT_CHECK_TIMEOUT_MS = 5000;
+/** The browser allows only six connections to the service. Some of them must stay free for loading the lists. */
+const MAX_CONCURRENT_REQUESTS = 4;
+const APP_DELETION_WARNING = 'Its published app will be deleted, with all that the app has saved.';
 
-/** What the operations need of the sidebar and the frame at the moment in which they run. */
+/** Functions that return the current state of the sidebar and the window, or change it. */
 interface SidebarOperationInputs {
   sidebar(): SidebarState;
   confirm(message: string, confirmLabel: string): Promise<boolean>;
   activeConversationId(): string | null;
   activeProjectId(): string | null;
-  /** The chat is gone: whoever shows it leaves. */
+  /** Called after a chat was deleted, so that its page can be closed. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
-  /** It was left to be removed, and could not be. */
+  /** Called if a project couldn't be removed, although its page has already been closed. */
   onProjectKept(project: Project): void;
 }
 
@@ -52,19 +52,19 @@ const CHATS_NOT_ARCHIVED = 'Some chats could not be archived. Please try again.'
 const CHATS_OF_OTHERS = 'Only the host of a chat can archive it. You host none here.';
 const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 
-const groupOf = ({ project_id }: Conversation) => project_id ?? 'none';
-const counted = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
+const getGroupKey = ({ project_id }: Conversation) => project_id ?? 'none';
+const formatChatCount = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 
-/** Each has ended before anybody looks at what is left. */
-async function settleEach(
+/** Runs `work` for each chat, and returns the results after all of them have finished or failed. */
+async function runForEach(
   chats: readonly Conversation[],
   work: (id: string) => Promise<void>,
 ): Promise<PromiseSettledResult<void>[]> {
-  const settle = ({ id }: Conversation) => Promise.allSettled([work(id)]);
-  return (await mapWithConcurrency(REQUESTS_AT_A_TIME, chats, settle)).flat();
+  const runForChat = ({ id }: Conversation) => Promise.allSettled([work(id)]);
+  return (await mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, runForChat)).flat();
 }
 
-async function deleteGoneOrNot(id: string): Promise<void> {
+async function deleteIfExists(id: string): Promise<void> {
   try {
     await cloudApi.deleteConversation(id);
   } catch (error) {
@@ -72,51 +72,59 @@ async function deleteGoneOrNot(id: string): Promise<void> {
   }
 }
 
-/** Also done where the project is gone already, or others have just removed the user from it. */
-async function partWith({ id }: Project, part: (id: string) => Promise<void>): Promise<void> {
+/**
+ * Deletes or leaves a project. If the service says that the project doesn't exist for the user, it counts as removed,
+ * unless the list of projects still contains it.
+ */
+async function endProjectAccess(
+  { id }: Project,
+  request: (id: string) => Promise<void>,
+): Promise<void> {
   try {
-    await part(id);
+    await request(id);
   } catch (error) {
     if (!isNotFound(error)) throw error;
     if ((await cloudApi.listProjects()).some((project) => project.id === id)) throw error;
   }
 }
 
-/** It goes with its project, and with it what it has saved. */
-async function wasPublished({ id }: Project): Promise<boolean> {
-  // A service that can't say it won't remove the project either.
-  const runs = await deploymentsApi.list(id, AbortSignal.timeout(LOOK_MS)).catch(() => []);
+/** Returns whether the project has a published app, which is deleted together with everything that it has saved. */
+async function hasPublishedApp({ id }: Project): Promise<boolean> {
+  // Ignores errors. Removing the project would fail as well, so the missing warning does no harm.
+  const runs = await deploymentsApi
+    .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
+    .catch(() => []);
   return runs.some(({ status }) => status === 'live');
 }
 
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
   const [isPublished, unmerged, areAtWork, sandboxes] = await Promise.all([
-    wasPublished(project),
+    hasPublishedApp(project),
     tellUnmergedWork(chats),
     mayBeAtWork(chats),
-    mapWithConcurrency(REQUESTS_AT_A_TIME, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
+    mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const remaining = 'Your local project folder and any remote Git repository will remain.';
-  const left = isPublished ? `${APP_GOES} ${remaining}` : remaining;
+  const consequences = isPublished ? `${APP_DELETION_WARNING} ${remaining}` : remaining;
   const heading = `Remove project "${project.name}"?`;
   if (chats.length === 0) {
-    return `${heading}\nThis will remove the project from Vostrel. ${left}`;
+    return `${heading}\nThis will remove the project from Vostrel. ${consequences}`;
   }
-  const deleted = `This will remove the project from Vostrel and permanently delete ${counted(chats.length)} in it.${areAtWork ? ` ${WORK_ENDS}` : ''}`;
+  const deleted = `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.${areAtWork ? ` ${WORK_ENDS}` : ''}`;
   const end = sandboxes.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.';
-  return `${heading}\n${unmerged}${deleted} ${left} ${end}`;
+  return `${heading}\n${unmerged}${deleted} ${consequences} ${end}`;
 }
 
 /**
- * What takes a chat or a project away. What nothing brings back later is asked first; all can be taken back
- * for a moment.
+ * Creates the operations that archive, remove or leave chats and projects. The user has to confirm those that can't be
+ * reverted later, and can undo each operation for a few seconds.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
   const leaving = new Set<string>();
   const removing = new Set<string>();
 
-  const alertOf = (error: unknown, fallback: string) => {
+  const showError = (error: unknown, fallback: string) => {
     console.error(fallback, error);
     showAlert(failureText(error, fallback));
   };
@@ -124,17 +132,18 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     try {
       await work();
     } catch (error) {
-      alertOf(error, fallback);
+      showError(error, fallback);
     }
   };
 
   /**
-   * Asks, and removes it a moment later. A second press meanwhile wants nothing more than the first. Where
-   * somebody has written since the question, or an agent begun to work, all stays.
+   * Asks for confirmation, and removes the chat or project a few seconds later, unless the user undoes it. Removes
+   * nothing if the user has sent a prompt since the question, or an agent has started to work. Further calls for the
+   * same item are ignored until then.
    */
   const askToRemove = async (
     { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,
-    lookAtIt: () => Promise<string>,
+    createQuestion: () => Promise<string>,
     chats: readonly Conversation[],
     listChats: () => Promise<readonly Conversation[]>,
     remove: () => Promise<void>,
@@ -142,36 +151,36 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (removing.has(id)) return;
     removing.add(id);
     const prompts = new Map(chats.map((chat) => [chat.id, countPrompts(chat.id)]));
-    const stay = () => void removing.delete(id);
+    const finish = () => void removing.delete(id);
     try {
-      const question = await lookAtIt();
-      if (!(await confirm(question, 'Remove'))) return stay();
-      const isEndKnown = question.includes(WORK_ENDS);
+      const question = await createQuestion();
+      if (!(await confirm(question, 'Remove'))) return finish();
+      const isUserWarned = question.includes(WORK_ENDS);
       const hasNewWork = async () => {
         const all = await listChats();
         const isNew = (chat: Conversation) => prompts.get(chat.id) !== countPrompts(chat.id);
-        return all.some(isNew) || (!isEndKnown && mayBeAtWork(all));
+        return all.some(isNew) || (!isUserWarned && mayBeAtWork(all));
       };
       const removeUnlessBusy = async () => {
         if (!(await hasNewWork())) return remove();
         showAlert(`“${name}” stays\nAn agent began to work there before it was removed.`);
       };
-      const removeLater = () => attempt(failure, removeUnlessBusy).finally(stay);
+      const removeLater = () => attempt(failure, removeUnlessBusy).finally(finish);
       const ids = [id, ...chats.map((chat) => chat.id)];
-      scheduleRemoval(ids, message, removeLater, stay);
+      scheduleRemoval(ids, message, removeLater, finish);
     } catch (error) {
-      stay();
+      finish();
       throw error;
     }
   };
 
-  const takeOut = async (conversation: Conversation, isGone: boolean) => {
+  const removeFromSidebar = async (conversation: Conversation, isGone: boolean) => {
     const sidebar = inputs.sidebar();
     sidebar.removeConversationFromSidebar(conversation);
     if (isGone || inputs.activeConversationId() === conversation.id) {
       inputs.onDeleteConversation(conversation.id);
     }
-    await sidebar.refreshConversationGroup(groupOf(conversation));
+    await sidebar.refreshConversationGroup(getGroupKey(conversation));
   };
 
   async function askToRemoveChat(conversation: Conversation): Promise<void> {
@@ -179,7 +188,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const name = title || 'New chat';
     const remove = async () => {
       await deleteConversationWithBrowser(id);
-      await takeOut(conversation, true);
+      await removeFromSidebar(conversation, true);
     };
     await askToRemove(
       { id, name, message: `Removing chat “${name}”…`, failure: CHAT_NOT_REMOVED },
@@ -201,10 +210,10 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       if (!(await mayStillArchive(wish, id))) throw new Error('An agent works there.');
       await archiveConversationWithBrowser(id);
     };
-    const message = `Archiving ${counted(count)} of ${project.name}…`;
+    const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;
     const ids = chats.map(({ id }) => id);
     scheduleRemoval(ids, message, async () => {
-      const outcomes = await tellIfLate(message, settleEach(chats, archive));
+      const outcomes = await tellIfLate(message, runForEach(chats, archive));
       const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
       if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);
       const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
@@ -215,7 +224,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   async function removeListedProject(project: Project, chats: readonly Conversation[]) {
     await closeProjectBrowsers(project.id, project.path);
-    const outcomes = await settleEach(chats, deleteGoneOrNot);
+    const outcomes = await runForEach(chats, deleteIfExists);
     const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
     if (chats[open] && outcomes[open]?.status === 'fulfilled') {
       inputs.onDeleteConversation(chats[open].id);
@@ -224,10 +233,10 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (failure) throw failure.reason;
     const isOpen = () => inputs.activeProjectId() === project.id;
     const wasOpen = isOpen();
-    // Before it is gone: nobody begins a chat in it meanwhile.
+    // Closes the project before deleting it, so that the user can't create a chat in it meanwhile.
     if (wasOpen) inputs.onSelectProject(null);
     try {
-      await partWith(project, cloudApi.deleteProject);
+      await endProjectAccess(project, cloudApi.deleteProject);
     } catch (error) {
       if (wasOpen) inputs.onProjectKept(project);
       throw error;
@@ -247,8 +256,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       try {
         await tellIfLate(message, removeListedProject(project, chats));
       } catch (error) {
-        alertOf(error, PROJECT_NOT_REMOVED);
-        // What is left is listed, so that trying again can end it.
+        showError(error, PROJECT_NOT_REMOVED);
+        // Lists the chats that couldn't be deleted again, so that the user can retry.
         await inputs.sidebar().refreshConversationGroup(id);
       }
     };
@@ -263,9 +272,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   async function endMembership(project: Project): Promise<void> {
     try {
-      await partWith(project, cloudApi.leaveProject);
+      await endProjectAccess(project, cloudApi.leaveProject);
     } catch (error) {
-      alertOf(error, 'Failed to leave project.');
+      showError(error, 'Failed to leave project.');
       return;
     }
     inputs.sidebar().removeProjectFromSidebar(project.id);
@@ -276,8 +285,11 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     });
   }
 
-  /** His chats stay with the project, and what they have changed with him. */
-  async function ownUnmergedWork(projectId: string): Promise<string> {
+  /**
+   * Returns a warning about unmerged changes in the user's own chats. After the user has left the project, these
+   * changes exist only on this computer.
+   */
+  async function describeOwnUnmergedWork(projectId: string): Promise<string> {
     const chats = await inputs
       .sidebar()
       .listAllProjectConversations(projectId)
@@ -289,16 +301,17 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const { id, name, access_role } = project;
     if (access_role === 'owner' || leaving.has(id)) return;
     leaving.add(id);
-    const stay = () => void leaving.delete(id);
-    const unmerged = await tellIfLate(LOOKING_FOR_WORK, ownUnmergedWork(id));
+    const finish = () => void leaving.delete(id);
+    const unmerged = await tellIfLate(LOOKING_FOR_WORK, describeOwnUnmergedWork(id));
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
-    if (!(await confirm(question.trim(), 'Leave project'))) return stay();
-    const leave = () => endMembership(project).finally(stay);
-    scheduleRemoval([id], `Leaving project “${name}”…`, leave, stay);
+    if (!(await confirm(question.trim(), 'Leave project'))) return finish();
+    const leave = () => endMembership(project).finally(finish);
+    scheduleRemoval([id], `Leaving project “${name}”…`, leave, finish);
   }
 
   return {
-    archiveChat: (chat: Conversation) => archiveChat(chat, confirm, () => takeOut(chat, false)),
+    archiveChat: (chat: Conversation) =>
+      archiveChat(chat, confirm, () => removeFromSidebar(chat, false)),
     removeChat: (chat: Conversation) => attempt(CHAT_NOT_REMOVED, () => askToRemoveChat(chat)),
     archiveProjectChats: (project: Project) =>
       attempt(CHATS_NOT_ARCHIVED, () => archiveChats(project)),

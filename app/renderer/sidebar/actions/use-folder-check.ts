@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react';
 import type { Project } from '../../services/cloud/projects/project';
 import { platformService } from '../../services/platform/platform-service';
 
-/** Whether the folder of the project whose menu opens was renamed or moved away. */
+/**
+ * Returns whether the folder of the project whose menu is open doesn't exist anymore, because it was renamed or moved.
+ */
 export function useFolderCheck(project: Project | null): boolean {
   const path = project?.path;
   const [missing, setMissing] = useState<string | null>(null);

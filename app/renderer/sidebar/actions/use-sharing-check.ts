@@ -4,7 +4,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import { useLatestCallback } from '../use-latest-callback';
 import type { SharingState } from './share-offer';
 
-/** Finds out whether a project can be shared as soon as its menu opens. */
+/** Checks whether a project can be shared when its menu opens. */
 export function useSharingCheck(
   project: Project | null,
   onProjectUpdated: (project: Project) => void,
@@ -17,7 +17,7 @@ export function useSharingCheck(
     if (result.status === 'available') onProjectUpdated(result.project);
   });
   const id = project?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opened menu
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run only once for each opened menu
   useEffect(() => {
     if (project) void check(project, false);
   }, [id, check]);

@@ -27,7 +27,7 @@ interface SidebarActionInputs {
   onProjectUpdated(project: Project): void;
 }
 
-/** What the sidebar's menus offer, for whatever they are open on. */
+/** Returns the actions of the sidebar's menus, and the chat or project whose menu is open. */
 export function useSidebarActions(inputs: SidebarActionInputs) {
   const { state, frame, openMenu, activeProject, startRename, onProjectUpdated } = inputs;
   const latest = useLatest(inputs);
@@ -54,7 +54,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
   const isCheckoutBusy = useSyncExternalStore(subscribeProjectCheckoutLock, isProjectCheckoutBusy);
 
   const checkoutInputs = { projects: () => latest().state.projects, onProjectUpdated };
-  const offers = {
+  const actionInputs = {
     ...operations,
     sharing,
     isFolderMissing,
@@ -81,7 +81,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
           state.projects.find(({ id }) => id === chat.project_id),
         ),
     }),
-    headerActions: projectActions(offers, 'header'),
-    selectorActions: projectActions(offers, 'selector'),
+    headerActions: projectActions(actionInputs, 'header'),
+    selectorActions: projectActions(actionInputs, 'selector'),
   };
 }

@@ -14,14 +14,14 @@ import {
 } from './conversation-attention';
 import type { SeenAttention } from './seen-attention';
 
-const MOST_READS = 4;
+const MAX_CONCURRENT_READS = 4;
 
 type Chat = Pick<Conversation, 'id'> & { created_at?: unknown };
 
-const createdAtOf = ({ created_at }: Chat) =>
+const getCreationTime = ({ created_at }: Chat) =>
   parseServiceTimestamp(typeof created_at === 'string' ? created_at : null);
 
-/** Finds out which of the listed chats wait for their user. */
+/** Determines which of the listed chats need the user's attention. */
 export class AttentionTracker {
   readonly attention = createSnapshotStore<ReadonlyMap<string, ConversationAttention>>(new Map());
   private chats = new Map<string, Chat>();
@@ -29,21 +29,27 @@ export class AttentionTracker {
   private openId: string | null = null;
   private permissions = new Map<string, AttentionItem>();
   private hasPermissions = false;
-  /** What agents wait for, as far as it has been asked for. */
+  /**
+   * For each chat, its agent's request for environment values, or null if there is none. Chats without an entry haven't
+   * been checked yet.
+   */
   private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();
-  /** At which revision of its actor each result was read. */
+  /**
+   * For each chat, the revision that its result belongs to. A result is only loaded again after the revision has
+   * changed.
+   */
   private readonly revisions = new Map<string, number>();
   private readonly waiting = new Set<string>();
   private readonly reading = new Set<string>();
 
   constructor(
     private readonly seen: SeenAttention,
-    /** Answers the id of the request for environment values that waits in the chat. */
+    /** Returns the ID of the chat's pending request for environment values, or null if there is none. */
     private readonly readInput: (conversationId: string) => Promise<string | null>,
   ) {}
 
-  /** What the sidebar lists, what is at work, and which chat one looks at. */
+  /** Sets which chats are listed, which of them are running, and which one is open. */
   list(chats: readonly Chat[], running: ReadonlySet<string>, openId: string | null): void {
     const added = chats.filter(({ id }) => !this.chats.has(id));
     const ended = [...this.running].filter((id) => !running.has(id));
@@ -52,13 +58,13 @@ export class AttentionTracker {
     this.openId = openId;
     if (added.length > 0) {
       void this.check(added.map(({ id }) => id));
-      void mapWithConcurrency(MOST_READS, added, this.checkInput);
+      void mapWithConcurrency(MAX_CONCURRENT_READS, added, this.checkInput);
     }
     for (const id of ended) this.readNews(id);
     this.publish();
   }
 
-  /** Reads again what has moved since it was read. */
+  /** Loads the latest results of those chats that have changed since they were last loaded. */
   check = async (ids: readonly string[] = [...this.chats.keys()]): Promise<void> => {
     const idle = ids.filter((id) => !this.running.has(id));
     if (idle.length === 0) return;
@@ -72,51 +78,51 @@ export class AttentionTracker {
     this.readNext();
   };
 
-  /** Something has happened in the chat just now. */
+  /** Loads the latest result of a chat in which something has just happened, unless an agent is still running in it. */
   readNews(id: string): void {
     const chat = this.chats.get(id);
     if (!chat) return;
-    this.seen.observe(`${id}:result`, null, true, createdAtOf(chat));
+    this.seen.observe(`${id}:result`, null, true, getCreationTime(chat));
     if (this.running.has(id)) return;
     this.waiting.add(id);
     this.readNext();
   }
 
   takePermissions(prompts: readonly PermissionPrompt[]): void {
-    const asked = new Map<string, AttentionItem>();
+    const requested = new Map<string, AttentionItem>();
     for (const { conversationId, requestId } of prompts) {
-      if (conversationId) asked.set(conversationId, permissionAttention(requestId));
+      if (conversationId) requested.set(conversationId, permissionAttention(requestId));
     }
-    for (const id of new Set([...this.chats.keys(), ...asked.keys()])) {
-      const item = asked.get(id) ?? null;
+    for (const id of new Set([...this.chats.keys(), ...requested.keys()])) {
+      const item = requested.get(id) ?? null;
       const isLive = this.hasPermissions && item !== null;
       const chat = this.chats.get(id);
       this.seen.observe(
         `${id}:permission`,
         item?.key ?? null,
         isLive,
-        chat ? createdAtOf(chat) : null,
+        chat ? getCreationTime(chat) : null,
       );
     }
-    this.permissions = asked;
+    this.permissions = requested;
     this.hasPermissions = true;
     this.publish();
   }
 
-  /** An agent waits for values, or no longer does. */
+  /** Updates the chat's request for environment values, or removes it if `requestId` is null. */
   takeInput = (id: string, requestId: string | null): void => {
     const chat = this.chats.get(id);
-    this.seen.observe(`${id}:input`, null, true, chat ? createdAtOf(chat) : null);
+    this.seen.observe(`${id}:input`, null, true, chat ? getCreationTime(chat) : null);
     this.inputs.set(id, requestId === null ? null : inputAttention(requestId));
     this.publish();
   };
 
   private checkInput = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
-    // What was heard meanwhile is newer.
+    // An event has set a newer value during the request.
     if (this.inputs.has(chat.id)) return;
     const item = requestId === null ? null : inputAttention(requestId);
-    this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, createdAtOf(chat));
+    this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
     this.inputs.set(chat.id, item);
     this.publish();
   };
@@ -134,7 +140,7 @@ export class AttentionTracker {
       }
       const unread = this.seen.isUnread(slotKey, item.key);
       const known = before.get(id);
-      // Only the rows whose chat has changed are drawn anew.
+      // Unchanged entries stay the same objects, so that their rows don't render again.
       const isSame = known?.key === item.key && known.unread === unread;
       next.set(id, isSame ? known : { ...item, unread });
     }
@@ -143,7 +149,7 @@ export class AttentionTracker {
 
   private readNext(): void {
     for (const id of this.waiting) {
-      if (this.reading.size >= MOST_READS) return;
+      if (this.reading.size >= MAX_CONCURRENT_READS) return;
       if (this.reading.has(id)) continue;
       this.waiting.delete(id);
       this.reading.add(id);
@@ -161,11 +167,11 @@ export class AttentionTracker {
       const projection = await cloudApi.getActorConversationProjection(id, { limit: 1 });
       this.revisions.set(id, projection.control.revision);
       const item = conversationResultAttention(projection);
-      this.seen.observe(`${id}:result`, item?.key ?? null, false, createdAtOf(chat));
+      this.seen.observe(`${id}:result`, item?.key ?? null, false, getCreationTime(chat));
       this.results.set(id, item);
       this.publish();
     } catch {
-      // It shows no mark until it can be read.
+      // Without a result, the chat has no marker. Removing its revision makes the next check load the result again.
       this.revisions.delete(id);
     }
   }

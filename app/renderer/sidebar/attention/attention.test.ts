@@ -18,7 +18,7 @@ const idle = new Set<string>();
 let read: ReturnType<typeof vi.spyOn>;
 
 beforeEach(() => {
-  waiting = null;
+  pendingRequestId = null;
   localStorage.clear();
   vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({
     c: { running: false, actorRevision: 1 },
@@ -29,9 +29,10 @@ beforeEach(() => {
     .mockResolvedValue(projection('completed'));
 });
 
-let waiting: string | null;
-const start = () => new AttentionTracker(new SeenAttention('u', localStorage), async () => waiting);
-const markOf = (tracker: AttentionTracker) => {
+let pendingRequestId: string | null;
+const createTracker = () =>
+  new AttentionTracker(new SeenAttention('u', localStorage), async () => pendingRequestId);
+const getMarker = (tracker: AttentionTracker) => {
   const item = tracker.attention.getSnapshot().get('c');
   return item && `${item.label}${isWaiting(item) ? '' : ', seen'}`;
 };
@@ -41,35 +42,35 @@ it.each([
   ['failed', undefined, 'Unread error'],
   ['canceled', undefined, undefined],
   ['completed', { phase: 'running' }, undefined],
-])('reads from a turn that is %s (%o) that there is %s', (status, changes, label) => {
+])('the marker of a chat whose last turn is %s (%o) is: %s', (status, changes, label) => {
   expect(conversationResultAttention(projection(status, changes))?.label).toBe(label);
 });
 
-it('marks an answer that came while the user was elsewhere, also after a restart', async () => {
-  const tracker = start();
+it('a chat gets a marker if its agent has responded while the chat was closed', async () => {
+  const tracker = createTracker();
   tracker.list([chat], idle, null);
-  await vi.waitFor(() => expect(markOf(tracker)).toBe('Unread response, seen'));
+  await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));
 
   tracker.list([chat], new Set(['c']), null);
-  expect(markOf(tracker)).toBeUndefined();
+  expect(getMarker(tracker)).toBeUndefined();
   read.mockResolvedValue(projection('completed', { id: 'k2', revision: 2 }));
   tracker.list([chat], idle, null);
-  await vi.waitFor(() => expect(markOf(tracker)).toBe('Unread response'));
+  await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response'));
 
-  const later = start();
+  const later = createTracker();
   later.list([chat], idle, null);
-  await vi.waitFor(() => expect(markOf(later)).toBe('Unread response'));
+  await vi.waitFor(() => expect(getMarker(later)).toBe('Unread response'));
   later.list([chat], idle, 'c');
-  expect(markOf(later)).toBe('Unread response, seen');
-  // What was seen is written in the same turn of the page.
+  expect(getMarker(later)).toBe('Unread response, seen');
+  // The seen entries are stored in a microtask.
   await Promise.resolve();
-  const last = start();
+  const last = createTracker();
   last.list([chat], idle, null);
-  await vi.waitFor(() => expect(markOf(last)).toBe('Unread response, seen'));
+  await vi.waitFor(() => expect(getMarker(last)).toBe('Unread response, seen'));
 });
 
-it('asks for a chat again only when it has moved', async () => {
-  const tracker = start();
+it('a chat’s last result is only loaded again if the chat has changed', async () => {
+  const tracker = createTracker();
   tracker.list([chat], idle, null);
   await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
   await tracker.check();
@@ -77,26 +78,26 @@ it('asks for a chat again only when it has moved', async () => {
   expect(read).toHaveBeenCalledTimes(1);
 });
 
-it('puts a question before an answer, for as long as it is open', async () => {
-  const tracker = start();
+it('a chat with a permission request and an unread response shows the marker for the request', async () => {
+  const tracker = createTracker();
   tracker.list([chat], idle, null);
-  await vi.waitFor(() => expect(markOf(tracker)).toBe('Unread response, seen'));
+  await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));
   const ask = (requestId: string) => [{ conversationId: 'c', requestId }] as never;
   tracker.takePermissions(ask('1'));
   tracker.list([chat], idle, 'c');
   tracker.list([chat], idle, null);
-  expect(markOf(tracker)).toBe('Permission required');
+  expect(getMarker(tracker)).toBe('Permission required');
   tracker.takePermissions([]);
-  expect(markOf(tracker)).toBe('Unread response, seen');
+  expect(getMarker(tracker)).toBe('Unread response, seen');
 });
 
-it('marks a chat whose agent waits for values until it has them', async () => {
-  waiting = 'r1';
-  const tracker = start();
+it('a chat has a marker while its agent waits for environment values', async () => {
+  pendingRequestId = 'r1';
+  const tracker = createTracker();
   tracker.list([chat], idle, null);
-  await vi.waitFor(() => expect(markOf(tracker)).toBe('Input required'));
+  await vi.waitFor(() => expect(getMarker(tracker)).toBe('Input required'));
   tracker.takeInput('c', null);
-  await vi.waitFor(() => expect(markOf(tracker)).toBe('Unread response, seen'));
+  await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));
   tracker.takeInput('c', 'r2');
-  expect(markOf(tracker)).toBe('Input required');
+  expect(getMarker(tracker)).toBe('Input required');
 });

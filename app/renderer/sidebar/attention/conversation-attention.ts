@@ -1,15 +1,18 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 
-/** Something in a chat that waits for its user. */
+/** The marker of a chat that needs the user's attention, such as for an error or a question. */
 export interface ConversationAttention {
   tone: 'yellow' | 'red' | 'blue';
-  /** Names this very event. */
+  /** Identifies the cause of the marker. If the cause changes, the marker counts as unread again. */
   key: string;
   label: string;
   unread: boolean;
 }
 
-/** A question waits until it is answered, everything else until it was seen. */
+/**
+ * Returns whether the marker should be shown. A question has one until it is answered, everything else until the user
+ * has opened the chat.
+ */
 export const isWaiting = ({ tone, unread }: ConversationAttention): boolean =>
   unread || tone === 'yellow';
 
@@ -27,12 +30,12 @@ export const inputAttention = (requestId: string): AttentionItem => ({
   label: 'Input required',
 });
 
-const ASKING_SLOTS = ['permission', 'input'];
+const QUESTION_SLOTS = ['permission', 'input'];
 
 export const attentionSlotKey = (conversationId: string, { key }: AttentionItem): string =>
-  `${conversationId}:${ASKING_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
+  `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
-/** What the newest turn left behind; nothing while there is work to do. */
+/** Returns the result of the chat's latest turn, or null while an agent is working or commands are queued. */
 export function conversationResultAttention({
   control,
   commands,

@@ -15,8 +15,8 @@ function readTexts(storage: StoredTexts | null, key: string): Map<string, string
 }
 
 /**
- * Remembers for one account what it has seen of each chat, also over a restart. What had been there
- * when the sidebar first looked counts as seen.
+ * Stores which markers of chats the user has already seen. Markers that already existed when the user first opened the
+ * application on this computer count as seen.
  */
 export class SeenAttention {
   private readonly seen: Map<string, string>;
@@ -46,7 +46,10 @@ export class SeenAttention {
     this.save('seen');
   }
 
-  /** The first look at a slot. What came before one's eyes, or in a newer chat, is unread. */
+  /**
+   * Stores what was the first known marker for a chat, in case the chat has had none before. It counts as seen, unless
+   * its cause has occurred while the window was open, or the chat itself is new.
+   */
   observe(
     slotKey: string,
     itemKey: string | null,
@@ -62,7 +65,7 @@ export class SeenAttention {
   private keyOf = (map: 'seen' | 'baseline') =>
     `${KEY}${this.userId}${map === 'baseline' ? ':baseline' : ''}`;
 
-  /** Many chats are looked at together, and written once. */
+  /** Writes all changes together in a microtask, because many chats change at once. */
   private save(map: 'seen' | 'baseline'): void {
     if (this.unsaved.size === 0) queueMicrotask(this.write);
     this.unsaved.add(map);

@@ -27,13 +27,13 @@ const TrackerContext = createContext<AttentionTracker | null>(null);
 interface ConversationAttentionTrackerProps {
   conversations: readonly Conversation[];
   busyMap: Readonly<Record<string, boolean>>;
-  /** The chat on screen. */
+  /** The ID of the open chat. */
   activeId: string | null;
   userId: string;
   children: ReactNode;
 }
 
-/** Follows the listed chats for their rows. Another account has another tracker. */
+/** Provides the attention state of the listed chats to their rows. Must be mounted again for another account. */
 export function ConversationAttentionTracker({
   conversations,
   busyMap,
@@ -55,34 +55,34 @@ export function ConversationAttentionTracker({
 
   useEffect(() => {
     const check = () => void tracker.check();
-    const news = ({ conversationId }: { conversationId: string }) =>
+    const handleActivity = ({ conversationId }: { conversationId: string }) =>
       tracker.readNews(conversationId);
-    const unfollow = browserWorkspaces()?.onEnvRequestChanged(({ conversationId, request }) =>
+    const unsubscribe = browserWorkspaces()?.onEnvRequestChanged(({ conversationId, request }) =>
       tracker.takeInput(conversationId, request?.requestId ?? null),
     );
     userRealtimeChannel.on('reconcileRequired', check);
-    userRealtimeChannel.on('conversationActivityChanged', news);
+    userRealtimeChannel.on('conversationActivityChanged', handleActivity);
     document.addEventListener('visibilitychange', tracker.publish);
     const timer = setInterval(check, CHECK_MS);
     return () => {
       userRealtimeChannel.off('reconcileRequired', check);
-      userRealtimeChannel.off('conversationActivityChanged', news);
+      userRealtimeChannel.off('conversationActivityChanged', handleActivity);
       document.removeEventListener('visibilitychange', tracker.publish);
       clearInterval(timer);
-      unfollow?.();
+      unsubscribe?.();
     };
   }, [tracker]);
   return <TrackerContext value={tracker}>{children}</TrackerContext>;
 }
 
-const NOTHING = () => () => {};
+const subscribeToNothing = () => () => {};
 
-/** What waits for the user in this chat. */
+/** Returns what needs the user's attention in this chat, if anything. */
 export function useConversationAttention(
   conversationId: string,
 ): ConversationAttention | undefined {
   const tracker = useContext(TrackerContext);
-  return useSyncExternalStore(tracker?.attention.subscribe ?? NOTHING, () =>
+  return useSyncExternalStore(tracker?.attention.subscribe ?? subscribeToNothing, () =>
     tracker?.attention.getSnapshot().get(conversationId),
   );
 }

@@ -1,23 +1,23 @@
 import { useMemo, useState } from 'react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-const NONE: readonly Conversation[] = [];
+const NO_CHATS: readonly Conversation[] = [];
 
 /**
- * The chats on show, and all that have been at work since the start. To learn what waits in a chat
- * costs a request: those of a hundred other projects would be thousands.
+ * Returns the chats that are checked for markers: those in the visible lists, and all that have been running since the
+ * start. Checking takes a request for each chat, and there may be thousands.
  */
 export function useFollowedChats(
   pinned: readonly Conversation[],
-  recent: readonly Conversation[] = NONE,
+  recent: readonly Conversation[] = NO_CHATS,
   loaded: readonly Conversation[],
   busyMap: Readonly<Record<string, boolean>>,
 ): readonly Conversation[] {
-  const [worked] = useState(() => new Set<string>());
+  const [everRunning] = useState(() => new Set<string>());
   return useMemo(() => {
-    for (const id of Object.keys(busyMap)) if (busyMap[id]) worked.add(id);
+    for (const id of Object.keys(busyMap)) if (busyMap[id]) everRunning.add(id);
     const shown = [...pinned, ...recent];
     const shownIds = new Set(shown.map(({ id }) => id));
-    return [...shown, ...loaded.filter(({ id }) => worked.has(id) && !shownIds.has(id))];
-  }, [pinned, recent, loaded, busyMap, worked]);
+    return [...shown, ...loaded.filter(({ id }) => everRunning.has(id) && !shownIds.has(id))];
+  }, [pinned, recent, loaded, busyMap, everRunning]);
 }

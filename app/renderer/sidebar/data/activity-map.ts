@@ -6,40 +6,40 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 export type BusyMap = Readonly<Record<string, boolean>>;
 
 const RECONCILE_MS = 4000;
-/** However much is told at once, it is drawn in steps that far apart. */
-const STEP_MS = 50;
+/** The minimum time between two updates of the store, even if many events arrive at once. */
+const MIN_UPDATE_INTERVAL_MS = 50;
 
 interface Activity {
   running: boolean;
-  /** Somebody has to allow its next step. */
+  /** Whether the agent waits for someone's permission. */
   awaitsAnswer?: boolean;
-  /** Of the service's record that said so. */
+  /** The revision of the chat's state that contained this. Older reports are ignored. */
   revision: number;
 }
 
-/** Follows which of the loaded chats are running, and tells when one has ended. */
-export function createActivityMap(loadedIds: () => string[], onEnded: () => void) {
+/** Tracks which of the loaded chats are running, and calls `onChatEnded` when one of them has finished. */
+export function createActivityMap(getLoadedIds: () => string[], onChatEnded: () => void) {
   const store = createSnapshotStore<BusyMap>({});
   const awaiting = createSnapshotStore<BusyMap>({});
   let known = new Map<string, Activity>();
   let isReconciling = false;
 
-  const draw = (shown: typeof store, holds: (activity: Activity) => boolean) =>
-    shown.publish((drawn) => {
-      const next = Object.fromEntries([...known].map(([id, activity]) => [id, holds(activity)]));
+  const publishFlags = (target: typeof store, hasFlag: (activity: Activity) => boolean) =>
+    target.publish((current) => {
+      const next = Object.fromEntries([...known].map(([id, activity]) => [id, hasFlag(activity)]));
       const isSame =
-        Object.keys(drawn).length === known.size &&
-        Object.entries(next).every(([id, holdsNow]) => drawn[id] === holdsNow);
-      return isSame ? drawn : next;
+        Object.keys(current).length === known.size &&
+        Object.entries(next).every(([id, flag]) => current[id] === flag);
+      return isSame ? current : next;
     });
-  const drawing = createThrottle(STEP_MS, () => {
-    draw(store, ({ running }) => running);
-    draw(awaiting, ({ running, awaitsAnswer }) => running && awaitsAnswer === true);
+  const updates = createThrottle(MIN_UPDATE_INTERVAL_MS, () => {
+    publishFlags(store, ({ running }) => running);
+    publishFlags(awaiting, ({ running, awaitsAnswer }) => running && awaitsAnswer === true);
   });
 
   async function reconcile(): Promise<void> {
     if (isReconciling) return;
-    const ids = loadedIds();
+    const ids = getLoadedIds();
     isReconciling = true;
     try {
       const statuses = ids.length > 0 ? await cloudApi.getActorStatuses(ids) : {};
@@ -50,14 +50,14 @@ export function createActivityMap(loadedIds: () => string[], onEnded: () => void
             running: false,
             actorRevision: 0,
           };
-          const held = before.get(id);
-          const isOld = held !== undefined && actorRevision < held.revision;
-          return [id, isOld ? held : { ...activity, revision: actorRevision }];
+          const previous = before.get(id);
+          const isOld = previous !== undefined && actorRevision < previous.revision;
+          return [id, isOld ? previous : { ...activity, revision: actorRevision }];
         }),
       );
-      drawing.ask();
+      updates.ask();
       if ([...before].some(([id, { running }]) => running && known.get(id)?.running === false)) {
-        onEnded();
+        onChatEnded();
       }
     } catch (error) {
       console.error('Failed to reconcile conversation activity:', error);
@@ -77,25 +77,25 @@ export function createActivityMap(loadedIds: () => string[], onEnded: () => void
   }): void {
     if (actorRevision < (known.get(conversationId)?.revision ?? -1)) return;
     known.set(conversationId, { running, revision: actorRevision });
-    drawing.ask();
-    if (!running) onEnded();
+    updates.ask();
+    if (!running) onChatEnded();
   }
 
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    /** Those of them that wait for somebody's permission, on whichever computer. */
+    /** The running chats that wait for someone's permission, possibly on another computer. */
     awaiting,
 
-    /** Chats that were not on the list before are asked about at once. */
+    /** Called with the listed chats. If there are new ones, requests at once which chats are running. */
     listed(conversations: readonly { id: string }[]): void {
       if (conversations.some(({ id }) => !known.has(id))) void reconcile();
     },
 
-    /** The open chat's own page knows first. */
+    /** Sets whether the open chat is running, because its page knows this earlier than the sidebar. */
     setRunning(id: string, running: boolean): void {
       known.set(id, { revision: known.get(id)?.revision ?? -1, running });
-      drawing.ask();
+      updates.ask();
     },
 
     follow(): () => void {
@@ -105,7 +105,7 @@ export function createActivityMap(loadedIds: () => string[], onEnded: () => void
       userRealtimeChannel.on('reconcileRequired', reconcileRequired);
       return () => {
         clearInterval(timer);
-        drawing.stop();
+        updates.stop();
         userRealtimeChannel.off('conversationActivityChanged', activityChanged);
         userRealtimeChannel.off('reconcileRequired', reconcileRequired);
       };

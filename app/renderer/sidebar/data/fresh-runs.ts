@@ -1,4 +1,4 @@
-/** Does a piece of work once at a time, for all who ask for it together. */
+/** Makes sure that an asynchronous function doesn't run twice at the same time. Simultaneous callers share a run. */
 export function createFreshRuns(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
   let next: Promise<void> | null = null;
@@ -12,14 +12,14 @@ export function createFreshRuns(work: () => Promise<void>) {
   };
 
   return {
-    /** A run that begins after it was asked for: what has just happened is in it. */
+    /** Waits for a run that starts after this call, so that its result isn't outdated. */
     fresh(): Promise<void> {
       if (!next && !running) return start();
       next ??= (running ?? Promise.resolve()).then(start, start);
       return next;
     },
 
-    /** Also the one that is under way. */
+    /** Waits for the current run. If there is none, starts one. */
     any: (): Promise<void> => running ?? next ?? start(),
   };
 }

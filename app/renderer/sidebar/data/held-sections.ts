@@ -4,20 +4,20 @@ import { changeSections, emptySectionState, PINNED, type Sections } from './sect
 
 interface ShownSections {
   sections: Sections;
-  /** The project whose pinned chats these are. */
+  /** The ID of the project whose pinned chats are shown. */
   pinnedScope: string | null;
 }
 
-/** The sidebar's chats as they are shown. */
+/** Creates a store with the sidebar's lists of chats. */
 export function createHeldSections() {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<ShownSections>({
     sections: { [PINNED]: emptySectionState() },
     pinnedScope: null,
   });
   const take = (change: (sections: Sections) => Sections) =>
-    publish((held) => {
-      const next = change(held.sections);
-      return next === held.sections ? held : { ...held, sections: next };
+    publish((current) => {
+      const next = change(current.sections);
+      return next === current.sections ? current : { ...current, sections: next };
     });
 
   return {
@@ -26,9 +26,9 @@ export function createHeldSections() {
     sections: () => getSnapshot().sections,
     take,
     changeAll: (keys: readonly string[], change: Partial<SidebarSectionState>) =>
-      take((held) => changeSections(held, keys, () => change)),
+      take((sections) => changeSections(sections, keys, () => change)),
 
-    /** Empties the pinned chats when they are another project's. */
+    /** Sets the project whose pinned chats are shown. Removes those of the previous project. */
     showPinnedOf(scope: string | null): void {
       if (getSnapshot().pinnedScope === scope) return;
       publish(({ sections }) => ({

@@ -1,19 +1,19 @@
 import { onCopyUsed } from '../../services/session/offline-read-cache';
 
-/** The requests by which the sidebar learns of projects and chats. */
+/** Matches the requests that load the sidebar's projects and chats. */
 export const SIDEBAR_LISTS = /^\/(projects|chat\/sidebar)\?/;
 
-/** Reads, and tells whether a saved copy of such a path stood in for the service meanwhile. */
+/** Runs `request`, and also returns whether a saved copy replaced the service's response to one of these paths. */
 export async function notingCopies<Answer>(
   paths: RegExp,
-  read: () => Promise<Answer>,
+  request: () => Promise<Answer>,
 ): Promise<{ answer: Answer; isCopy: boolean }> {
   let isCopy = false;
   const stop = onCopyUsed((path) => {
     isCopy ||= paths.test(path);
   });
   try {
-    const answer = await read();
+    const answer = await request();
     return { answer, isCopy };
   } finally {
     stop();

@@ -4,34 +4,37 @@ import { showAlert } from '../../services/show-alert';
 import { batchExpandedProjectIds } from './section-pages';
 import type { SidebarSections } from './sidebar-sections';
 
-/** Saves one pin after the other; of quick changes to one chat only the last wish matters. */
+/**
+ * Saves which chats are pinned, one change after the other. If the user pins and unpins a chat quickly, only the final
+ * state is saved.
+ */
 export function createPinQueue(
   sections: SidebarSections,
-  activeProjectId: () => string | null,
-  expandedGroups: () => string[],
+  getActiveProjectId: () => string | null,
+  getExpandedGroups: () => string[],
 ) {
-  const wishes = new Map<string, boolean>();
+  const wantedStates = new Map<string, boolean>();
   let isSaving = false;
 
-  async function save(id: string, wish: boolean): Promise<void> {
-    const scope = activeProjectId();
+  async function save(id: string, isPinned: boolean): Promise<void> {
+    const scope = getActiveProjectId();
     const isCurrent = sections.invalidate();
-    const groups = expandedGroups();
+    const groups = getExpandedGroups();
     const [first] = batchExpandedProjectIds(groups, scope);
     try {
-      const answer = await cloudApi.setConversationPinned(id, wish, first ?? [], scope);
-      sections.pinSaved(id, wish, scope);
-      if (wishes.get(id) === wish) wishes.delete(id);
-      if (wishes.size === 0) void sections.refresh(groups, isCurrent() ? answer : undefined);
+      const answer = await cloudApi.setConversationPinned(id, isPinned, first ?? [], scope);
+      sections.pinSaved(id, isPinned, scope);
+      if (wantedStates.get(id) === isPinned) wantedStates.delete(id);
+      if (wantedStates.size === 0) void sections.refresh(groups, isCurrent() ? answer : undefined);
     } catch (error) {
-      if (wishes.get(id) !== wish) return;
+      if (wantedStates.get(id) !== isPinned) return;
       console.error(`Failed to update pinned state for ${id}:`, error);
-      wishes.delete(id);
-      if (wishes.size > 0) return;
-      void sections.refresh(expandedGroups()).then(() => {
-        // Perhaps only the answer was lost.
-        if (sections.isPinned(id) === wish) return;
-        const change = wish ? 'pin' : 'unpin';
+      wantedStates.delete(id);
+      if (wantedStates.size > 0) return;
+      void sections.refresh(getExpandedGroups()).then(() => {
+        // Only the response was lost, and the service has saved the change.
+        if (sections.isPinned(id) === isPinned) return;
+        const change = isPinned ? 'pin' : 'unpin';
         showAlert(failureText(error, `Failed to ${change} this chat. Please try again.`));
       });
     }
@@ -40,13 +43,13 @@ export function createPinQueue(
   async function saveAll(): Promise<void> {
     if (isSaving) return;
     isSaving = true;
-    for (let [next] = wishes; next; [next] = wishes) await save(...next);
+    for (let [next] = wantedStates; next; [next] = wantedStates) await save(...next);
     isSaving = false;
   }
 
   return {
     togglePinnedConversation(id: string): void {
-      wishes.set(id, !(wishes.get(id) ?? sections.isPinned(id)));
+      wantedStates.set(id, !(wantedStates.get(id) ?? sections.isPinned(id)));
       void saveAll();
     },
   };

@@ -11,22 +11,22 @@ export interface HeldProjects {
   projectsLoadFailed: boolean;
 }
 
-/** What happened to a project here; null where it was removed. */
+/** A project that was changed in this window. `project` is null if it was removed. */
 interface LocalChange {
   at: number;
   project: Project | null;
 }
 
-/** The list as it was read, but for what has changed here since that read began. */
+/** Applies the changes that the user has made since the request to the projects in its response. */
 export function reconcileProjects(
-  read: readonly Project[],
+  loadedProjects: readonly Project[],
   changes: ReadonlyMap<string, LocalChange>,
-  readAt: number,
+  requestedAt: number,
 ): Project[] {
-  const newer = new Map([...changes].filter(([, { at }]) => at > readAt));
-  const known = new Set(read.map(({ id }) => id));
+  const newer = new Map([...changes].filter(([, { at }]) => at > requestedAt));
+  const known = new Set(loadedProjects.map(({ id }) => id));
   const added = [...newer].flatMap(([id, { project }]) => (known.has(id) ? [] : (project ?? [])));
-  const listed = read.flatMap((project) => {
+  const listed = loadedProjects.flatMap((project) => {
     const change = newer.get(project.id);
     return change ? (change.project ?? []) : project;
   });
@@ -42,17 +42,17 @@ export function createProjectList() {
   const changes = new Map<string, LocalChange>();
   let clock = 0;
 
-  const take = (change: (projects: Project[]) => Project[]) =>
-    publish((held) => {
-      const projects = change(held.projects);
-      return projects === held.projects ? held : { ...held, projects };
+  const updateProjects = (change: (projects: Project[]) => Project[]) =>
+    publish((current) => {
+      const projects = change(current.projects);
+      return projects === current.projects ? current : { ...current, projects };
     });
 
   const reads = createFreshRuns(async () => {
     const readAt = clock;
     try {
       const { answer, isCopy } = await notingCopies(/^\/projects\?/, cloudApi.listProjects);
-      // A saved list may be older than anything that has happened here.
+      // Applies all changes to a saved copy, because it may be older than any of them.
       const read = reconcileProjects(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, read) as Project[],
@@ -73,20 +73,20 @@ export function createProjectList() {
 
     updateLinkedProject(project: Project): void {
       changes.set(project.id, { at: ++clock, project });
-      take((projects) =>
+      updateProjects((projects) =>
         projects.some(({ id }) => id === project.id)
-          ? projects.map((held) => (held.id === project.id ? project : held))
+          ? projects.map((existing) => (existing.id === project.id ? project : existing))
           : [...projects, project],
       );
     },
 
     removeProject(projectId: string): void {
       changes.set(projectId, { at: ++clock, project: null });
-      take((projects) => projects.filter(({ id }) => id !== projectId));
+      updateProjects((projects) => projects.filter(({ id }) => id !== projectId));
     },
 
     setCounts(counts: Readonly<Record<string, number>>): void {
-      take((projects) => {
+      updateProjects((projects) => {
         const isKnown = projects.every(
           ({ id, conversation_count }) => (counts[id] ?? conversation_count) === conversation_count,
         );

@@ -7,15 +7,15 @@ import { PAGE_SIZE } from './section-pages';
 
 export interface ReadOn {
   section: SidebarSection;
-  /** Why it did not become as long as wanted. */
+  /** Why the section couldn't be loaded completely, or null. */
   error: string | null;
 }
 
-/** Reads further pages of a section for as long as chats are missing in it. */
+/** Loads further pages of a section until no more chats are missing. */
 export async function readOn(
   first: SidebarSection,
   countMissing: (known: ReadonlySet<string>, total: number) => number,
-  readPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
+  loadPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
   isCurrent: () => boolean,
 ): Promise<ReadOn> {
   let section = first;
@@ -25,7 +25,7 @@ export async function readOn(
     const missing = countMissing(known, section.total);
     if (missing <= 0) break;
     try {
-      const { sections } = await readPage(cursor, Math.min(PAGE_SIZE, missing));
+      const { sections } = await loadPage(cursor, Math.min(PAGE_SIZE, missing));
       const page = sections.find(
         ({ kind, project_id }) => kind === first.kind && project_id === first.project_id,
       );

@@ -1,4 +1,4 @@
-/** Chats that were pinned but not yet seen among the pinned ones, with the project they belong to. */
+/** Remembers chats that the user has just pinned, until the loaded list of pinned chats contains them. */
 export function createSavedPins() {
   const projects = new Map<string, string | null>();
   const of = (project: string | null) =>
@@ -6,7 +6,7 @@ export function createSavedPins() {
 
   return {
     add: (id: string, project: string | null) => projects.set(id, project),
-    /** They are seen now, or no longer pinned. */
+    /** Removes chats that the list now contains, or that the user has unpinned. */
     forget(ids: readonly string[]): void {
       for (const id of ids) projects.delete(id);
     },

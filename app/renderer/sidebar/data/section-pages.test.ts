@@ -32,12 +32,15 @@ it.each<[keys: string[], activeProjectId: string | null, sizes: number[], first?
   [ids(60), 'p59', [25, 25, 10], 'p59'],
   [ids(25), null, [25], 'p0'],
   [ids(3), 'elsewhere', [3], 'p0'],
-])('asks for groups in batches, the open project first', (keys, active, sizes, first) => {
-  const batches = batchExpandedProjectIds(keys, active);
-  expect(batches.map(({ length }) => length)).toEqual(sizes);
-  expect(batches[0]?.[0]).toBe(first);
-  expect(batches.flat().sort()).toEqual([...keys].sort());
-});
+])(
+  'batchExpandedProjectIds splits the groups into batches, with the open project first',
+  (keys, active, sizes, first) => {
+    const batches = batchExpandedProjectIds(keys, active);
+    expect(batches.map(({ length }) => length)).toEqual(sizes);
+    expect(batches[0]?.[0]).toBe(first);
+    expect(batches.flat().sort()).toEqual([...keys].sort());
+  },
+);
 
 it.each<[collapsed: string[], activeProjectId: string | null, expected: string[]]>([
   [[], null, ['a', 'b', 'none']],
@@ -45,7 +48,7 @@ it.each<[collapsed: string[], activeProjectId: string | null, expected: string[]
   [['a'], 'a', ['b', 'none', 'a']],
   [[], 'a', ['a', 'b', 'none']],
 ])(
-  'reads the groups that are unfolded or open: without %j, in %s',
+  'expandedGroups, with %j collapsed and project %s open, returns %j',
   (collapsed, active, expected) => {
     const projects = [{ id: 'a' }, { id: 'b' }] as Project[];
     const folded = Object.fromEntries(collapsed.map((id) => [id, true]));
@@ -53,7 +56,7 @@ it.each<[collapsed: string[], activeProjectId: string | null, expected: string[]
   },
 );
 
-it('adds a page without naming a chat twice, and keeps what a new read has not changed', () => {
+it('another page of chats is added without duplicates, and unchanged chats stay the same objects', () => {
   const first = mergeSectionPage(emptySectionState(7), page(chat('a'), chat('b')));
   expect(first).toMatchObject({ visibleCount: 7, total: 9, hasLoadedConversations: true });
   const both = mergeSectionPage(first, page(chat('b'), chat('c')), { append: true });
@@ -66,7 +69,7 @@ it('adds a page without naming a chat twice, and keeps what a new read has not c
   expect(renamed.conversations[1]).toBe(both.conversations[0]);
 });
 
-it('lists each chat once, and says nothing new when nothing has changed', () => {
+it('a chat that is both pinned and in a project counts once in the list of loaded chats', () => {
   const sections = {
     p: mergeSectionPage(undefined, page(chat('a', 'Of its project'), chat('b'))),
     pinned: mergeSectionPage(undefined, page(chat('a'))),

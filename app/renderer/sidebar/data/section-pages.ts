@@ -4,14 +4,17 @@ import type { SidebarSection } from '../../services/cloud/conversations/conversa
 import type { Project } from '../../services/cloud/projects/project';
 import type { SidebarSectionState } from '../sidebar-state';
 
-/** By project id; two keys have a meaning of their own. */
+/**
+ * The lists of chats by project ID. The keys `pinned` and `none` stand for the pinned chats and those without a
+ * project.
+ */
 export type Sections = Readonly<Record<string, SidebarSectionState>>;
 
 export const PINNED = 'pinned';
 export const NO_PROJECT = 'none';
 
 export const PAGE_SIZE = 20;
-/** The service would take 100, but the page would stand still while it takes in that answer. */
+/** The service accepts up to 100, but processing such a large response would block the page. */
 const BATCH_SIZE = 25;
 
 export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
@@ -28,7 +31,7 @@ export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
 export const sectionKey = ({ kind, project_id }: SidebarSection): string =>
   kind === PINNED ? PINNED : (project_id ?? NO_PROJECT);
 
-/** The groups whose chats are read; a folded one only while its project is open. */
+/** Returns the keys of the groups whose chats are loaded: those that aren't collapsed, and the open project. */
 export function expandedGroups(
   projects: readonly Project[],
   collapsed: Readonly<Record<string, boolean>>,
@@ -38,7 +41,10 @@ export function expandedGroups(
   return [...new Set(activeProjectId ? [...open, activeProjectId] : open)];
 }
 
-/** At least one batch, since the pinned chats come with the first. */
+/**
+ * Splits the groups of chats into batches, one for each request. Returns at least one, possibly empty batch, because
+ * the first response also contains the pinned chats.
+ */
 export function batchExpandedProjectIds(
   keys: readonly string[],
   activeProjectId: string | null,
@@ -46,18 +52,18 @@ export function batchExpandedProjectIds(
   const isActive = (key: string) => key === activeProjectId;
   const ordered = [...keys.filter(isActive), ...keys.filter((key) => !isActive(key))];
   const count = Math.max(1, Math.ceil(ordered.length / BATCH_SIZE));
-  return Array.from({ length: count }, (_, place) =>
-    ordered.slice(place * BATCH_SIZE, (place + 1) * BATCH_SIZE),
+  return Array.from({ length: count }, (_, index) =>
+    ordered.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE),
   );
 }
 
-/** Chats that the page has not changed keep their identity, so that their rows are not drawn. */
-function adoptPage(held: Conversation[], page: readonly Conversation[]): Conversation[] {
-  const known = new Map(held.map((conversation) => [conversation.id, conversation]));
+/** Reuses the objects of unchanged chats, so that their rows don't render again. */
+function reuseUnchanged(current: Conversation[], page: readonly Conversation[]): Conversation[] {
+  const known = new Map(current.map((conversation) => [conversation.id, conversation]));
   const adopted = page.map((item) => replaceEqualDeep(known.get(item.id), item) as Conversation);
   const isSame =
-    adopted.length === held.length && adopted.every((item, place) => item === held[place]);
-  return isSame ? held : adopted;
+    adopted.length === current.length && adopted.every((item, index) => item === current[index]);
+  return isSame ? current : adopted;
 }
 
 export function mergeSectionPage(
@@ -71,7 +77,7 @@ export function mergeSectionPage(
     ...state,
     conversations: append
       ? [...held, ...items.filter(({ id }) => !known.has(id))]
-      : adoptPage(held, items),
+      : reuseUnchanged(held, items),
     total,
     nextCursor: next_cursor,
     hasLoadedConversations: true,
@@ -81,16 +87,18 @@ export function mergeSectionPage(
   };
 }
 
-/** A change that says nothing new keeps the record's identity, and that of all groups together. */
+/**
+ * Changes the state of some groups. Returns the same objects if nothing is different, so that nothing renders again.
+ */
 export function changeSections(
   sections: Sections,
   keys: readonly string[],
-  changeOf: (state: SidebarSectionState, key: string) => Partial<SidebarSectionState>,
+  getChange: (state: SidebarSectionState, key: string) => Partial<SidebarSectionState>,
 ): Sections {
   const changed: [string, SidebarSectionState][] = [];
   for (const key of keys) {
     const state = sections[key] ?? emptySectionState();
-    const change = changeOf(state, key);
+    const change = getChange(state, key);
     const isNew = Object.entries(change).some(
       ([field, value]) => state[field as keyof SidebarSectionState] !== value,
     );
@@ -105,7 +113,7 @@ export const withVisibleCounts = (
 ): Sections =>
   changeSections(sections, Object.keys(counts), (_state, key) => ({ visibleCount: counts[key] }));
 
-/** No read is under way any more. */
+/** Marks all groups as not loading. */
 export const withoutLoading = (sections: Sections): Sections =>
   changeSections(sections, Object.keys(sections), () => ({
     isLoading: false,
@@ -118,11 +126,11 @@ export const withoutConversation = (
   keys = Object.keys(sections),
 ): Sections =>
   changeSections(sections, keys, ({ conversations }) => {
-    const left = conversations.filter((conversation) => conversation.id !== id);
-    return left.length < conversations.length ? { conversations: left } : {};
+    const remaining = conversations.filter((conversation) => conversation.id !== id);
+    return remaining.length < conversations.length ? { conversations: remaining } : {};
   });
 
-/** Each chat once, in the order in which the groups first name it. */
+/** Returns each chat only once, in the order in which the groups contain them. */
 export function loadedConversationsOf(sections: Sections): Conversation[] {
   const { [PINNED]: pinned, ...groups } = sections;
   const found = new Map<string, Conversation>();

@@ -10,52 +10,61 @@ import { mergeSectionPage, PAGE_SIZE, PINNED, sectionKey } from './section-pages
 export const readPage = (cursor: string, limit: number) => cloudApi.getSidebar({ cursor, limit });
 
 /**
- * Shows sections that were read from their beginning, each as long as it was before: the complete ones
- * at once, and the others when the rest of them has come.
+ * Shows lists that were loaded again, without making them shorter than before. If a list needs further pages for that,
+ * it is shown after these have been loaded.
  */
 export async function showSections(
-  answered: readonly SidebarSection[],
-  held: HeldSections,
-  pins: SavedPins,
-  scope: string | null,
+  loadedSections: readonly SidebarSection[],
+  store: HeldSections,
+  recentPins: SavedPins,
+  projectId: string | null,
   isCurrent: () => boolean,
 ): Promise<void> {
-  /** As long as the group was before, and the pinned chats with those that were just pinned. */
+  /**
+   * Returns how many chats have to be loaded until the list is as long as before. The list of pinned chats also has to
+   * contain those that the user has just pinned.
+   */
   const countMissing = (key: string) => (known: ReadonlySet<string>, total: number) => {
-    const depth = Math.min(held.sections()[key]?.conversations.length ?? 0, total) - known.size;
-    const isUnseen = key === PINNED && pins.of(scope).some((id) => !known.has(id));
+    const depth = Math.min(store.sections()[key]?.conversations.length ?? 0, total) - known.size;
+    const isUnseen = key === PINNED && recentPins.of(projectId).some((id) => !known.has(id));
     return isUnseen ? PAGE_SIZE : depth;
   };
-  const isShort = (section: SidebarSection) => {
+  const isIncomplete = (section: SidebarSection) => {
     const known = new Set(section.items.map(({ id }) => id));
     return (
       section.next_cursor !== null && countMissing(sectionKey(section))(known, section.total) > 0
     );
   };
 
-  const short = new Set(answered.filter(isShort));
+  const incomplete = new Set(loadedSections.filter(isIncomplete));
   let ready: Record<string, SidebarSectionState> = {};
-  const show = () => {
+  const publishReady = () => {
     const states = ready;
     ready = {};
-    held.take((sections) => ({ ...sections, ...states }));
+    store.take((sections) => ({ ...sections, ...states }));
   };
   const budget = createFrameBudget();
-  for (const section of [...answered.filter((each) => !short.has(each)), ...short]) {
+  for (const section of [
+    ...loadedSections.filter((section) => !incomplete.has(section)),
+    ...incomplete,
+  ]) {
     const key = sectionKey(section);
-    let whole: ReadOn = { section, error: null };
-    if (short.has(section)) {
-      show();
-      whole = await readOn(section, countMissing(key), readPage, isCurrent);
+    let complete: ReadOn = { section, error: null };
+    if (incomplete.has(section)) {
+      publishReady();
+      complete = await readOn(section, countMissing(key), readPage, isCurrent);
       if (!isCurrent()) return;
     }
-    ready[key] = { ...mergeSectionPage(held.sections()[key], whole.section), error: whole.error };
-    if (key === PINNED) pins.forget(whole.section.items.map(({ id }) => id));
+    ready[key] = {
+      ...mergeSectionPage(store.sections()[key], complete.section),
+      error: complete.error,
+    };
+    if (key === PINNED) recentPins.forget(complete.section.items.map(({ id }) => id));
     if (budget.isSpent()) {
-      show();
+      publishReady();
       await budget.nextFrame();
       if (!isCurrent()) return;
     }
   }
-  show();
+  publishReady();
 }

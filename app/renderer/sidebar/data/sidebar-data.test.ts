@@ -12,11 +12,11 @@ import { offlineReadCache } from '../../services/session/read-store';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarData } from './sidebar-data';
 
-const send = fetch;
+const realFetch = fetch;
 let service: TestService;
 let host: TestCaller;
-/** What comes in the way of a request, by its method and path. */
-let meddle: (line: string) => unknown;
+/** Called with the method and path of each request. Can delay the request, or return another response. */
+let interceptRequest: (line: string) => unknown;
 let lines: string[];
 
 beforeAll(async () => {
@@ -27,7 +27,7 @@ afterAll(() => service.close());
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  meddle = () => undefined;
+  interceptRequest = () => undefined;
   lines = [];
   stubService(async ({ method, path, body }) => {
     const line = `${method} ${path.replace(service.address, '')}`;
@@ -37,10 +37,10 @@ beforeEach(() => {
       headers: { Authorization: `Bearer ${host.token}` },
       body: body ? JSON.stringify(body) : undefined,
     };
-    const answer = () => send(service.address + line.slice(method.length + 1), request);
-    // What the service says at that moment may still arrive late.
-    const answered = await answer();
-    return (await meddle(line)) ?? answered;
+    const sendRequest = () => realFetch(service.address + line.slice(method.length + 1), request);
+    // Sends the request before the delay, so that the response contains the state at that time.
+    const response = await sendRequest();
+    return (await interceptRequest(line)) ?? response;
   });
 });
 afterEach(() => {
@@ -50,13 +50,13 @@ afterEach(() => {
 
 async function newProject(chats: number) {
   const project = await host.json<{ id: string }>('POST', '/projects', { name: 'shop' });
-  const made: string[] = [];
+  const createdIds: string[] = [];
   for (let count = 0; count < chats; count++) {
     const body = { project_id: project.id };
-    made.unshift((await host.json<{ id: string }>('POST', '/chat/conversations', body)).id);
+    createdIds.unshift((await host.json<{ id: string }>('POST', '/chat/conversations', body)).id);
   }
   lines = [];
-  return { id: project.id, chats: made };
+  return { id: project.id, chats: createdIds };
 }
 
 function open(activeProjectId: string | null) {
@@ -73,14 +73,14 @@ function open(activeProjectId: string | null) {
   };
 }
 
-/** Holds back what the service says to a request until the test lets it go. */
-function holdBack(wanted: RegExp) {
+/** Delays the response to the first matching request until the test calls `release`. */
+function delayResponse(wanted: RegExp) {
   let release = () => {};
   const held = new Promise<undefined>((resolve) => {
     release = () => resolve(undefined);
   });
   let isHeld = false;
-  meddle = (line) => {
+  interceptRequest = (line) => {
     if (isHeld || !wanted.test(line)) return;
     isHeld = true;
     return held;
@@ -88,7 +88,7 @@ function holdBack(wanted: RegExp) {
   return { release, begun: () => vi.waitFor(() => expect(isHeld).toBe(true)) };
 }
 
-it('keeps a list as long as the user has made it', async () => {
+it('refreshSidebar shows as many chats as before if the user has loaded additional ones', async () => {
   const { id, chats } = await newProject(50);
   const sidebar = open(id);
   await sidebar.refreshSidebar([id]);
@@ -109,7 +109,7 @@ it('keeps a list as long as the user has made it', async () => {
   expect(sidebar.group(id)).toMatchObject({ total: 49, nextCursor: null, isLoading: false });
 });
 
-it('shows a chat that was just pinned, however far down the pinned ones it is', async () => {
+it('togglePinnedConversation shows the pinned chat even if it isn’t in the first response', async () => {
   const { id, chats } = await newProject(22);
   const [oldest, ...others] = chats.toReversed();
   const sidebar = open(id);
@@ -122,48 +122,49 @@ it('shows a chat that was just pinned, however far down the pinned ones it is', 
   expect(sidebar.idsOf(id)).toEqual([]);
 });
 
-it('gives a chat the last wish of a user who changes it while it is saved', async () => {
+it('togglePinnedConversation only saves the final state if the user clicks repeatedly', async () => {
   const { id, chats } = await newProject(2);
   const chat = String(chats[0]);
   const sidebar = open(id);
   await sidebar.refreshSidebar([id]);
   const pins = () => lines.filter((line) => line.startsWith('PUT')).length;
 
-  const first = holdBack(/^PUT/);
+  const first = delayResponse(/^PUT/);
   for (let count = 0; count < 3; count++) sidebar.togglePinnedConversation(chat);
   await first.begun();
   first.release();
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
   expect(pins()).toBe(1);
 
-  const second = holdBack(/^PUT/);
+  const second = delayResponse(/^PUT/);
   sidebar.togglePinnedConversation(chat);
   await second.begun();
   sidebar.togglePinnedConversation(chat);
   second.release();
   await vi.waitFor(() => expect(pins()).toBe(3));
-  // Until the last wish is saved, the one before it is shown.
+  // Until the last state is saved, the previous one is shown.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
   await vi.waitFor(() => expect(sidebar.group('pinned')?.isLoading).toBe(false));
   expect(sidebar.pinned()).toEqual([chat]);
 });
 
-it('shows the true state after a pin that was refused', async () => {
+it('togglePinnedConversation shows the service’s state if the change can’t be saved', async () => {
   const { id, chats } = await newProject(1);
   const sidebar = open(id);
-  meddle = (line) => (line.startsWith('PUT') ? reply({ detail: 'Not now' }, 500) : undefined);
+  interceptRequest = (line) =>
+    line.startsWith('PUT') ? reply({ detail: 'Not now' }, 500) : undefined;
   sidebar.togglePinnedConversation(String(chats[0]));
-  // The service has taken it, and only its answer was lost.
+  // The service has saved the change, and only its response was lost.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual(chats));
   expect(sidebar.group('pinned')?.error).toBeNull();
   sidebar.togglePinnedConversation('gone');
   await vi.waitFor(() => expect(waitingAlerts.getSnapshot()).toEqual(['Not now']));
 });
 
-it('lets no late answer undo a change, and reads what the change kept from being read', async () => {
+it('a chat that is removed during a refresh doesn’t reappear with the response', async () => {
   const [one, other] = [await newProject(2), await newProject(1)];
   const sidebar = open(one.id);
-  const late = holdBack(/sidebar/);
+  const late = delayResponse(/sidebar/);
   const whole = sidebar.refreshSidebar([one.id, other.id]);
   await late.begun();
   await host.json('DELETE', `/chat/conversations/${one.chats[0]}`);
@@ -175,29 +176,30 @@ it('lets no late answer undo a change, and reads what the change kept from being
   expect(sidebar.idsOf(other.id)).toEqual(other.chats);
 });
 
-it('says of each group whether it could be read', async () => {
+it('refreshSidebar shows an error for each list that can’t be loaded, until a retry succeeds', async () => {
   const { id, chats } = await newProject(1);
   const sidebar = open(id);
-  meddle = (line) => (line.includes('sidebar') ? reply({ detail: 'Not now' }, 500) : undefined);
+  interceptRequest = (line) =>
+    line.includes('sidebar') ? reply({ detail: 'Not now' }, 500) : undefined;
   await sidebar.refreshSidebar([id]);
   expect(sidebar.group(id)).toMatchObject({ isLoading: false, error: 'Not now' });
-  meddle = () => undefined;
+  interceptRequest = () => undefined;
   await sidebar.retryPinnedRead();
   expect(sidebar.group(id)).toMatchObject({ error: null, conversations: [{ id: chats[0] }] });
 });
 
-it('keeps the known projects when they cannot be read, and those that a late list lacks', async () => {
+it('loadProjects keeps the known projects after an error, and changes that were made during the request', async () => {
   const { id } = await newProject(3);
   const { data, ...sidebar } = open(null);
   const listed = () => data.projects.getSnapshot().projects.map((project) => project.id);
   await sidebar.loadProjects();
   expect(listed()).toContain(id);
-  meddle = (line) => (line.startsWith('GET /projects') ? reply({}, 500) : undefined);
+  interceptRequest = (line) => (line.startsWith('GET /projects') ? reply({}, 500) : undefined);
   await sidebar.loadProjects();
   expect(data.projects.getSnapshot()).toMatchObject({ projectsLoadFailed: true, isLoading: false });
   expect(listed()).toContain(id);
 
-  const late = holdBack(/^GET .projects/);
+  const late = delayResponse(/^GET .projects/);
   const reading = sidebar.loadProjects();
   await late.begun();
   sidebar.updateLinkedProject({ id: 'accepted', name: 'Of a friend' } as Project);
@@ -210,7 +212,7 @@ it('keeps the known projects when they cannot be read, and those that a late lis
   await sidebar.loadProjects({ fresh: true });
   expect(listed()).not.toContain('accepted');
 
-  const older = holdBack(/^GET .projects/);
+  const older = delayResponse(/^GET .projects/);
   const reads = [sidebar.loadProjects({ fresh: true })];
   await older.begun();
   const { id: later } = await newProject(0);
@@ -221,26 +223,27 @@ it('keeps the known projects when they cannot be read, and those that a late lis
   expect(lines.filter((line) => line.startsWith('GET /projects'))).toHaveLength(1);
 });
 
-it('believes the newest word on whether a chat runs, and reads the list when one ends', async () => {
+it('the sidebar ignores outdated reports about running chats, and reloads its lists when a chat finishes', async () => {
   const { id, chats } = await newProject(2);
-  const [told, assumed] = chats.map(String) as [string, string];
+  const [reported, assumed] = chats.map(String) as [string, string];
   const { data, refreshSidebar } = open(id);
-  // What it asks every few seconds would come in between on a busy machine.
+  // Disables the regular check of running chats, which could change the result on a slow computer.
   vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const stop = data.follow();
   await refreshSidebar([id]);
   const tell = (running: boolean, actorRevision: number) =>
     userRealtimeChannel.emit('conversationActivityChanged', {
-      conversationId: told,
+      conversationId: reported,
       running,
       actorRevision,
     });
-  const busy = () => [told, assumed].map((chat) => data.activity.getSnapshot()[chat]);
+  const busy = () => [reported, assumed].map((chat) => data.activity.getSnapshot()[chat]);
   tell(true, 5);
   tell(false, 4);
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
-  // The service, when asked, knows of no turn in either of them yet.
+  // The service says that neither chat is running. This is newer than the assumed state, but older than the reported
+  // one.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));
@@ -253,17 +256,17 @@ it('believes the newest word on whether a chat runs, and reads the list when one
   stop();
 });
 
-it('keeps a new project where only an older copy of the list is to be had', async () => {
+it('loadProjects keeps a new project if the service is unreachable and the saved copy doesn’t contain it', async () => {
   const { data, ...sidebar } = open(null);
   const saved = [{ id: 'old', name: 'Old' }];
   vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
-  meddle = () => reply({}, 500);
+  interceptRequest = () => reply({}, 500);
   sidebar.updateLinkedProject({ id: 'new', name: 'New' } as Project);
   await sidebar.loadProjects({ fresh: true });
   expect(data.projects.getSnapshot().projects.map(({ id }) => id)).toEqual(['old', 'new']);
 });
 
-it('asks again by itself for chats that only a saved copy could name', async () => {
+it('the sidebar loads its chats again automatically if it has only shown a saved copy', async () => {
   const { id, chats } = await newProject(2);
   const { data, refreshSidebar, idsOf } = open(id);
   const stop = data.follow();
@@ -272,18 +275,18 @@ it('asks again by itself for chats that only a saved copy could name', async () 
     sections: [{ kind: 'project', project_id: id, items: [], total: 0, next_cursor: null }],
   };
   vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
-  meddle = () => reply({}, 500);
+  interceptRequest = () => reply({}, 500);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await refreshSidebar([id]);
   expect(idsOf(id)).toEqual([]);
-  meddle = () => undefined;
+  interceptRequest = () => undefined;
   vi.advanceTimersByTime(10_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(idsOf(id)).toEqual(chats));
   stop();
 });
 
-it('asks again by itself for what could not be read', async () => {
+it('the sidebar loads its projects and chats again automatically after an error', async () => {
   const { id, chats } = await newProject(2);
   const { data, idsOf } = open(id);
   const stop = data.follow();
@@ -291,11 +294,11 @@ it('asks again by itself for what could not be read', async () => {
     data.projects.getSnapshot().projectsLoadFailed,
     Boolean(data.sections.getSnapshot().sections[id]?.error),
   ];
-  meddle = () => reply({}, 500);
+  interceptRequest = () => reply({}, 500);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   data.readEverything();
   await vi.waitFor(() => expect(failures()).toEqual([true, true]));
-  meddle = () => undefined;
+  interceptRequest = () => undefined;
   vi.advanceTimersByTime(10_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(idsOf(id)).toEqual(chats));

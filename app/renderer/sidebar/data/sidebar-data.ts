@@ -14,15 +14,15 @@ import { createProjectList } from './project-list';
 import { expandedGroups, loadedConversationsOf } from './section-pages';
 import { createSidebarSections } from './sidebar-sections';
 
-/** Chats that end at the same time are one reason to read the list again. */
-const STEP_MS = 100;
-/** Until lists that could not be read, or that only a saved copy could give, are asked for again. */
-const NEXT_TRY_MS = 10_000;
-const LIST_PAGE = 100;
+/** How long to wait after a chat has finished. If others finish during that time, the lists are loaded only once. */
+const REFRESH_DELAY_MS = 100;
+/** The delay before lists are loaded again after an error, or after a saved copy was used. */
+const RETRY_DELAY_MS = 10_000;
+const LIST_PAGE_SIZE = 100;
 
 export interface SidebarInputs {
   activeProjectId: string | null;
-  /** The groups that the user has folded, by project id. */
+  /** Which groups the user has collapsed, by project ID. */
   collapsedProjects: Readonly<Record<string, boolean>>;
 }
 
@@ -33,7 +33,7 @@ async function listAllProjectConversations(
   const found: Conversation[] = [];
   for (;;) {
     const { conversations, total } = await cloudApi.listConversations({
-      limit: LIST_PAGE,
+      limit: LIST_PAGE_SIZE,
       offset: found.length,
       status,
       projectId,
@@ -43,29 +43,36 @@ async function listAllProjectConversations(
   }
 }
 
-/** All that the sidebar knows, for as long as it is mounted. */
-export function createSidebarData(inputs: () => SidebarInputs) {
-  const activeProjectId = () => inputs().activeProjectId;
+/** Creates the sidebar's data and the operations on it. They exist as long as the sidebar is mounted. */
+export function createSidebarData(getInputs: () => SidebarInputs) {
+  const activeProjectId = () => getInputs().activeProjectId;
   const projects = createProjectList();
   const sections = createSidebarSections(activeProjectId, projects.setCounts);
   const groups = () =>
-    expandedGroups(projects.getSnapshot().projects, inputs().collapsedProjects, activeProjectId());
+    expandedGroups(
+      projects.getSnapshot().projects,
+      getInputs().collapsedProjects,
+      activeProjectId(),
+    );
 
-  let isListWanted = false;
-  let readsOfAll = 0;
-  /** Lets a reading under way come to its end: else steady news would keep all of them from it. */
-  const reads = createFreshRuns(async () => {
-    if (isListWanted) {
-      isListWanted = false;
+  let needsProjectList = false;
+  let fullReadCount = 0;
+  /**
+   * Loads all lists. Further calls wait until the current request has finished. If they canceled it instead, frequent
+   * events could prevent the lists from ever loading.
+   */
+  const refreshes = createFreshRuns(async () => {
+    if (needsProjectList) {
+      needsProjectList = false;
       await projects.loadProjects({ fresh: true });
     }
-    readsOfAll++;
+    fullReadCount++;
     await sections.refresh(groups());
   });
-  const readSoon = createThrottle(STEP_MS, () => void reads.fresh());
+  const scheduledRefresh = createThrottle(REFRESH_DELAY_MS, () => void refreshes.fresh());
   const activity = createActivityMap(
     () => loadedConversationsOf(sections.getSnapshot().sections).map(({ id }) => id),
-    readSoon.ask,
+    scheduledRefresh.ask,
   );
 
   const refreshSidebar = (keys = groups()) => sections.refresh(keys);
@@ -73,13 +80,16 @@ export function createSidebarData(inputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
-  /** A list that has just brought a project has its chats read in the same moment, with all others. */
-  const areAllRead = async (): Promise<boolean> => {
-    const before = readsOfAll;
+  /**
+   * Returns whether all lists are being requested anyway, so that no separate request is needed. Waits a moment before,
+   * because this is the case after the list of projects has loaded.
+   */
+  const isFullReadStarted = async (): Promise<boolean> => {
+    const before = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));
-    return readsOfAll > before;
+    return fullReadCount > before;
   };
-  const isRead = (key: string): boolean => {
+  const isLoadedOrLoading = (key: string): boolean => {
     const state = sections.getSnapshot().sections[key];
     return Boolean(state?.hasLoadedConversations || state?.isLoading);
   };
@@ -93,11 +103,11 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     loadConversationGroup,
     loadMorePinnedConversations: () => sections.loadMore('pinned'),
     async ensureConversationGroupLoaded(key) {
-      if (isRead(key) || (await areAllRead()) || isRead(key)) return;
+      if (isLoadedOrLoading(key) || (await isFullReadStarted()) || isLoadedOrLoading(key)) return;
       await sections.refresh([key]);
     },
     async loadExpandedConversationGroup(key) {
-      if (!(await areAllRead())) await sections.refresh(key ? [key] : []);
+      if (!(await isFullReadStarted())) await sections.refresh(key ? [key] : []);
     },
     ...createPinQueue(sections, activeProjectId, groups),
     removeConversationFromSidebar: ({ id }) => sections.removeConversation(id),
@@ -109,14 +119,14 @@ export function createSidebarData(inputs: () => SidebarInputs) {
   } satisfies Partial<SidebarState>;
 
   const readEverything = (): void => {
-    isListWanted = true;
-    void reads.fresh();
+    needsProjectList = true;
+    void refreshes.fresh();
   };
-  const readAgain = createThrottle(NEXT_TRY_MS, readEverything);
-  const askAfterFailure = () => {
+  const retries = createThrottle(RETRY_DELAY_MS, readEverything);
+  const retryAfterFailure = () => {
     const { projectsLoadFailed } = projects.getSnapshot();
     const lists = Object.values(sections.getSnapshot().sections);
-    if (projectsLoadFailed || lists.some(({ error }) => error)) readAgain.ask();
+    if (projectsLoadFailed || lists.some(({ error }) => error)) retries.ask();
   };
 
   return {
@@ -127,19 +137,19 @@ export function createSidebarData(inputs: () => SidebarInputs) {
     readEverything,
 
     follow(): () => void {
-      const unfollow = activity.follow();
-      const stopAsking = [
+      const stopActivity = activity.follow();
+      const unsubscribers = [
         onCopyUsed((path) => {
-          if (SIDEBAR_LISTS.test(path)) readAgain.ask();
+          if (SIDEBAR_LISTS.test(path)) retries.ask();
         }),
-        projects.subscribe(askAfterFailure),
-        sections.subscribe(askAfterFailure),
+        projects.subscribe(retryAfterFailure),
+        sections.subscribe(retryAfterFailure),
       ];
       return () => {
-        unfollow();
-        for (const stop of stopAsking) stop();
-        readAgain.stop();
-        readSoon.stop();
+        stopActivity();
+        for (const stop of unsubscribers) stop();
+        retries.stop();
+        scheduledRefresh.stop();
         sections.invalidate();
       };
     },

@@ -19,32 +19,39 @@ import {
 } from './section-pages';
 import { readPage, showSections } from './show-sections';
 
-const failureOf = (error: unknown) => messageOf(error) || 'Failed to load chats';
+const getErrorText = (error: unknown) => messageOf(error) || 'Failed to load chats';
 
 /**
- * Reads the sidebar's chats. Whatever changes them ends all reads under way, so that no late answer
- * is ever put over a newer one.
+ * Loads the sidebar's lists of chats. After each change, the responses to earlier requests are ignored, so that they
+ * don't overwrite newer data.
  */
 export function createSidebarSections(
-  activeProjectId: () => string | null,
-  onCounts: (counts: Readonly<Record<string, number>>) => void,
+  getActiveProjectId: () => string | null,
+  onCountsChange: (counts: Readonly<Record<string, number>>) => void,
 ) {
   const held = createHeldSections();
   const { getSnapshot, subscribe, sections, take, changeAll } = held;
   const pins = createSavedPins();
   let revision = 0;
-  /** Groups whose read was ended by a change: the next one reads them too. */
-  const unread = new Set<string>();
+  /** The groups whose responses will be ignored because of a change. The next refresh loads them again. */
+  const interrupted = new Set<string>();
 
-  /** Answers whether what is read from now on still counts. */
+  /**
+   * Makes sure that the responses to all current requests are ignored. Returns a function with which the next request
+   * can check whether this has happened to it, too.
+   */
   function invalidate(): () => boolean {
     revision++;
-    for (const [key, { isLoading }] of Object.entries(sections())) if (isLoading) unread.add(key);
+    for (const [key, { isLoading }] of Object.entries(sections()))
+      if (isLoading) interrupted.add(key);
     take(withoutLoading);
-    return createFence(() => revision, activeProjectId);
+    return createFence(() => revision, getActiveProjectId);
   }
 
-  /** The service does not list them, for all its word that it took them. */
+  /**
+   * Forgets pins that the service has confirmed but doesn't list. Shows an error if the user has just pinned one of
+   * these chats.
+   */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);
     pins.forget(ids);
@@ -53,9 +60,9 @@ export function createSidebarSections(
     }
   }
 
-  const takeCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
+  const updateCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
     take((shown) => withVisibleCounts(shown, counts));
-    onCounts(counts);
+    onCountsChange(counts);
   };
 
   return {
@@ -63,33 +70,36 @@ export function createSidebarSections(
     subscribe,
     invalidate,
 
-    /** Reads the groups from their beginning; the answer to a pin is what the first read would be. */
+    /**
+     * Loads the groups from their beginning. After a change of a pinned chat, its response is passed as `pinAnswer`,
+     * which saves the first request.
+     */
     async refresh(keys: readonly string[], pinAnswer?: SidebarResponse): Promise<void> {
-      const scope = activeProjectId();
+      const scope = getActiveProjectId();
       const isCurrent = invalidate();
-      const groups = [...new Set([...keys, ...unread])].filter((key) => key !== PINNED);
-      unread.clear();
+      const groups = [...new Set([...keys, ...interrupted])].filter((key) => key !== PINNED);
+      interrupted.clear();
       held.showPinnedOf(scope);
       changeAll([PINNED, ...groups], { isLoading: true, error: null });
 
-      for (const [place, batch] of batchExpandedProjectIds(groups, scope).entries()) {
-        const asked = place === 0 ? [PINNED, ...batch] : batch;
+      for (const [index, batch] of batchExpandedProjectIds(groups, scope).entries()) {
+        const requested = index === 0 ? [PINNED, ...batch] : batch;
         try {
           const answer =
-            (place === 0 && pinAnswer) ||
+            (index === 0 && pinAnswer) ||
             (await cloudApi.getSidebar({ expandedProjectIds: batch, pinnedProjectId: scope }));
           if (!isCurrent()) return;
-          // Each answer has the pinned chats: those of the first one count.
-          const isWanted = ({ kind }: SidebarSection) => place === 0 || kind !== PINNED;
-          takeCounts(answer);
+          // All responses contain the pinned chats, so those in the later ones are ignored.
+          const isWanted = ({ kind }: SidebarSection) => index === 0 || kind !== PINNED;
+          updateCounts(answer);
           await showSections(answer.sections.filter(isWanted), held, pins, scope, isCurrent);
           if (!isCurrent()) return;
-          const left = asked.filter((key) => sections()[key]?.isLoading);
-          changeAll(left, { isLoading: false, error: 'Failed to load chats' });
-          if (place === 0) forgetUnseenPins(scope, pinAnswer !== undefined);
+          const remaining = requested.filter((key) => sections()[key]?.isLoading);
+          changeAll(remaining, { isLoading: false, error: 'Failed to load chats' });
+          if (index === 0) forgetUnseenPins(scope, pinAnswer !== undefined);
         } catch (error) {
           if (!isCurrent()) return;
-          changeAll(asked, { isLoading: false, error: failureOf(error) });
+          changeAll(requested, { isLoading: false, error: getErrorText(error) });
         }
       }
     },
@@ -97,15 +107,15 @@ export function createSidebarSections(
     async loadMore(key: string): Promise<void> {
       const state = sections()[key];
       const isRefreshing = sections()[PINNED]?.isLoading;
-      const isOfOther = key === PINNED && getSnapshot().pinnedScope !== activeProjectId();
+      const isOtherProject = key === PINNED && getSnapshot().pinnedScope !== getActiveProjectId();
       if (!state?.nextCursor || state.isLoading || state.isLoadingMore) return;
-      if (isRefreshing || isOfOther) return;
-      const isCurrent = createFence(() => revision, activeProjectId);
+      if (isRefreshing || isOtherProject) return;
+      const isCurrent = createFence(() => revision, getActiveProjectId);
       changeAll([key], { isLoadingMore: true, error: null });
       try {
         const answer = await readPage(state.nextCursor, PAGE_SIZE);
         if (!isCurrent()) return;
-        takeCounts(answer);
+        updateCounts(answer);
         const page = answer.sections.find((section) => sectionKey(section) === key);
         if (!page) throw new Error('Sidebar continuation omitted the requested section');
         take((shown) => ({
@@ -113,17 +123,17 @@ export function createSidebarSections(
           [key]: mergeSectionPage(shown[key], page, { append: true }),
         }));
       } catch (error) {
-        if (isCurrent()) changeAll([key], { isLoadingMore: false, error: failureOf(error) });
+        if (isCurrent()) changeAll([key], { isLoadingMore: false, error: getErrorText(error) });
       }
     },
 
     isPinned(id: string): boolean {
-      const scope = activeProjectId();
+      const scope = getActiveProjectId();
       const listed = getSnapshot().pinnedScope === scope && sections()[PINNED]?.conversations;
       return pins.has(id, scope) || (listed || []).some((pinned) => pinned.id === id);
     },
 
-    /** The service has taken it; reads that began before may not know it. */
+    /** Remembers that a chat was pinned or unpinned, because responses to earlier requests may not contain this yet. */
     pinSaved(id: string, isPinned: boolean, scope: string | null): void {
       if (isPinned) pins.add(id, scope);
       else {
@@ -139,7 +149,7 @@ export function createSidebarSections(
 
     removeGroup(key: string): void {
       invalidate();
-      unread.delete(key);
+      interrupted.delete(key);
       take(({ [key]: _removed, ...left }) => left);
     },
   };

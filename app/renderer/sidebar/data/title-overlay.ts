@@ -8,43 +8,46 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { SidebarSectionState } from '../sidebar-state';
 import type { Sections } from './section-pages';
 
-/** The chat with the title that the user has given it, where the list was read before. */
+/** Returns a chat from a loaded list. If the user has renamed the chat since then, it has the new title. */
 export function withNewestTitle(
-  listed: Conversation,
-  known: Conversation,
+  listedChat: Conversation,
+  knownChat: Conversation,
   renames: { pending: number; updatedAt: string } | undefined,
 ): Conversation {
-  if (known.title === listed.title) return listed;
-  const knownAt = [known.updated_at ?? '', renames?.updatedAt ?? ''].sort().at(-1) ?? '';
-  const isNewer = Boolean(renames?.pending) || knownAt >= (listed.updated_at ?? '');
-  return isNewer ? { ...listed, title: known.title } : listed;
+  if (knownChat.title === listedChat.title) return listedChat;
+  const knownAt = [knownChat.updated_at ?? '', renames?.updatedAt ?? ''].sort().at(-1) ?? '';
+  const isNewer = Boolean(renames?.pending) || knownAt >= (listedChat.updated_at ?? '');
+  return isNewer ? { ...listedChat, title: knownChat.title } : listedChat;
 }
 
-function overlay(client: QueryClient, sections: Sections): Sections {
+function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
   const known = new Map(
     client
       .getQueriesData<Conversation>({ queryKey: [CONVERSATION_METADATA] })
       .flatMap(([, record]) => (record ? [[record.id, record] as const] : [])),
   );
-  const titled = (conversation: Conversation) => {
+  const withTitle = (conversation: Conversation) => {
     const record = known.get(conversation.id);
     return record
       ? withNewestTitle(conversation, record, getConversationTitleRecord(client, record.id))
       : conversation;
   };
-  const shown = (state: SidebarSectionState) => {
-    const conversations = state.conversations.map(titled);
-    const isSame = conversations.every((each, place) => each === state.conversations[place]);
+  const withTitles = (state: SidebarSectionState) => {
+    const conversations = state.conversations.map(withTitle);
+    const isSame = conversations.every((each, index) => each === state.conversations[index]);
     return isSame ? state : { ...state, conversations };
   };
   const states = Object.entries(sections).map(
-    ([key, state]) => [key, state, shown(state)] as const,
+    ([key, state]) => [key, state, withTitles(state)] as const,
   );
   const isSame = states.every(([, state, titledState]) => state === titledState);
   return isSame ? sections : Object.fromEntries(states.map(([key, , state]) => [key, state]));
 }
 
-/** The same sections for as long as all titles are the same: any other ones have the sidebar drawn anew. */
+/**
+ * Adds the latest titles to the sidebar's lists. Returns the same object until a title changes, so that the sidebar
+ * doesn't render unnecessarily.
+ */
 function createTitledSections(client: QueryClient) {
   let isOutdated = true;
   let listed: Sections | null = null;
@@ -60,7 +63,7 @@ function createTitledSections(client: QueryClient) {
       }),
     of(sections: Sections): Sections {
       if (isOutdated || listed !== sections || !titled) {
-        titled = overlay(client, sections);
+        titled = applyKnownTitles(client, sections);
         listed = sections;
         isOutdated = false;
       }
@@ -69,7 +72,7 @@ function createTitledSections(client: QueryClient) {
   };
 }
 
-/** Titles change at once on the whole page, whoever changes them. */
+/** Returns the lists with the latest titles, so that a renamed chat has the same title everywhere in the window. */
 export function useSidebarTitleOverlay(sections: Sections): Sections {
   const client = useQueryClient();
   const [titled] = useState(() => createTitledSections(client));

@@ -24,7 +24,7 @@ const chatOf = (project_id: string, title = 'Old') => ({
   updated_at: '2026-01-01T00:00:00Z',
 });
 
-it('shows the open project and its chats, with the titles that they have just got', async () => {
+it('the sidebar shows the open project’s chats, and a chat’s new title even before it is saved', async () => {
   let saveTitle = () => {};
   stubService(({ method, path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }, { id: 'b' }];
@@ -79,7 +79,7 @@ it('shows the open project and its chats, with the titles that they have just go
   await waitFor(() => expect(titles()).toEqual(['New', 'Old']));
 });
 
-it('takes a running chat that is opened for idle only when its page says so', async () => {
+it('a chat stays marked as running when it is opened, until its page reports that it has finished', async () => {
   const id = 'chat-of-a';
   stubService(({ path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }];
@@ -95,7 +95,7 @@ it('takes a running chat that is opened for idle only when its page says so', as
     activeConversationId: null as string | null,
     activeConversationBusy: false,
   };
-  // The service, asked again every few seconds, would say that it runs.
+  // Disables the regular check of running chats, which would mark the chat as running.
   vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const { result, rerender } = renderHook(useSidebarState, { wrapper, initialProps: inputs });
   const isRunning = () => result.current.busyMap[id];
@@ -112,7 +112,7 @@ it('takes a running chat that is opened for idle only when its page says so', as
   expect(isRunning()).toBe(false);
 });
 
-it('reads the chats once when the list opens its first project', async () => {
+it('the sidebar loads its chats only once when the first project is selected at startup', async () => {
   const reads: string[] = [];
   stubService(({ path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }];

@@ -9,13 +9,15 @@ import { useSidebarTitleOverlay } from './title-overlay';
 export interface SidebarStateInputs extends SidebarInputs {
   activeConversationId: string | null;
   activeConversationBusy: boolean;
-  /** Another number asks for everything anew. */
+  /** All lists are loaded again when this number changes. */
   sidebarRefreshKey: number;
 }
 
 const NOTHING_PINNED = emptySectionState();
 
-/** The user's projects and chats, kept up to date. One sidebar reads them, for one account. */
+/**
+ * Loads the user's projects and chats, and keeps them up to date. Used once, by the sidebar of the signed-in account.
+ */
 export function useSidebarState({
   activeProjectId,
   collapsedProjects,
@@ -35,7 +37,7 @@ export function useSidebarState({
   const loadedConversations = useMemo(() => loadedConversationsOf(shown), [shown]);
 
   useEffect(follow, [follow]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the number stands for what has changed
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key changes when the lists are outdated
   useEffect(readEverything, [readEverything, sidebarRefreshKey]);
   useOnAuthRecovered(readEverything);
 
@@ -49,7 +51,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // A chat that has just been opened is not known to be idle: its page may still be drawn.
+    // The page of a chat that was just opened doesn't know yet whether the chat is running. Its “not running” only
+    // counts after it has reported “running” before.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

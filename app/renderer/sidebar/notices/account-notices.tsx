@@ -6,7 +6,7 @@ import { FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
 import { SidebarNoticeStack } from './sidebar-notice-stack';
 import { useLowUsageNotice } from './use-low-usage-notice';
 
-/** What the account has to tell its user. */
+/** The notices about the account's plan, usage, invitations and AI providers. */
 export function AccountNotices({ userId, nudges }: { userId: string; nudges: AccountNudges }) {
   const [hasInvitation, setHasInvitation] = useState(false);
   const { lowUsageNotice, dismissLowUsage } = useLowUsageNotice(userId, nudges.lowUsageNotice);

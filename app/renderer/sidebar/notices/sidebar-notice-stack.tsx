@@ -6,13 +6,13 @@ import './notices.css';
 interface SidebarNoticeStackProps {
   welcome?: ReactNode;
   usage?: ReactNode;
-  /** Always there: it knows itself whether it has something to show. */
+  /** An invitation notice. It is always rendered, and `hasInvitation` says whether it currently shows anything. */
   invitation?: ReactNode;
   hasInvitation: boolean;
   aiTool?: ReactNode;
 }
 
-/** One notice at a time. */
+/** Shows one notice at a time, with a button that switches to the next one. */
 export function SidebarNoticeStack({
   welcome,
   usage,

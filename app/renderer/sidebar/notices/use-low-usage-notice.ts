@@ -2,7 +2,10 @@ import { useState } from 'react';
 import type { UsageLimitNotice } from '../../account/nudges/usage-limit';
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 
-/** The warning, until the user puts it away; each reset of the allowance brings another one. */
+/**
+ * Returns the warning about low usage until the user dismisses it. After the next reset of the allowance, a new warning
+ * can appear.
+ */
 export function useLowUsageNotice(userId: string, notice: UsageLimitNotice | null) {
   const storageKey = `vostrel.low-usage-dismissed.${userId}`;
   const [dismissedKey, setDismissedKey] = useState(() =>

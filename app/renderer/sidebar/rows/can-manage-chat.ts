@@ -1,5 +1,5 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** Whether the chat is the user's to rename, archive and remove. */
+/** Returns whether the user may rename, archive and remove the chat. */
 export const canManageChat = ({ access_role }: Conversation): boolean =>
   access_role !== 'collaborator';

@@ -3,7 +3,7 @@ import { Avatar, AvatarFallback, AvatarImage, ShortcutTooltip } from '../../kit'
 import { useHostAvatarSource } from './host-avatar';
 import type { RowOwner } from './row-owner';
 
-/** Whose chat it is. */
+/** The avatar of the person who hosts a chat. */
 export function ConversationHostAvatar({
   owner,
   onClick,

@@ -8,7 +8,7 @@ import { isWaiting } from '../attention/conversation-attention';
 import { useConversationAttention } from '../attention/use-conversation-attention';
 import { rowText } from './row-text';
 
-/** Title, state and last prompt of a chat. */
+/** The content of a chat's row: title, status and last prompt. */
 export function ConversationRowLabel({
   conversation,
   isBusy,
@@ -20,7 +20,7 @@ export function ConversationRowLabel({
   isBusy: boolean;
   awaitsPermission: boolean;
   onTitleDoubleClick?(): void;
-  /** Stands in the place of the title. */
+  /** The input field that replaces the title while the chat is renamed. */
   titleField?: ReactNode;
 }) {
   const promptPreview = usePromptPreview(conversation.id, conversation.title);
@@ -38,7 +38,7 @@ export function ConversationRowLabel({
   return (
     <>
       {titleField ?? (
-        // biome-ignore lint/a11y/noStaticElementInteractions: the row's menu renames by keyboard
+        // biome-ignore lint/a11y/noStaticElementInteractions: keyboard users rename the chat through the row's menu
         <span
           dir="auto"
           className={classNames('u-nav-row__title', onTitleDoubleClick && 'is-renamable')}

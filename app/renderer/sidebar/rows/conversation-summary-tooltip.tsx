@@ -65,7 +65,7 @@ const summaryText = ({ conversation, isBusy, projectName }: Summary): string =>
     .filter(Boolean)
     .join(', ');
 
-/** Tells beside a chat's row what the row has no room for. */
+/** Shows a tooltip next to a chat's row with details that don't fit into the row. */
 export function ConversationSummaryTooltip({
   children,
   ...summary
@@ -81,7 +81,8 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // Read aloud in place of the card, whose button would else be there twice.
+        // Screen readers read this text instead of the tooltip's content. Otherwise, its button would be announced
+        // twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

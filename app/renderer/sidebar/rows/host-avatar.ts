@@ -5,8 +5,8 @@ import { apiFetch } from '../../services/session/api-fetch';
 import { tryUntilDone } from '../../services/try-until-done';
 
 const TIMEOUT_MS = 10_000;
-const AGAIN_MS = 10_000;
-const IS_PICTURE = /^data:image\//;
+const RETRY_DELAY_MS = 10_000;
+const IMAGE_DATA_URL = /^data:image\//;
 
 export interface HostPicture {
   conversationId: string;
@@ -38,12 +38,12 @@ async function readAvatar(conversationId: string): Promise<string | null> {
   );
   if (!picture?.type.startsWith('image/')) return null;
   const url = await readBlobAsDataUrl(picture);
-  return IS_PICTURE.test(url) ? url : null;
+  return IMAGE_DATA_URL.test(url) ? url : null;
 }
 
 /**
- * The host's picture as the cloud service gives it: its own server never hears of the viewer. Null where
- * there is none.
+ * Loads the host's avatar through the cloud service, so that the server that stores the image learns nothing about the
+ * viewer. Returns null if there is no avatar.
  */
 export function fetchHostAvatar(
   conversationId: string,
@@ -61,24 +61,24 @@ export function fetchHostAvatar(
   return picture;
 }
 
-/** What to show of a chat's host; null while it loads, and where there is nothing. */
+/** Returns the address of the host's avatar, or null while it is loading or if there is none. */
 export function useHostAvatarSource(picture: HostPicture): string | null {
   const { conversationId, hostUserId, sourceUrl, viewerUserId } = picture;
   const isRemote = sourceUrl !== null && /^https?:/i.test(sourceUrl) && URL.canParse(sourceUrl);
   const [loaded, setLoaded] = useState<string | null>(null);
   useEffect(() => {
     if (!isRemote) return;
-    let isWanted = true;
+    let isActive = true;
     const stop = tryUntilDone(async () => {
       const url = await fetchHostAvatar(conversationId, hostUserId, sourceUrl, viewerUserId);
-      if (isWanted) setLoaded(url);
-    }, AGAIN_MS);
+      if (isActive) setLoaded(url);
+    }, RETRY_DELAY_MS);
     return () => {
-      isWanted = false;
+      isActive = false;
       stop();
       setLoaded(null);
     };
   }, [isRemote, conversationId, hostUserId, sourceUrl, viewerUserId]);
   if (isRemote) return loaded;
-  return sourceUrl && IS_PICTURE.test(sourceUrl) ? sourceUrl : null;
+  return sourceUrl && IMAGE_DATA_URL.test(sourceUrl) ? sourceUrl : null;
 }

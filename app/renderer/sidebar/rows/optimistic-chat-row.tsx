@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { Icon } from '../../kit';
 import { WORKING } from './row-text';
 
-/** The chat that is being started, until the list knows it. */
+/** The row of a chat that is being created, until the loaded list contains it. */
 export function OptimisticChatRow({ id, title, top }: { id: string; title: string; top: number }) {
   return (
     <li

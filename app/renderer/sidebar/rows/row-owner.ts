@@ -1,10 +1,10 @@
 import type { AuthUser } from '../../../shared/channels/auth';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** Who hosts a chat. */
+/** The person who hosts a chat. */
 export interface RowOwner {
   label: string;
-  /** Gives the colour. */
+  /** Determines the color of the avatar. */
   seed: string;
   avatarUrl: string | null;
   isViewer: boolean;

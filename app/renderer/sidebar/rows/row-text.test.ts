@@ -12,9 +12,17 @@ const chat = (title: string | null, last_user_prompt_preview?: string): Conversa
 const running = { isBusy: true, hasAttention: false };
 
 it.each([
-  ['its title, and that it runs', chat('Totals', 'Mend'), null, running, 'Totals', 'Mend', true],
   [
-    'its first line until then, once',
+    'the title and the last prompt while the chat is running',
+    chat('Totals', 'Mend'),
+    null,
+    running,
+    'Totals',
+    'Mend',
+    true,
+  ],
+  [
+    'the first prompt instead of a missing title, without repeating it',
     chat(null, 'Old'),
     'Mend',
     running,
@@ -23,7 +31,7 @@ it.each([
     false,
   ],
   [
-    'its prompt once, also when the title is cut',
+    'the time instead of a prompt that the shortened title already contains',
     { ...chat('Mend the…', 'Mend the totals'), updated_at: '2026-03-05T12:00:00' },
     null,
     { isBusy: false, hasAttention: false },
@@ -32,7 +40,7 @@ it.each([
     false,
   ],
   [
-    'its prompt on two lines',
+    'the rest of a prompt whose beginning is the title',
     chat('Mend the totals', 'Mend the totals and add a test'),
     null,
     { isBusy: false, hasAttention: false },
@@ -41,7 +49,7 @@ it.each([
     false,
   ],
   [
-    'its prompt without the marks of markdown',
+    'the prompt without Markdown syntax',
     chat('snake_case', '- snake_case\n- **and** [the guide](docs/guide.md)'),
     null,
     { isBusy: false, hasAttention: false },
@@ -49,9 +57,17 @@ it.each([
     'and the guide',
     false,
   ],
-  ['new, with its last prompt', chat(null, 'Mend'), null, running, 'New chat', 'Mend', false],
   [
-    'nothing but that a title comes',
+    'a default title and the last prompt',
+    chat(null, 'Mend'),
+    null,
+    running,
+    'New chat',
+    'Mend',
+    false,
+  ],
+  [
+    'that a title is being generated if there is no prompt yet',
     chat(null),
     null,
     running,
@@ -60,7 +76,7 @@ it.each([
     true,
   ],
   [
-    'new while it rests',
+    'a default title for an idle chat without prompts',
     chat(null),
     null,
     { isBusy: false, hasAttention: false },
@@ -69,7 +85,7 @@ it.each([
     false,
   ],
   [
-    'when files alone were sent',
+    'the time if the last prompt consisted only of files',
     { ...chat('Totals', ''), last_message_at: '2026-03-05T12:00:00' },
     null,
     { isBusy: false, hasAttention: false },
@@ -78,7 +94,7 @@ it.each([
     false,
   ],
   [
-    'what wants its reader, not that it runs',
+    'that the agent waits for an answer, instead of the running state',
     chat('Totals'),
     null,
     { isBusy: true, hasAttention: true },
@@ -87,7 +103,7 @@ it.each([
     false,
   ],
   [
-    'that it waits for somebody at another computer',
+    'that the agent waits for permission from someone on another computer',
     chat('Totals'),
     null,
     { ...running, awaitsPermission: true },
@@ -95,6 +111,6 @@ it.each([
     'Waits for permission',
     true,
   ],
-])('a row says %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
+])('rowText shows %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
   expect(rowText(conversation, firstLine, state)).toMatchObject({ title, preview, showsBusy });
 });

@@ -7,7 +7,7 @@ interface RowText {
   title: string;
   preview: string;
   isGeneratingTitle: boolean;
-  /** Whether the row shows that the chat runs: what wants the reader goes before. */
+  /** Whether the row shows that the chat is running. If something needs the user's attention, that is shown instead. */
   showsBusy: boolean;
 }
 
@@ -19,45 +19,51 @@ interface RowState {
 
 export const WORKING = 'Working on it…';
 
-/** A prompt is markdown; one that is nothing but code stays as it is. */
-const wordsOf = (prompt: string | null | undefined): string | null =>
+/** Returns a prompt without its Markdown syntax. A prompt that consists only of code stays unchanged. */
+const toPlainText = (prompt: string | null | undefined): string | null =>
   prompt ? markdownToPlainPreview(prompt, Number.POSITIVE_INFINITY) || prompt : null;
 
-/** Many titles are the first prompt, cut short. */
+/** Returns whether the title is the prompt or its shortened beginning, as many titles are. */
 const isSameText = (title: string, prompt: string): boolean =>
   prompt.startsWith(title.endsWith('…') ? title.slice(0, -1) : title) &&
   (title.endsWith('…') || prompt.length === title.length);
 
-/** The second line goes on where the first ends, when that is the prompt's first line. */
-const afterTitle = (title: string, prompt: string): string =>
+/** If the prompt begins with the title, returns only the rest of it, because the row shows both one below the other. */
+const removeTitle = (title: string, prompt: string): string =>
   prompt.startsWith(`${title} `) ? prompt.slice(title.length).trim() : prompt;
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
-const moment = new Intl.DateTimeFormat(undefined, {
+const timeFormat = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const dateTimeFormat = new Intl.DateTimeFormat(undefined, {
   month: 'short',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
 });
 
-/** The second line where there is no prompt, or one that would only repeat the first line. */
-function withoutPrompt(
+/**
+ * Returns the row's second line for a chat whose last prompt can't be shown there, because there is none or the title
+ * already contains it.
+ */
+function getStatusText(
   { last_message_at, updated_at }: Conversation,
   prompt: string | null,
   { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
-  // What wants the reader while it runs is a question.
+  // The only marker that a running chat can have is that of a question.
   if (isBusy && hasAttention) return 'Waits for your answer';
   if (isBusy) return awaitsPermission ? 'Waits for permission' : WORKING;
-  // A prompt may be files alone.
+  // If the user has only sent files, there is no prompt text, but `last_message_at` is set.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);
   if (time === null) return '';
   const day = dayWord(time, Date.now());
-  return day ? `${day}, ${clock.format(time)}` : `Updated ${moment.format(time)}`;
+  return day ? `${day}, ${timeFormat.format(time)}` : `Updated ${dateTimeFormat.format(time)}`;
 }
 
-/** What a chat's row says; `promptPreview` is the first line with which this window began it. */
+/**
+ * Returns the texts of a chat's row. `promptPreview` is the beginning of the first prompt, if the chat was created in
+ * this window.
+ */
 export function rowText(
   conversation: Conversation,
   promptPreview: string | null,
@@ -65,18 +71,18 @@ export function rowText(
 ): RowText {
   const { isBusy, hasAttention } = state;
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
-  const firstLine = wordsOf(promptPreview);
-  const prompt = firstLine || wordsOf(lastPrompt);
-  const standIn = title ? null : prompt;
-  const showsBusy = isBusy && !hasAttention && !standIn;
+  const firstLine = toPlainText(promptPreview);
+  const prompt = firstLine || toPlainText(lastPrompt);
+  const titleFromPrompt = title ? null : prompt;
+  const showsBusy = isBusy && !hasAttention && !titleFromPrompt;
   const isGeneratingTitle = !title && showsBusy;
   const shownTitle = title || firstLine || (isGeneratingTitle ? 'Generating title...' : 'New chat');
   return {
     title: shownTitle,
     preview:
       prompt && !isSameText(shownTitle, prompt)
-        ? afterTitle(shownTitle, prompt)
-        : withoutPrompt(conversation, prompt, state),
+        ? removeTitle(shownTitle, prompt)
+        : getStatusText(conversation, prompt, state),
     isGeneratingTitle,
     showsBusy,
   };

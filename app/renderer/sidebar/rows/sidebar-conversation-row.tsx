@@ -13,7 +13,10 @@ import { ConversationSummaryTooltip } from './conversation-summary-tooltip';
 import { rowOwner } from './row-owner';
 import './rows.css';
 
-/** The same functions for as long as the sidebar is there, or each change would draw all rows. */
+/**
+ * The functions that all rows share. They must stay the same between renders, otherwise each change would render all
+ * rows again.
+ */
 export interface ConversationRowHandlers {
   onSelect(conversation: Conversation): void;
   onPrefetch(conversationId: string): void;
@@ -29,7 +32,7 @@ export interface ConversationRowProps {
   projectName: string | null;
   isActive: boolean;
   isBusy: boolean;
-  /** Of whoever is asked, who may sit at another computer. */
+  /** Whether an agent waits for someone's permission, possibly on another computer. */
   awaitsPermission: boolean;
   isEditing: boolean;
   isMenuOpen: boolean;
@@ -37,7 +40,7 @@ export interface ConversationRowProps {
   top: number;
 }
 
-/** A chat in the sidebar. */
+/** The row of a chat in the sidebar. */
 export const SidebarConversationRow = memo(function SidebarConversationRow({
   conversation,
   projectName,
@@ -97,7 +100,8 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               aria-current={isActive ? 'page' : undefined}
               className="u-nav-row__main"
               onClick={(event) => {
-                // The focus moves to the message field, where a second Enter would send the draft.
+                // Selecting a chat moves the focus to its message field. A second press of Enter must not send the
+                // draft there.
                 keepSecondPress(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}

@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Icon } from '../../kit';
 
-/** The heading of a section that folds away. */
+/** The heading of a section, which collapses and expands it. */
 export function SidebarSectionToggle<SectionId extends string>({
   sectionId,
   label,
@@ -13,7 +13,7 @@ export function SidebarSectionToggle<SectionId extends string>({
   sectionId: SectionId;
   label: string;
   isCollapsed: boolean;
-  /** What can't be seen inside. */
+  /** A marker for something in the collapsed section that needs attention. */
   mark?: ReactNode;
   onToggle(sectionId: SectionId): void;
 }) {

@@ -3,7 +3,7 @@ import { rowMoves } from './use-conversation-reorder-animation';
 
 const places = (tops: Record<string, number>) => new Map(Object.entries(tops));
 
-it('lets rows travel that others left or passed, but none when another one comes', () => {
+it('chats that change places in the sidebar are animated, but not if another one was added', () => {
   const before = places({ a: 0, b: 44, c: 88 });
   const moves = (after: Record<string, number>) =>
     Object.fromEntries(rowMoves(before, places(after)));

@@ -8,26 +8,29 @@ const GLIDE: KeyframeAnimationOptions = {
 };
 const GHOST_MS = 260;
 
-/** The ids of a list's rows in their order, by the list's name. */
+/** The IDs of the rows in each list, in their order, by the name of the list. */
 export type RowOrder = Readonly<Record<string, readonly string[]>>;
 
-const rowsOf = (scroller: HTMLElement) =>
+const getRows = (scroller: HTMLElement) =>
   scroller.querySelectorAll<HTMLElement>('[data-rows] > [data-conversation-id]');
 
-/** How far each row has to travel; none where rows are new, as everything then has another place. */
+/**
+ * Returns how far each row has moved. Returns nothing if there are new rows, because those move all rows below them.
+ */
 export function rowMoves(
-  before: ReadonlyMap<string, number> | null,
-  after: ReadonlyMap<string, number>,
+  oldPositions: ReadonlyMap<string, number> | null,
+  newPositions: ReadonlyMap<string, number>,
 ): Map<string, number> {
-  if (!before || [...after.keys()].some((id) => !before.has(id))) return new Map();
-  const moves = [...after].map(([id, top]): [string, number] => [
+  if (!oldPositions || [...newPositions.keys()].some((id) => !oldPositions.has(id)))
+    return new Map();
+  const moves = [...newPositions].map(([id, top]): [string, number] => [
     id,
-    (before.get(id) ?? top) - top,
+    (oldPositions.get(id) ?? top) - top,
   ]);
   return new Map(moves.filter(([, distance]) => Math.abs(distance) >= 0.5));
 }
 
-function measure(scroller: HTMLElement, order: RowOrder): Map<string, number> {
+function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, number> {
   const tops = new Map<string, number>();
   for (const list of scroller.querySelectorAll<HTMLElement>('[data-rows]')) {
     const { offsetTop } = list;
@@ -38,16 +41,16 @@ function measure(scroller: HTMLElement, order: RowOrder): Map<string, number> {
   return tops;
 }
 
-/** Lets rows glide to their new places; `order` is another object only when it has changed. */
+/** Animates rows to their new positions. `order` must be a new object only if it has changed. */
 export function useConversationReorderAnimation(scroller: HTMLElement | null, order: RowOrder) {
   const before = useRef<Map<string, number> | null>(null);
   useLayoutEffect(() => {
     if (!scroller) return;
-    const after = measure(scroller, order);
+    const after = getRowPositions(scroller, order);
     const moves = rowMoves(before.current, after);
     before.current = after;
     if (moves.size === 0 || prefersReducedMotion()) return;
-    for (const row of rowsOf(scroller)) {
+    for (const row of getRows(scroller)) {
       const distance = moves.get(row.dataset.conversationId ?? '');
       if (distance === undefined) continue;
       row.animate(
@@ -58,9 +61,9 @@ export function useConversationReorderAnimation(scroller: HTMLElement | null, or
   }, [scroller, order]);
 }
 
-/** The row fades where it stood, while the others close up. */
+/** Fades out a copy of the removed row, while the rows below it move up. */
 export function animateConversationRemoval(scroller: HTMLElement, conversationId: string): void {
-  const row = [...rowsOf(scroller)].find((row) => row.dataset.conversationId === conversationId);
+  const row = [...getRows(scroller)].find((row) => row.dataset.conversationId === conversationId);
   if (!row?.parentElement) return;
   const ghost = row.cloneNode(true) as HTMLElement;
   delete ghost.dataset.conversationId;

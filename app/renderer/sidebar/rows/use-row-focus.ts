@@ -2,19 +2,22 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { RowOrder } from './use-conversation-reorder-animation';
 
-/** A chat that leaves one list comes to the other a moment later: how often one looks for it. */
-const LOOKS = 8;
-const LOOK_MS = 40;
+/**
+ * How often to look for the focused row after it has disappeared from a list. A chat that moves to another list appears
+ * there a moment later.
+ */
+const MAX_ATTEMPTS = 8;
+const ATTEMPT_INTERVAL_MS = 40;
 
 interface FocusedRow {
   element: Element;
-  /** Empty for the button after the last row. */
+  /** Empty for the button after the last row, which loads more chats. */
   id: string;
   list: string;
   index: number;
 }
 
-function focusedRow(target: EventTarget | null, order: RowOrder): FocusedRow | null {
+function findFocusedRow(target: EventTarget | null, order: RowOrder): FocusedRow | null {
   if (!(target instanceof HTMLElement) || !target.matches(':focus-visible')) return null;
   const { more } = target.dataset;
   if (more) return { element: target, id: '', list: more, index: order[more]?.length ?? 0 };
@@ -26,25 +29,25 @@ function focusedRow(target: EventTarget | null, order: RowOrder): FocusedRow | n
 }
 
 /**
- * Whoever works by keyboard stays with their row when it moves or ends its renaming, and at its place
- * when it is gone.
+ * Keeps the keyboard focus on a row when it moves to another list or its renaming ends. If the row was removed, focuses
+ * the one that takes its place.
  */
 export function useRowFocus(scroller: HTMLElement | null, order: RowOrder): void {
   const latestOrder = useLatest(order);
   const focused = useRef<FocusedRow | null>(null);
 
   useEffect(() => {
-    const note = ({ target }: FocusEvent) => {
-      focused.current = focusedRow(target, latestOrder());
+    const rememberFocus = ({ target }: FocusEvent) => {
+      focused.current = findFocusedRow(target, latestOrder());
     };
-    const forget = () => {
+    const forgetFocus = () => {
       focused.current = null;
     };
-    document.addEventListener('focusin', note);
-    document.addEventListener('pointerdown', forget, true);
+    document.addEventListener('focusin', rememberFocus);
+    document.addEventListener('pointerdown', forgetFocus, true);
     return () => {
-      document.removeEventListener('focusin', note);
-      document.removeEventListener('pointerdown', forget, true);
+      document.removeEventListener('focusin', rememberFocus);
+      document.removeEventListener('pointerdown', forgetFocus, true);
     };
   }, [latestOrder]);
 
@@ -58,17 +61,18 @@ export function useRowFocus(scroller: HTMLElement | null, order: RowOrder): void
       if (document.activeElement === document.body) next?.focus();
       return next !== null;
     };
-    let looks = 0;
+    let attempts = 0;
     const timer = setInterval(() => {
-      looks++;
+      attempts++;
       if (focus(lost.id)) return clearInterval(timer);
-      if (looks < LOOKS) return;
+      if (attempts < MAX_ATTEMPTS) return;
       clearInterval(timer);
       focused.current = null;
-      const left = latestOrder()[lost.list] ?? [];
-      // A row that is still in its list was only scrolled away.
-      if (!left.includes(lost.id)) focus(left[Math.min(lost.index, left.length - 1)]);
-    }, LOOK_MS);
+      const remaining = latestOrder()[lost.list] ?? [];
+      // If the row is still in the list, it is only outside the visible part, and the focus doesn't have to move.
+      if (!remaining.includes(lost.id))
+        focus(remaining[Math.min(lost.index, remaining.length - 1)]);
+    }, ATTEMPT_INTERVAL_MS);
     return () => clearInterval(timer);
   });
 }

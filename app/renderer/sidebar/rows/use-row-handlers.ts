@@ -12,7 +12,7 @@ type RowFrame = Pick<
   'onSelectConversation' | 'onPrefetchConversation' | 'onOpenConversationChanges'
 >;
 
-/** What can be done with a chat's row, and which row is being renamed. */
+/** Returns the functions that all rows share, and the ID of the chat that is being renamed. */
 export function useRowHandlers(frame: RowFrame, { toggleMenu }: Pick<SidebarMenus, 'toggleMenu'>) {
   const client = useQueryClient();
   const [renamedId, setRenamedId] = useState<string | null>(null);

@@ -1,10 +1,10 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 
-/** The height of a chat's row in pixels: `--row-tall`. */
+/** The height of a chat's row in pixels. Must match `--row-tall` in the styles. */
 export const ROW_HEIGHT = 44;
 
-/** A list that has only the rows near the sight on the page. */
+/** A list that renders only the rows in or near its visible part. */
 export function WindowedRows({
   name,
   label,
@@ -16,12 +16,12 @@ export function WindowedRows({
   label: string;
   count: number;
   scroller: HTMLElement | null;
-  /** Draws a row so far down the list, in pixels. */
+  /** Renders the row with this index. `top` is its distance from the top of the list in pixels. */
   children(index: number, top: number): ReactNode;
 }) {
   const list = useRef<HTMLUListElement>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another one comes with whatever may have moved it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `children` changes with everything that may move the list
   useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0), [children]);
   const virtualizer = useVirtualizer({
     count,

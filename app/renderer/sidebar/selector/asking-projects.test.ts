@@ -8,7 +8,7 @@ it.each([
   ['/home/ada/shop-vostrel-worktrees/totals', ['shop']],
   ['/home/ada/shop-two', []],
   ['', []],
-])('a question from "%s" waits in %j', (projectPath, ids) => {
+])('an agent’s question from the folder "%s" belongs to these projects: %j', (projectPath, ids) => {
   const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
   expect([...askingProjects(projects, [{ projectPath }])]).toEqual(ids);
 });

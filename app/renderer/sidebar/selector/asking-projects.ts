@@ -1,10 +1,13 @@
 import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import type { Project } from '../../services/cloud/projects/project';
 
-/** Worktrees lie beside the project, in a folder that has its name. */
-const INSIDE = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
+/**
+ * Matches the rest of a path that begins with the project's folder. Worktrees are in a folder next to it, whose name
+ * begins with the same words.
+ */
+const PROJECT_SUBPATH = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
 
-/** The projects in which an agent waits for an answer. */
+/** Returns the IDs of the projects in which an agent waits for an answer. */
 export const askingProjects = (
   projects: readonly Project[],
   questions: readonly Pick<PermissionPrompt, 'projectPath'>[],
@@ -14,7 +17,9 @@ export const askingProjects = (
       .filter(({ path }) =>
         questions.some(
           ({ projectPath }) =>
-            path && projectPath.startsWith(path) && INSIDE.test(projectPath.slice(path.length)),
+            path &&
+            projectPath.startsWith(path) &&
+            PROJECT_SUBPATH.test(projectPath.slice(path.length)),
         ),
       )
       .map(({ id }) => id),

@@ -6,7 +6,7 @@ import { ChatLists } from './chat-lists';
 
 afterEach(cleanup);
 
-it('reads more chats once the lists have been read, for whoever asked meanwhile', () => {
+it('a click on “Show more” during a refresh of the sidebar loads more chats afterwards', () => {
   const onLoadMore = vi.fn();
   const show = (isRefreshing: boolean, isLoadingMore = false) => (
     <ChatLists

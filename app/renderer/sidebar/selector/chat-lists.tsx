@@ -21,7 +21,7 @@ interface ChatListsProps {
   onLoadMorePinned(): void;
 }
 
-const idsOf = ({ conversations }: SidebarSectionState) => conversations.map(({ id }) => id);
+const getIds = ({ conversations }: SidebarSectionState) => conversations.map(({ id }) => id);
 
 function MoreButton({
   list,
@@ -32,22 +32,24 @@ function MoreButton({
 }: {
   list: string;
   state: SidebarSectionState;
-  /** Any of the lists is being read from its beginning: no further page is read meanwhile. */
+  /** Whether any list is being refreshed. Until that has finished, the button can't load more chats. */
   isRefreshing: boolean;
   label: string;
   onClick(): void;
 }) {
   const isBusy = isLoading || isLoadingMore || isRefreshing;
-  /** While agents work, there are news all the time: whoever presses it then is served afterwards. */
-  const [isWanted, setIsWanted] = useState(false);
+  /**
+   * Whether the user has clicked the button while a list was being refreshed. The click then takes effect afterwards.
+   */
+  const [isRequested, setIsWanted] = useState(false);
   const loadMore = useEffectEvent(onClick);
   useEffect(() => {
-    if (!isWanted || isBusy) return;
+    if (!isRequested || isBusy) return;
     setIsWanted(false);
     loadMore();
-  }, [isWanted, isBusy]);
+  }, [isRequested, isBusy]);
   return (
-    // Disabled, it would lose the focus of whoever has pressed it.
+    // Uses `aria-disabled` instead of `disabled`, so that the button keeps the keyboard focus.
     <button
       type="button"
       aria-disabled={isBusy}
@@ -55,12 +57,12 @@ function MoreButton({
       className="sidebar__more"
       onClick={() => isLoadingMore || setIsWanted(true)}
     >
-      {isLoadingMore || isWanted ? 'Loading...' : label}
+      {isLoadingMore || isRequested ? 'Loading...' : label}
     </button>
   );
 }
 
-/** The chats of the project that the user is in: the pinned ones, and the latest. */
+/** The lists of the open project's pinned and recent chats. */
 export function ChatLists({
   lists,
   isPinnedCollapsed,
@@ -81,14 +83,14 @@ export function ChatLists({
   const isPinnedShown = pinned.conversations.length > 0 && !isPinnedCollapsed;
   const order = useMemo(
     () => ({
-      pinned: isPinnedShown ? idsOf(pinned) : [],
-      recent: [...(optimisticId ? [optimisticId] : []), ...idsOf(recent)],
+      pinned: isPinnedShown ? getIds(pinned) : [],
+      recent: [...(optimisticId ? [optimisticId] : []), ...getIds(recent)],
     }),
     [isPinnedShown, pinned, recent, optimisticId],
   );
   useConversationReorderAnimation(scroller, order);
   useRowFocus(scroller, order);
-  const ahead = optimisticChat ? 1 : 0;
+  const optimisticCount = optimisticChat ? 1 : 0;
 
   return (
     <>
@@ -140,16 +142,16 @@ export function ChatLists({
           <WindowedRows
             name="recent"
             label="Recents"
-            count={ahead + recent.conversations.length}
+            count={optimisticCount + recent.conversations.length}
             scroller={scroller}
           >
             {(index, top) => {
-              if (index < ahead && optimisticChat) {
+              if (index < optimisticCount && optimisticChat) {
                 const { id, title } = optimisticChat;
-                // It gets another id on the way, and stays the same row.
+                // Doesn't contain the chat's ID, which changes when the chat has been created.
                 return <OptimisticChatRow key="started" id={id} title={title} top={top} />;
               }
-              const conversation = recent.conversations[index - ahead];
+              const conversation = recent.conversations[index - optimisticCount];
               return conversation && renderRow(conversation, top);
             }}
           </WindowedRows>

@@ -6,7 +6,7 @@ import type { Project } from '../../services/cloud/projects/project';
 
 export type ProjectAppearance = Pick<Project, 'gradient' | 'icon'>;
 
-/** Changes the project's colour and icon. */
+/** A popover that changes the project's color and icon. */
 export function ProjectAppearancePicker({
   project,
   onChange,
@@ -43,7 +43,7 @@ export function ProjectAppearancePicker({
         aria-label={`Appearance for ${project.name}`}
         className="appearance-choices"
       >
-        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need its default styles removed */}
         <div role="group" aria-label="Project color" className="appearance-choices__colors">
           {projectGradientIds.map((id) => (
             <button
@@ -57,7 +57,7 @@ export function ProjectAppearancePicker({
             />
           ))}
         </div>
-        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need its default styles removed */}
         <div role="group" aria-label="Project icon" className="appearance-choices__icons">
           {projectIcons.map(({ id, label, icon }) => (
             <button

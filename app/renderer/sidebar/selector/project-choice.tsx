@@ -8,21 +8,24 @@ import { QuestionMark } from './question-mark';
 
 interface ProjectChoiceProps {
   project: Project;
-  /** Tells it from all others. */
+  /** The project's name, extended by a folder if another project has the same name. */
   name: string;
   isActive: boolean;
   isAsking: boolean;
   isMenuOpen: boolean;
-  /** What the list's entries are for whoever hears the page. */
+  /** The ARIA role of the entry and its buttons. */
   role: 'button' | 'menuitem';
   onSelect(project: Project): void;
   onOpenTab(project: Project): void;
   onToggleMenu(project: Project, anchor: HTMLElement): void;
 }
 
-const chats = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
+const formatChatCount = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 
-/** An entry of the selector. Its functions stay the same: there may be hundreds of entries. */
+/**
+ * A project in the project selector. The functions in its props must stay the same between renders, because there may
+ * be hundreds of entries.
+ */
 export const ProjectChoice = memo(function ProjectChoice({
   project,
   name,
@@ -74,7 +77,9 @@ export const ProjectChoice = memo(function ProjectChoice({
     >
       <span className="project-choices__name">{name}</span>
       {isAsking && <QuestionMark label="Waits for an answer" />}
-      {count !== undefined && <span className="project-choices__count">{chats(count)}</span>}
+      {count !== undefined && (
+        <span className="project-choices__count">{formatChatCount(count)}</span>
+      )}
     </PickerItem>
   );
 });

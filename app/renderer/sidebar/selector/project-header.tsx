@@ -20,7 +20,7 @@ export interface ProjectHeaderProps extends Omit<ProjectChoices, 'asking'> {
   onProjectAppearanceChange(project: Project, patch: ProjectAppearance): Promise<void>;
 }
 
-/** The project that the user is in, with the way to the others. */
+/** Shows the open project, with a menu and a selector for switching to another one. */
 export function ProjectHeader({
   activeProject,
   headerActions,
@@ -31,13 +31,13 @@ export function ProjectHeader({
   const isLeaving = useIsLeaving(activeProject?.id ?? '');
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  const [choice, setChoice] = useState(0);
+  const [choiceCount, setChoice] = useState(0);
   const [renamedId, setRenamedId] = useState<string | null>(null);
-  const isFocusWanted = useRef(false);
-  const takeNameButton = useCallback((button: HTMLElement | null) => {
+  const shouldFocusName = useRef(false);
+  const handleNameButton = useCallback((button: HTMLElement | null) => {
     setSelector(button);
-    if (button && isFocusWanted.current) button.focus();
-    isFocusWanted.current = false;
+    if (button && shouldFocusName.current) button.focus();
+    shouldFocusName.current = false;
   }, []);
   const { openMenu, toggleMenu, closeMenu } = choices.menus;
   const isOwn = activeProject !== null && activeProject.access_role !== 'member';
@@ -51,7 +51,7 @@ export function ProjectHeader({
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
   const asking = askingProjects(choices.projects, useWaitingChats());
-  // The open project's chats say it themselves.
+  // Ignores questions in the open project, because its chats are listed with their own markers.
   const isAskedElsewhere = [...asking].some((id) => id !== activeProject?.id);
 
   return (
@@ -82,13 +82,13 @@ export function ProjectHeader({
           className="project-selector__field"
           onRename={(name) => onRenameProject(activeProject, name)}
           onEnd={(byKeyboard) => {
-            isFocusWanted.current = byKeyboard;
+            shouldFocusName.current = byKeyboard;
             setRenamedId(null);
           }}
         />
       ) : (
         <button
-          ref={takeNameButton}
+          ref={handleNameButton}
           type="button"
           aria-haspopup="menu"
           aria-expanded={isOpen}
@@ -122,8 +122,9 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // A new one with each choice: the old one covers the project's chats, and goes without fading.
-        key={choice}
+        // Replaces the panel after the user has selected a project, so that it disappears at once. Fading out, it would
+        // cover the new project's chats.
+        key={choiceCount}
         {...choices}
         asking={asking}
         anchor={selector}
@@ -132,7 +133,7 @@ export function ProjectHeader({
         onClose={() => setIsOpen(false)}
         onChoose={() => {
           setIsOpen(false);
-          setChoice(choice + 1);
+          setChoice(choiceCount + 1);
         }}
       />
       <ActionMenu

@@ -4,15 +4,15 @@ import type { Project } from '../../services/cloud/projects/project';
 
 const createdAt = ({ created_at }: Project) => parseServiceTimestamp(created_at) ?? -1;
 
-/** Those whose creation time nobody knows come last. */
+/** Sorts projects by their creation time. Those without a known time come last. */
 export const compareProjectsNewestFirst = (a: Project, b: Project): number =>
   createdAt(b) - createdAt(a);
 
-/** A list that is longer has a search field. */
-const LONGEST_PLAIN_LIST = 8;
+/** The maximum number of projects without a search field. */
+const MAX_WITHOUT_SEARCH = 8;
 
 export const isSearchable = (projects: readonly Project[]): boolean =>
-  projects.length > LONGEST_PLAIN_LIST;
+  projects.length > MAX_WITHOUT_SEARCH;
 
 export function matchingProjects<Named extends { name: string }>(
   projects: readonly Named[],

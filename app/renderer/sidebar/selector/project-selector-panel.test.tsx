@@ -11,9 +11,9 @@ const projects = Array.from({ length: 40 }, (_, place) => ({
   name: `Project ${place}`,
 })) as Project[];
 
-const ignore = () => {};
+const noop = () => {};
 
-function Selector({ listed = projects, onSelectProject = ignore }) {
+function Selector({ listed = projects, onSelectProject = noop }) {
   return (
     <ProjectSelectorPanel
       isOpen
@@ -24,17 +24,17 @@ function Selector({ listed = projects, onSelectProject = ignore }) {
       menus={useSidebarMenus()}
       menuProject={null}
       selectorActions={[]}
-      onClose={ignore}
-      onChoose={ignore}
+      onClose={noop}
+      onChoose={noop}
       onSelectProject={onSelectProject}
-      onOpenProjectTab={ignore}
-      onStartNewProject={ignore}
-      onOpenExistingFolder={ignore}
+      onOpenProjectTab={noop}
+      onStartNewProject={noop}
+      onOpenExistingFolder={noop}
     />
   );
 }
 
-it('finds every project at once, and soon lists them all', async () => {
+it('the search for projects also finds those whose entries haven’t been rendered yet', async () => {
   const onSelectProject = vi.fn();
   render(<Selector onSelectProject={onSelectProject} />);
   const search = screen.getByLabelText('Search projects');
@@ -48,7 +48,7 @@ it('finds every project at once, and soon lists them all', async () => {
   expect(screen.getAllByText(/^Project \d+$/)).toHaveLength(projects.length);
 });
 
-it('tells projects of one name apart by the folders around them', () => {
+it('projects with the same name are listed with their parent folders', () => {
   const shop = { id: 'a', name: 'Shop', path: '/home/ada/north/shop' } as Project;
   const other = { ...shop, id: 'b', path: 'C:\\work\\south\\shop' };
   render(<Selector listed={[shop, other, { ...shop, id: 'c', name: 'Notes' }]} />);

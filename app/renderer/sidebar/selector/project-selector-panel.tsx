@@ -12,10 +12,10 @@ import { compareProjectsNewestFirst, isSearchable, matchingProjects } from './pr
 
 export interface ProjectChoices extends ProjectBeginnings {
   projects: readonly Project[];
-  /** Those in which an agent waits for an answer. */
+  /** The IDs of the projects in which an agent waits for an answer. */
   asking: ReadonlySet<string>;
   menus: SidebarMenus;
-  /** The one whose menu is open. */
+  /** The project whose menu is open. */
   menuProject: Project | null;
   selectorActions: readonly SidebarAction<Project>[];
   onSelectProject(project: Project): void;
@@ -27,14 +27,14 @@ interface ProjectSelectorPanelProps extends ProjectChoices {
   isOpen: boolean;
   activeProjectId: string | null;
   onClose(): void;
-  /** The user goes to one of the projects. */
+  /** Called when the user has selected a project. */
   onChoose(): void;
 }
 
 const ENTRY_HEIGHT = 28;
-const entriesInSight = () => Math.ceil(window.innerHeight / ENTRY_HEIGHT);
+const getVisibleEntryCount = () => Math.ceil(window.innerHeight / ENTRY_HEIGHT);
 
-/** The user's projects, to go to one. */
+/** The panel in which the user selects a project. */
 export function ProjectSelectorPanel({ anchor, isOpen, ...choices }: ProjectSelectorPanelProps) {
   const isSearched = isSearchable(choices.projects);
   return (
@@ -70,13 +70,13 @@ function Choices({
   const [search, setSearch] = useState('');
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
   const found = matchingProjects(newestFirst, isSearched ? search : '');
-  // The panel opens with what the window has room for. The rest follows, as much at a time.
-  const [drawn, setDrawn] = useState(entriesInSight);
+  // First renders as many entries as fit into the window, and then the same number again in each further step.
+  const [renderedCount, setDrawn] = useState(getVisibleEntryCount);
   useEffect(() => {
-    if (drawn >= found.length) return;
-    const timer = setTimeout(() => setDrawn(drawn + entriesInSight()));
+    if (renderedCount >= found.length) return;
+    const timer = setTimeout(() => setDrawn(renderedCount + getVisibleEntryCount()));
     return () => clearTimeout(timer);
-  }, [drawn, found.length]);
+  }, [renderedCount, found.length]);
   const role = isSearched ? 'button' : 'menuitem';
   const select = useLatestCallback((project: Project) => {
     onChoose();
@@ -101,7 +101,7 @@ function Choices({
           onKeyDown={chooseFirst(found, select)}
         />
       )}
-      {found.slice(0, drawn).map((project) => (
+      {found.slice(0, renderedCount).map((project) => (
         <ProjectChoice
           key={project.id}
           project={project}

@@ -16,13 +16,13 @@ interface ProjectSelectorWorkspaceProps extends ProjectHeaderProps {
   state: SidebarState;
   optimisticChat: OptimisticChat | null;
   scroller: HTMLElement | null;
-  /** Reads again whatever could not be read. */
+  /** Loads everything again that couldn't be loaded. */
   onRetry(): void;
   onNewConversation(project: Project | null): void;
   renderRow(conversation: Conversation, top: number): ReactNode;
 }
 
-/** The project that the user is in, with its chats. */
+/** Shows the open project with its chats. */
 export function ProjectSelectorWorkspace({
   state,
   optimisticChat,

@@ -1,4 +1,4 @@
-/** An agent asks something where one doesn't look. */
+/** A dot that says that an agent is waiting for an answer in a chat or project that isn't visible here. */
 export const QuestionMark = ({ label }: { label: string }) => (
   <span
     role="img"

@@ -32,27 +32,31 @@ const lists = (facts: Partial<ChatLists>): ChatLists => ({
 const started = { id: 'draft:1', conversationId: 'c', projectId: 'p', title: 'Mend' };
 
 it.each([
-  ['in its project', {}, true],
-  ['not in another one', { activeProjectId: 'other' }, false],
-  ['not beside its own row', { recent: loaded('c') }, false],
-  ['nor beside its pinned one', { pinned: loaded('c') }, false],
-])('shows a chat that is being started %s', (_, facts, isShown) => {
+  ['returns a new chat in its own project', {}, true],
+  ['returns nothing in another project', { activeProjectId: 'other' }, false],
+  ['returns nothing if the recent chats contain the new one', { recent: loaded('c') }, false],
+  ['returns nothing if the pinned chats contain the new one', { pinned: loaded('c') }, false],
+])('shownOptimisticChat %s', (_, facts, isShown) => {
   const shown = shownOptimisticChat(lists({ ...facts, optimisticChat: started }));
   expect(shown !== null).toBe(isShown);
 });
 
 it.each<[string, Partial<ChatLists>, boolean]>([
-  ['both lists failed', { pinned: failed(), recent: failed() }, true],
-  ['one failed and the other is empty', { pinned: failed() }, true],
-  ['the other one has rows', { pinned: failed(), recent: loaded('c') }, false],
+  ['returns true if both lists failed', { pinned: failed(), recent: failed() }, true],
+  ['returns true if one list failed and the other is empty', { pinned: failed() }, true],
+  ['returns false if the other list has chats', { pinned: failed(), recent: loaded('c') }, false],
   [
-    'the other one is still read',
+    'returns false while the other list is loading',
     { pinned: failed(), recent: section({ isLoading: true }) },
     false,
   ],
-  ['a chat is being started', { pinned: failed(), optimisticChat: started }, false],
-  ['all is well', {}, false],
-])('calls the chats unavailable or not: %s', (_, facts, isUnavailable) => {
+  [
+    'returns false while a chat is being created',
+    { pinned: failed(), optimisticChat: started },
+    false,
+  ],
+  ['returns false without an error', {}, false],
+])('areChatsUnavailable %s', (_, facts, isUnavailable) => {
   expect(areChatsUnavailable(lists(facts))).toBe(isUnavailable);
 });
 
@@ -64,8 +68,8 @@ it.each<[Partial<ChatLists>, ReturnType<typeof recentsView>]>([
   [{ recent: failed() }, 'nothing'],
   [{ recent: failed('c') }, 'rows'],
   [{}, 'no-chats'],
-  // All of the first page are pinned.
+  // All chats of the first page are pinned.
   [{ recent: section({ hasLoadedConversations: true, nextCursor: 'n' }) }, 'rows'],
-])('%j shows %s', (facts, view) => {
+])('recentsView, for %j, returns %s', (facts, view) => {
   expect(recentsView(lists(facts))).toBe(view);
 });

@@ -2,7 +2,7 @@ import type { OptimisticChat } from '../app-sidebar-props';
 import type { SidebarSectionState } from '../sidebar-state';
 
 export interface ChatLists {
-  /** Null without one. */
+  /** Null if no project is open. */
   activeProjectId: string | null;
   isLoadingProjects: boolean;
   pinned: SidebarSectionState;
@@ -10,10 +10,10 @@ export interface ChatLists {
   optimisticChat: OptimisticChat | null;
 }
 
-const isKnown = ({ hasLoadedConversations, error }: SidebarSectionState) =>
+const hasLoadedOrFailed = ({ hasLoadedConversations, error }: SidebarSectionState) =>
   hasLoadedConversations || error !== null;
 
-/** The chat that is being started, until one of the lists has it. */
+/** Returns the chat that is being created, or null if there is none or the lists already contain it. */
 export function shownOptimisticChat(lists: ChatLists): OptimisticChat | null {
   const { optimisticChat: chat, activeProjectId, pinned, recent } = lists;
   if (!chat || chat.projectId !== activeProjectId) return null;
@@ -27,15 +27,15 @@ export function areChatsUnavailable(lists: ChatLists): boolean {
   const { activeProjectId, pinned, recent } = lists;
   return (
     activeProjectId !== null &&
-    isKnown(pinned) &&
-    isKnown(recent) &&
+    hasLoadedOrFailed(pinned) &&
+    hasLoadedOrFailed(recent) &&
     (pinned.error !== null || recent.error !== null) &&
     pinned.conversations.length + recent.conversations.length === 0 &&
     !shownOptimisticChat(lists)
   );
 }
 
-/** What stands under "Recents": rows, or a word in their place. */
+/** Determines what to show under the heading “Recents”: chats, a placeholder or nothing. */
 export function recentsView(
   lists: ChatLists,
 ): 'nothing' | 'no-project' | 'loading' | 'no-chats' | 'rows' {

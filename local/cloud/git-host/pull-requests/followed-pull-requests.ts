@@ -4,7 +4,7 @@ import { isDiskFull } from '../../failure-answer';
 import type { CommitKeeper, ProposedCommits, References } from './commit-keeper';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 
-/** A pull request as it stands now, after all pushes. */
+/** A pull request with its current state and commits. */
 export interface Followed {
   pullRequest: PullRequest;
   commits: ProposedCommits;
@@ -12,18 +12,21 @@ export interface Followed {
 }
 
 export interface Wanted {
-  /** "ended" for whatever is not open. */
+  /** "ended" means closed or merged. */
   state: PullRequest['state'] | 'all' | 'ended';
   head?: string;
   base?: string;
 }
 
-const isOf = (wanted: Wanted['state'], state: PullRequest['state']) =>
+const matchesState = (wanted: Wanted['state'], state: PullRequest['state']) =>
   wanted === 'all' || wanted === state || (wanted === 'ended' && state !== 'open');
 
-/** What is stored of pull requests, in line with what was pushed since. */
+/** Reads pull requests. First updates those whose state has changed through pushes. */
 export function createFollowedPullRequests(store: PullRequestStore, keeper: CommitKeeper) {
-  async function afterPushes(stored: PullRequest, references: References): Promise<PullRequest> {
+  async function updateAfterPushes(
+    stored: PullRequest,
+    references: References,
+  ): Promise<PullRequest> {
     const course = stored.state === 'open' ? await keeper.follow(stored, references) : 'open';
     switch (course) {
       case 'open':
@@ -33,7 +36,7 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
       case 'merged':
         return store.change(stored, { state: 'merged', merged_at: store.time() });
       case 'reached': {
-        // A merge that was begun here has not counted.
+        // A merge was started here, but the commits reached the base branch in another way, so this merge is discarded.
         const merge = { merge_commit: null, merged_by: null, merged_at: store.time() };
         return store.change(stored, { state: 'merged', ...merge });
       }
@@ -41,11 +44,11 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
   }
 
   async function follow(stored: PullRequest, references: References): Promise<Followed> {
-    const pullRequest = await afterPushes(stored, references);
+    const pullRequest = await updateAfterPushes(stored, references);
     return { pullRequest, references, commits: keeper.of(pullRequest, references) };
   }
 
-  /** The newest first. */
+  /** Returns pull requests, newest first. */
   async function list(projectId: string, { state, head, base }: Wanted): Promise<Followed[]> {
     const stored = store
       .all(projectId)
@@ -58,11 +61,11 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
         found.push(await follow(entry, references));
       } catch (error) {
         if (error instanceof GitUnanswered || isDiskFull(error)) throw error;
-        // One whose commits can't be read any more keeps nobody from the others, nor from a push.
+        // A pull request whose commits can't be read must not block the others, or a push.
         console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
       }
     }
-    return found.filter(({ pullRequest }) => isOf(state, pullRequest.state));
+    return found.filter(({ pullRequest }) => matchesState(state, pullRequest.state));
   }
 
   return {

@@ -18,10 +18,14 @@ export function createProposing({ repositories, store, keeper, followed }: Propo
   const isBranchName = (projectId: string, name: string) =>
     succeeds(repositories.git(projectId, ['check-ref-format', branchOf(name)]));
 
-  /** The commit of a branch that was pushed. */
-  async function tipOf(projectId: string, name: string, references: References): Promise<string> {
+  /** Returns the commit of a branch, or throws an error if the branch was not pushed. */
+  async function readPushedCommit(
+    projectId: string,
+    name: string,
+    references: References,
+  ): Promise<string> {
     const commit = references.get(branchOf(name));
-    // Git would take it for an option somewhere.
+    // Refuses names that git would treat as an option.
     const isOption = name.startsWith('-');
     if (commit && !isOption) return commit;
     if (isOption || !(await isBranchName(projectId, name))) {
@@ -30,7 +34,7 @@ export function createProposing({ repositories, store, keeper, followed }: Propo
     throw unprocessable('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
   }
 
-  /** Answers the number of the new pull request. */
+  /** Creates a pull request, and returns its number. */
   return async function propose(
     { userId }: Caller,
     projectId: string,
@@ -38,8 +42,8 @@ export function createProposing({ repositories, store, keeper, followed }: Propo
   ): Promise<number> {
     const references = await keeper.references(projectId);
     const commits = {
-      head: await tipOf(projectId, head, references),
-      base: await tipOf(projectId, base, references),
+      head: await readPushedCommit(projectId, head, references),
+      base: await readPushedCommit(projectId, base, references),
     };
     const [open] = await followed.list(projectId, { state: 'open', head, base });
     if (open) {

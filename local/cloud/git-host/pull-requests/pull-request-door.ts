@@ -5,7 +5,10 @@ import { readJson } from '../../read-json';
 
 const LARGEST_BODY = 4 * 1024 * 1024;
 
-/** The project whose pull requests an address of the git host stands for, or null. */
+/**
+ * Returns the ID of the project if an address is the git host's endpoint for pull requests. Returns null for any other
+ * address.
+ */
 export function pullRequestsAt(path: string): string | null {
   const [, repository, projectId] = /^\/([^/]+\/([^/]+))\/pull-requests$/.exec(path) ?? [];
   return isProjectId(projectId) && `${repository}.git` === forgeRepositoryPath(projectId)

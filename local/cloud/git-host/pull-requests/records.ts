@@ -3,17 +3,17 @@ import type { Accounts } from '../../sign-in/accounts';
 import type { ProposedCommits } from './commit-keeper';
 import type { Comment, PullRequest } from './pull-request-store';
 
-/** As GitHub names a repository: without the ending. */
+/** Returns the repository's name in GitHub's format, without ".git". */
 export const hostedRepositoryName = (projectId: string) =>
   forgeRepositoryPath(projectId).replace(/\.git$/, '');
 
-/** Clients know by this form that a person stands behind the name. */
+/** Returns an account's login name. Its format shows clients that the account belongs to a person. */
 export const loginOf = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
 
 export const personOf = (accounts: Accounts, accountId: string) =>
   accounts.publicProfile(accountId) ?? { name: 'Somebody', email: null };
 
-/** Pictures are left out: each is as large as all the rest. */
+/** Leaves out the user's avatar, because it would double the size of the response. */
 function userRecord(accounts: Accounts, accountId: string) {
   const { name, email } = personOf(accounts, accountId);
   return { login: loginOf(accountId), full_name: name, email, avatar_url: null };

@@ -1,6 +1,8 @@
 import { CloudError } from '../../area';
 
-/** Something has moved or does not fit: whoever merges has to look again. */
+/**
+ * Creates the error for a pull request that has changed or can't be merged. Clients ask the user to look at it again.
+ */
 export const conflict = (code: string, message: string) => new CloudError(409, code, message);
 
 export const unprocessable = (code: string, message: string) => new CloudError(422, code, message);

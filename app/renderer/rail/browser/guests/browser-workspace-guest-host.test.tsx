@@ -67,7 +67,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('keeps a page for each tab, wherever its chat is, until the tab is closed', async () => {
+it('a browser tab’s page keeps running until the tab is closed, even while another chat is on screen', async () => {
   render(<BrowserWorkspaceGuestHost currentWorkspace={null}>chat</BrowserWorkspaceGuestHost>);
   await report(snapshot());
   const first = guest();
@@ -87,7 +87,7 @@ it('keeps a page for each tab, wherever its chat is, until the tab is closed', a
   await report(snapshot({ tabs: [tab({ title: 'New' }), tab({ tabId: 'tab_2' })] as never }));
   expect(guests()).toHaveLength(2);
   expect(guest()).toBe(first);
-  // Whichever was heard of last.
+  // A change in the browser of another chat must not affect the page.
   const other = { workspaceId: 'bws_2', tabs: [tab({ tabId: 'tab_3' })] as never };
   await report(snapshot(other));
   await report(snapshot());
@@ -98,7 +98,7 @@ it('keeps a page for each tab, wherever its chat is, until the tab is closed', a
   expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);
 });
 
-it('undoes a registration that comes after its tab was closed', async () => {
+it('if a tab is closed while its page is being registered, the page is unregistered again', async () => {
   let answer = () => {};
   fake.answer(
     channels.registerGuest,
@@ -118,7 +118,7 @@ it('undoes a registration that comes after its tab was closed', async () => {
   expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);
 });
 
-it('makes a page anew three times when its process dies, and again when somebody wants it', async () => {
+it('a crashed page is restarted up to three times, and again when the user reloads it', async () => {
   const show = (isLoading: boolean) => (
     <BrowserWorkspaceGuestHost currentWorkspace={snapshot({ tabs: [tab({ isLoading })] as never })}>
       chat
@@ -140,7 +140,7 @@ it('makes a page anew three times when its process dies, and again when somebody
   expect(guests()).toHaveLength(1);
 });
 
-it('lays the active page over its panel while the panel rests', async () => {
+it('the active tab’s page covers its panel, and is hidden when the panel closes', async () => {
   let host: GuestHost | undefined;
   const take = (found: GuestHost) => {
     host = found;
@@ -184,13 +184,13 @@ it('lays the active page over its panel while the panel rests', async () => {
   expect(guest().inert).toBe(true);
   await act(async () => takeAway());
   expect(style.position).toBe('absolute');
-  // It keeps the size in which it was last seen.
+  // The page keeps the size that it last had on screen.
   expect(style.width).toBe('480px');
   expect(style.height).toBe('600px');
   element.remove();
 });
 
-it('gives the keyboard to the page that somebody waits for, also when it loads again', async () => {
+it('the keyboard focus moves from the panel to the page when it has loaded, and again after a reload', async () => {
   let host: GuestHost | undefined;
   const take = (found: GuestHost) => {
     host = found;
@@ -214,7 +214,7 @@ it('gives the keyboard to the page that somebody waits for, also when it loads a
   expect(document.activeElement).toBe(guest());
   await load(true);
   expect(document.activeElement).toBe(document.body);
-  // What it still waits for is a part of it alone.
+  // The page's document has loaded, and only images or other parts of it are missing.
   await report(snapshot({ tabs: [tab({ isLoading: true, hasDocument: true })] as never }));
   expect(document.activeElement).toBe(guest());
   element.remove();

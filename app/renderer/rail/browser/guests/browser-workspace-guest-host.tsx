@@ -10,21 +10,23 @@ import { useHeldWorkspaces } from './use-held-workspaces';
 import { type Size, usePageArea } from './use-page-area';
 import './browser-workspace-guest-host.css';
 
-/** Of pages whose panel was never open. */
+/** The size of pages that haven't been visible yet. */
 const DEFAULT_SIZE: Size = { width: 480, height: 720 };
 
 interface BrowserWorkspaceGuestHostProps {
   /** The browser of the chat on screen. */
   currentWorkspace: BrowserWorkspaceStateSnapshot | null;
-  /** False while the panels of chats are out of sight. */
+  /**
+   * Whether chats and their side panels are on screen, and not the settings, for example. If not, all pages are hidden.
+   */
   foregroundEnabled?: boolean;
   /** The application's content. */
   children: ReactNode;
 }
 
 /**
- * Keeps the pages of all browser tabs alive, out of sight, and lays the active one over the panel
- * that shows it. They never move in the document: that would load them anew.
+ * Keeps the guest pages of all browser tabs running in the background, and positions the active one over the panel that
+ * shows it. Their elements never move within the document, because that would reload the pages.
  */
 export function BrowserWorkspaceGuestHost({
   currentWorkspace,
@@ -33,7 +35,7 @@ export function BrowserWorkspaceGuestHost({
 }: BrowserWorkspaceGuestHostProps) {
   const workspaces = useHeldWorkspaces(currentWorkspace);
   const [target, setTarget] = useState<ForegroundTarget | null>(null);
-  const [place, setPlace] = useState<HTMLElement | null>(null);
+  const [container, setPlace] = useState<HTMLElement | null>(null);
   const shownTarget = foregroundEnabled ? target : null;
   const { area, sizes } = usePageArea(shownTarget);
 
@@ -57,24 +59,26 @@ export function BrowserWorkspaceGuestHost({
     });
   }, [target]);
 
-  // Whoever comes to the panel's page by the keyboard comes to the page itself, once it is there.
+  // Moves the focus from the panel to the page, as soon as the page is visible.
   const element = shownTarget?.element;
   useEffect(() => {
-    if (!element || !place) return;
-    const enter = () => place.querySelector<HTMLElement>('.is-active:not(.is-background)')?.focus();
-    if (document.activeElement === element) enter();
-    element.addEventListener('focus', enter);
-    return () => element.removeEventListener('focus', enter);
+    if (!element || !container) return;
+    const focusPage = () =>
+      container.querySelector<HTMLElement>('.is-active:not(.is-background)')?.focus();
+    if (document.activeElement === element) focusPage();
+    element.addEventListener('focus', focusPage);
+    return () => element.removeEventListener('focus', focusPage);
   });
-  const leave = (event: KeyboardEvent) => {
+  const leaveOnF6 = (event: KeyboardEvent) => {
     if (event.key !== 'F6') return;
     event.preventDefault();
     target?.onLeave?.();
   };
 
-  // For a moment, a page that goes along with its chat is in two of them.
+  // When a chat moves to another folder, two browser workspaces contain its pages for a moment. The one on screen takes
+  // precedence.
   const onScreen = workspaces.filter((each) => each.workspaceId === currentWorkspace?.workspaceId);
-  const places = new Map(
+  const workspaceIdByTab = new Map(
     [...workspaces, ...onScreen].flatMap(({ workspaceId, tabs }) =>
       tabs.map(({ tabId }) => [tabId, workspaceId] as const),
     ),
@@ -83,17 +87,17 @@ export function BrowserWorkspaceGuestHost({
   return (
     <GuestHostContext value={host}>
       {children}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears what its pages let through */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only lets keyboard users leave the pages inside */}
       <div
         ref={setPlace}
         className="browser-workspace__background-host"
         data-close-tab-scope="side-panel"
-        onKeyDown={leave}
+        onKeyDown={leaveOnF6}
       />
       {workspaces.flatMap(({ workspaceId, partition, visible, tabs, activeTabId }) => {
         const isForeground = visible && shownTarget?.workspaceId === workspaceId;
         const bounds = isForeground && area?.workspaceId === workspaceId ? area.bounds : null;
-        const ownTabs = tabs.filter(({ tabId }) => places.get(tabId) === workspaceId);
+        const ownTabs = tabs.filter(({ tabId }) => workspaceIdByTab.get(tabId) === workspaceId);
         return ownTabs.map((tab) => (
           <BrowserWorkspaceWebview
             key={tab.tabId}
@@ -108,7 +112,7 @@ export function BrowserWorkspaceGuestHost({
               !tab.loadErrorMessage
             }
             isLoading={tab.isLoading}
-            mountTarget={place}
+            mountTarget={container}
             foregroundBounds={bounds}
             backgroundViewport={sizes[workspaceId] ?? DEFAULT_SIZE}
             onInteraction={isForeground ? target?.onInteraction : undefined}

@@ -9,14 +9,17 @@ interface BrowserWorkspaceWebviewProps {
   partition: string;
   active: boolean;
   isLoading: boolean;
-  /** Holds all guests; null until it is there. */
+  /** The element that contains all guest pages, or null until it exists. */
   mountTarget: HTMLElement | null;
   foregroundBounds: Bounds | null;
   backgroundViewport: Size;
   onInteraction?: () => void;
 }
 
-/** Renders nothing: the guest's element must stay where it is, whatever is drawn anew. */
+/**
+ * Creates and updates the guest page of a tab. It renders nothing, because React must neither move nor recreate the
+ * page's element.
+ */
 export function BrowserWorkspaceWebview({
   workspaceId,
   tabId,
@@ -30,17 +33,17 @@ export function BrowserWorkspaceWebview({
 }: BrowserWorkspaceWebviewProps) {
   const view = useRef<GuestView>(null);
   const interact = useEffectEvent(() => onInteraction?.());
-  const place = useEffectEvent(() => workspaceId);
+  const getWorkspaceId = useEffectEvent(() => workspaceId);
 
   useLayoutEffect(() => {
     const workspaces = browserWorkspaces();
     if (!workspaces || !mountTarget) return;
-    const guest = { workspaceId: place(), tabId, partition };
-    const made = new GuestView(mountTarget, workspaces, guest, () => interact());
-    view.current = made;
+    const guest = { workspaceId: getWorkspaceId(), tabId, partition };
+    const guestView = new GuestView(mountTarget, workspaces, guest, () => interact());
+    view.current = guestView;
     return () => {
       view.current = null;
-      made.end();
+      guestView.end();
     };
   }, [mountTarget, tabId, partition]);
 

@@ -1,8 +1,8 @@
-const MOST_RETRIES = 3;
+const MAX_RETRIES = 3;
 const WINDOW_MS = 30_000;
 const FIRST_DELAY_MS = 250;
 
-/** The new starts of a page whose process died, since the first of its deaths. */
+/** How often a crashed page was restarted, and when it first crashed. */
 export interface CrashRetries {
   attempts: number;
   since: number;
@@ -10,14 +10,14 @@ export interface CrashRetries {
 
 export const NO_CRASH: CrashRetries = { attempts: 0, since: 0 };
 
-/** How long to wait before the page is made anew; null when it dies too often for that. */
+/** Returns how long to wait before restarting a crashed page, or null if it crashes too often. */
 export function retryAfterCrash(
-  before: CrashRetries,
+  previousRetries: CrashRetries,
   now: number,
 ): { retries: CrashRetries; delayMs: number | null } {
-  const isOver = before.attempts === 0 || now - before.since >= WINDOW_MS;
-  const { attempts, since } = isOver ? { attempts: 0, since: now } : before;
-  if (attempts >= MOST_RETRIES) return { retries: before, delayMs: null };
+  const startsAnew = previousRetries.attempts === 0 || now - previousRetries.since >= WINDOW_MS;
+  const { attempts, since } = startsAnew ? { attempts: 0, since: now } : previousRetries;
+  if (attempts >= MAX_RETRIES) return { retries: previousRetries, delayMs: null };
   return {
     retries: { attempts: attempts + 1, since },
     delayMs: FIRST_DELAY_MS * 2 ** attempts,

@@ -1,18 +1,21 @@
 import { createContext, use } from 'react';
 
-/** Where a panel shows the page of its browser's active tab. */
+/** The place where a panel shows the page of its browser's active tab. */
 export interface ForegroundTarget {
-  /** The page lies exactly over it. */
+  /** The element that the page covers exactly. */
   element: HTMLElement;
   workspaceId: string;
-  /** The user pressed or scrolled in the page. */
+  /** Called when the user clicks or scrolls in the page. */
   onInteraction?(): void;
-  /** F6 in the page: the keyboard goes back to the panel. */
+  /** Called when the user presses F6 in the page, to return the focus to the panel. */
   onLeave?(): void;
 }
 
 export interface GuestHost {
-  /** Answers what takes the target away again, unless another one has its place by then. */
+  /**
+   * Shows the active page at the given place. Returns a function that hides it again, unless another target has
+   * replaced this one.
+   */
   registerForegroundTarget(target: ForegroundTarget): () => void;
 }
 

@@ -19,20 +19,20 @@ export interface GuestTab extends BrowserTabRequest {
 }
 
 export interface Presentation {
-  /** The page is the one that the panel shows. */
+  /** Whether the page belongs to the active tab of the visible panel. */
   isActive: boolean;
   isLoading: boolean;
-  /** Where it lies over the panel; null while it rests out of sight. */
+  /** The position over the panel, or null while the page is in the background. */
   bounds: Bounds | null;
-  /** How large it is there. */
+  /** The size of the page while it is in the background. */
   restingSize: Size;
 }
 
 const isFocused = (element: Element) => document.activeElement === element;
 
 /**
- * The live page of one tab. Its element never moves in the document, which would load the page anew;
- * it is made again when the page's process dies.
+ * The live page of a tab. Its element never moves within the document, because that would reload the page. If the
+ * page's process crashes, the element is created again.
  */
 export class GuestView {
   private element: GuestElement | null = null;
@@ -42,9 +42,9 @@ export class GuestView {
   private retries = NO_CRASH;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private hasGivenUp = false;
-  /** It had the keyboard when it became inert. */
+  /** Whether the page had the focus before it was hidden for a moment. It then gets the focus back. */
   private hasLentFocus = false;
-  /** The panel has not shown it yet in the workspace to which it came. */
+  /** Whether the page has moved to another folder with its chat, and hasn't been visible since then. */
   private isMoving = false;
 
   constructor(
@@ -59,7 +59,7 @@ export class GuestView {
   present(presentation: Presentation): void {
     const beginsToLoad = presentation.isLoading && !this.presentation?.isLoading;
     this.presentation = presentation;
-    // Somebody wants the page again.
+    // The page crashed too often and was given up, but the user is now reloading it.
     if (this.hasGivenUp && beginsToLoad) {
       this.retries = NO_CRASH;
       this.create();
@@ -67,7 +67,7 @@ export class GuestView {
     this.arrange();
   }
 
-  /** Its chat works in another folder now. */
+  /** Assigns the page to the browser workspace of another folder, because its chat has moved there. */
   moveTo(workspaceId: string): void {
     if (workspaceId === this.tab.workspaceId) return;
     this.tab = { ...this.tab, workspaceId };
@@ -87,17 +87,17 @@ export class GuestView {
     element.setAttribute('partition', this.tab.partition);
     element.setAttribute('allowpopups', '');
     element.dataset.tabId = this.tab.tabId;
-    const hear = <Name extends keyof GuestElementEvents>(
+    const listen = <Name extends keyof GuestElementEvents>(
       name: Name,
       listener: (detail: GuestElementEvents[Name]) => void,
     ) =>
       element.addEventListener(name, (event) => {
         if (element === this.element) listener((event as CustomEvent).detail);
       });
-    hear('guest-attached', () => void this.register(element));
-    hear('guest-document-ready', () => void this.register(element));
-    hear('guest-process-gone', () => this.recover());
-    hear('guest-message', ({ channel }) => {
+    listen('guest-attached', () => void this.register(element));
+    listen('guest-document-ready', () => void this.register(element));
+    listen('guest-process-gone', () => this.recover());
+    listen('guest-message', ({ channel }) => {
       if (channel === BROWSER_WORKSPACE_GUEST_CHANNELS.interaction) this.onInteraction();
     });
     this.element = element;
@@ -124,7 +124,7 @@ export class GuestView {
     const webContentsId = element.contentsId;
     const { viewport } = this;
     const registration = { ...this.names, webContentsId, ...viewport };
-    // The next document of the page tries again.
+    // If this fails, the page's next document registers it again.
     const answer = await this.workspaces.registerWebView(registration).catch(() => null);
     if (!answer?.success) return;
     if (element !== this.element) {
@@ -171,9 +171,9 @@ export class GuestView {
     element.dataset.active = String(isActive);
     element.ariaHidden = String(!isInteractive);
     if (!isInteractive) {
-      // A page that loads is out of sight for a moment.
-      const isBriefly = bounds !== null || this.isMoving;
-      this.hasLentFocus = isBriefly && (this.hasLentFocus || isFocused(element));
+      // The page returns in a moment if it is only loading, or if its chat is moving to another folder.
+      const isHiddenBriefly = bounds !== null || this.isMoving;
+      this.hasLentFocus = isHiddenBriefly && (this.hasLentFocus || isFocused(element));
       element.blur();
     }
     element.inert = !isInteractive;

@@ -1,66 +1,66 @@
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
 
-/** The pages of each workspace keep a browser of their own running: this many may rest unseen. */
+/** The maximum number of chats whose browser pages keep running in the background. Each needs a process of its own. */
 export const MOST_RESTING = 4;
 export const SILENT_MS = 10 * 60_000;
 
-/** A workspace whose pages are kept, seen or not. */
+/** The browser tabs of a chat, whose pages keep running even if they aren't visible. */
 export interface HeldWorkspace {
   workspace: BrowserWorkspaceStateSnapshot;
-  /** When anything last happened in it, or somebody last saw it. */
+  /** The time when these tabs last changed or were last on screen. */
   heardAt: number;
 }
 
-type Held = readonly HeldWorkspace[];
+type RunningWorkspaces = readonly HeldWorkspace[];
 
-const isOf =
+const hasWorkspaceId =
   (workspaceId: string) =>
   ({ workspace }: HeldWorkspace) =>
     workspace.workspaceId === workspaceId;
 
-/** Those last heard of come last. */
+/** Moves a browser workspace to the end of the list, with its new state. Removes it if its browser was hidden. */
 export function hearOfWorkspace(
-  held: Held,
+  running: RunningWorkspaces,
   workspace: BrowserWorkspaceStateSnapshot,
   now: number,
-): Held {
-  const known = held.find(isOf(workspace.workspaceId));
-  if (known && known.workspace.revision > workspace.revision) return held;
-  const others = held.filter((each) => each !== known);
+): RunningWorkspaces {
+  const known = running.find(hasWorkspaceId(workspace.workspaceId));
+  if (known && known.workspace.revision > workspace.revision) return running;
+  const others = running.filter((each) => each !== known);
   if (workspace.visible) return [...others, { workspace, heardAt: now }];
-  return known ? others : held;
+  return known ? others : running;
 }
 
 /**
- * Of too many that nobody sees, those silent for long lose their pages, which come back when needed: all but
- * the ones in which the user has written.
+ * Removes the browser workspaces that haven't been used for the longest time, if too many are in the background. Their
+ * pages load again when needed. Those in which the user has entered text are kept.
  */
 export function releaseSilentWorkspaces(
-  held: Held,
+  running: RunningWorkspaces,
   currentId: string | null,
   now: number,
-  written: readonly string[] = [],
-): Held {
-  const needed = [currentId, ...written];
-  const resting = held.filter(({ workspace }) => !needed.includes(workspace.workspaceId));
+  idsWithUserInput: readonly string[] = [],
+): RunningWorkspaces {
+  const needed = [currentId, ...idsWithUserInput];
+  const resting = running.filter(({ workspace }) => !needed.includes(workspace.workspaceId));
   const surplus = resting.length - MOST_RESTING;
-  if (surplus <= 0) return held;
+  if (surplus <= 0) return running;
   const released = resting
     .filter(({ heardAt }) => now - heardAt >= SILENT_MS)
     .sort((one, other) => one.heardAt - other.heardAt)
     .slice(0, surplus);
-  return released.length > 0 ? held.filter((each) => !released.includes(each)) : held;
+  return released.length > 0 ? running.filter((each) => !released.includes(each)) : running;
 }
 
-/** The chat on screen always has its pages. */
+/** Returns the browser workspaces whose pages should keep running, including the one on screen. */
 export function workspacesWithGuests(
-  held: Held,
+  running: RunningWorkspaces,
   current: BrowserWorkspaceStateSnapshot | null,
 ): readonly BrowserWorkspaceStateSnapshot[] {
-  const workspaces = held.map(({ workspace }) => workspace);
+  const workspaces = running.map(({ workspace }) => workspace);
   if (!current) return workspaces;
-  const place = held.findIndex(isOf(current.workspaceId));
-  if (place < 0) return [...workspaces, current];
-  const known = workspaces[place];
-  return known && known.revision >= current.revision ? workspaces : workspaces.with(place, current);
+  const index = running.findIndex(hasWorkspaceId(current.workspaceId));
+  if (index < 0) return [...workspaces, current];
+  const known = workspaces[index];
+  return known && known.revision >= current.revision ? workspaces : workspaces.with(index, current);
 }

@@ -1,5 +1,5 @@
-/** Whatever takes longer is no movement to a place. */
-const LONGEST_MS = 1000;
+/** Animations that take longer than this are ignored, because they don't move an element to a new place. */
+const MAX_DURATION_MS = 1000;
 const LAYOUT_PROPERTIES = new Set([
   'width',
   'min-width',
@@ -17,11 +17,12 @@ const LAYOUT_PROPERTIES = new Set([
   'margin-right',
 ]);
 
-/** Whether it moves or resizes its element. */
+/** Returns whether the animation moves or resizes its element. */
 export function isLayoutAnimation(animation: Animation): boolean {
   const { effect, playState } = animation;
   const endTime = effect?.getComputedTiming().endTime;
-  if (playState !== 'running' || typeof endTime !== 'number' || endTime > LONGEST_MS) return false;
+  if (playState !== 'running' || typeof endTime !== 'number' || endTime > MAX_DURATION_MS)
+    return false;
   if (animation instanceof CSSTransition)
     return LAYOUT_PROPERTIES.has(animation.transitionProperty);
   if (!(effect instanceof KeyframeEffect)) return false;
@@ -33,6 +34,6 @@ export function selfAndAncestors(element: Element): Element[] {
   return parentElement ? [element, ...selfAndAncestors(parentElement)] : [element];
 }
 
-/** The element is on its way to its place, by itself or with what holds it. */
+/** Returns whether an animation is moving or resizing the element or one of its ancestors. */
 export const hasRunningLayoutAnimation = (element: Element): boolean =>
   selfAndAncestors(element).some((each) => each.getAnimations().some(isLayoutAnimation));

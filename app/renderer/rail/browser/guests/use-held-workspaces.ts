@@ -8,9 +8,9 @@ import {
   workspacesWithGuests,
 } from './held-workspaces';
 
-const LOOK_MS = 60_000;
+const CHECK_INTERVAL_MS = 60_000;
 
-/** The workspaces whose pages have to run. */
+/** Returns the browser workspaces whose pages should keep running, even if they aren't visible. */
 export function useHeldWorkspaces(
   current: BrowserWorkspaceStateSnapshot | null,
 ): readonly BrowserWorkspaceStateSnapshot[] {
@@ -26,10 +26,10 @@ export function useHeldWorkspaces(
 
   useEffect(() => {
     if (!current) return;
-    const note = () => setHeld((before) => hearOfWorkspace(before, current, Date.now()));
-    note();
-    // Its silence begins when the user leaves it.
-    return note;
+    const update = () => setHeld((before) => hearOfWorkspace(before, current, Date.now()));
+    update();
+    // Updates the time of the last use once more when the user leaves the browser.
+    return update;
   }, [current]);
 
   const currentId = current?.workspaceId ?? null;
@@ -42,7 +42,7 @@ export function useHeldWorkspaces(
       setHeld((before) => releaseSilentWorkspaces(before, currentId, Date.now(), written));
   });
   useEffect(() => {
-    const timer = setInterval(release, LOOK_MS);
+    const timer = setInterval(release, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, []);
 

@@ -14,11 +14,11 @@ export interface Bounds extends Size {
 
 export interface PageArea {
   workspaceId: string;
-  /** Null while the area moves. */
+  /** Null while the area is moving. */
   bounds: Bounds | null;
 }
 
-const MOVES = [
+const LAYOUT_EVENTS = [
   'transitionrun',
   'transitionstart',
   'transitionend',
@@ -43,7 +43,9 @@ function measure(element: Element): Bounds | null {
 const isSame = (one: object | null | undefined, other: object | null | undefined) =>
   JSON.stringify(one) === JSON.stringify(other);
 
-/** Where in the window the panel shows its page, and how large each workspace's pages last were. */
+/**
+ * Returns the position in the window at which the side panel shows its web page, and the last page size of each chat.
+ */
 export function usePageArea(target: { element: HTMLElement; workspaceId: string } | null) {
   const [area, setArea] = useState<PageArea | null>(null);
   const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});
@@ -55,19 +57,19 @@ export function usePageArea(target: { element: HTMLElement; workspaceId: string 
       setArea(null);
       return;
     }
-    const place = (bounds: Bounds | null) =>
+    const setBounds = (bounds: Bounds | null) =>
       setArea((before) => {
         const next = { workspaceId, bounds };
         return isSame(before, next) ? before : next;
       });
     const update = () => {
       if (hasRunningLayoutAnimation(element)) {
-        place(null);
+        setBounds(null);
         return;
       }
       const bounds = measure(element);
       if (!bounds) return;
-      place(bounds);
+      setBounds(bounds);
       const { width, height } = bounds;
       setSizes((before) =>
         isSame(before[workspaceId], { width, height })
@@ -75,18 +77,18 @@ export function usePageArea(target: { element: HTMLElement; workspaceId: string 
           : { ...before, [workspaceId]: { width, height } },
       );
     };
-    const updateIfAround = ({ target: moved }: Event) => {
-      if (moved instanceof Node && moved.contains(element)) update();
+    const updateIfAncestor = ({ target: eventTarget }: Event) => {
+      if (eventTarget instanceof Node && eventTarget.contains(element)) update();
     };
 
     update();
     const stopObserving = observeSize(selfAndAncestors(element), update);
     window.addEventListener('resize', update);
-    for (const name of MOVES) window.addEventListener(name, updateIfAround, true);
+    for (const name of LAYOUT_EVENTS) window.addEventListener(name, updateIfAncestor, true);
     return () => {
       stopObserving();
       window.removeEventListener('resize', update);
-      for (const name of MOVES) window.removeEventListener(name, updateIfAround, true);
+      for (const name of LAYOUT_EVENTS) window.removeEventListener(name, updateIfAncestor, true);
     };
   }, [element, workspaceId]);
 

@@ -10,7 +10,7 @@ import { variableNameError } from './variable-name';
 import { WriteOnlyField } from './write-only-field';
 
 interface AddEnvironmentVariableDialogProps extends EnvironmentDialogState {
-  /** The part of the app that will read it. */
+  /** The part of the app that will read the variable. */
   service: string | null;
   existingNames: readonly string[];
   submit(name: string, value: string): void;
@@ -60,7 +60,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
   );
 }
 
-/** A variable that the app has not had. */
+/** Adds an environment variable to a published app. */
 export const AddEnvironmentVariableDialog = (props: AddEnvironmentVariableDialogProps) => (
   <EnvironmentDialog {...props}>
     <AddForm {...props} />

@@ -13,20 +13,20 @@ import {
 
 export const KEPT = 'The app is offline and stays so: its next publish takes what you save here.';
 
-/** What both dialogs get from the list of variables. */
+/** The properties that the dialogs for adding and replacing values have in common. */
 export interface EnvironmentDialogState {
-  /** Else saving publishes nothing. */
+  /** Whether the app is online. If so, it is published again when values are saved. */
   isOnline: boolean;
   open: boolean;
   busy: boolean;
-  /** What a publish would leave behind. */
+  /** A warning about files that the app has saved and that the next version won't contain. Empty if there are none. */
   loss: string;
   /** Why the last save failed. */
   error: string | null;
   onOpenChange(isOpen: boolean): void;
 }
 
-/** Takes new values for a published app. What its form has been given goes when it closes. */
+/** A dialog for environment values of a published app. Closing it removes the form, along with the entered values. */
 export const EnvironmentDialog = ({
   open,
   onOpenChange,

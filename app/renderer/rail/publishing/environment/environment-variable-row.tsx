@@ -10,7 +10,7 @@ const SOURCES: Record<EnvironmentVariable['source'], string> = {
 
 interface EnvironmentVariableRowProps {
   variable: EnvironmentVariable;
-  /** Null for those who may not set values. */
+  /** Null if the user may not set values. */
   onReplace: (() => void) | null;
 }
 

@@ -25,7 +25,7 @@ const run = {
   updated_at: '2026-05-01T10:00:00Z',
 };
 
-it('sends only what was typed, keeps that where it can’t be saved, and forgets it then', async () => {
+it('the form for environment values keeps them if saving fails, and is cleared once they are saved', async () => {
   const user = userEvent.setup();
   let isRefused = true;
   const sent: unknown[] = [];
@@ -71,7 +71,7 @@ it('sends only what was typed, keeps that where it can’t be saved, and forgets
   expect(field().value).toBe('');
 });
 
-it('keeps new values of an app that is offline, and says so', async () => {
+it('new environment values of an offline app are stored for its next publish', async () => {
   const user = userEvent.setup();
   let verified_version = 3;
   stubService(({ method }) => {
@@ -91,7 +91,7 @@ it('keeps new values of an app that is offline, and says so', async () => {
   await screen.findByText(/^Version 4/);
 });
 
-it('says why nothing can be saved while nobody knows which values are in use', async () => {
+it('environment values aren’t saved if the app’s current values are unknown', async () => {
   const user = userEvent.setup();
   const sent = vi.fn();
   stubService(({ method }) => {
@@ -115,7 +115,7 @@ it('says why nothing can be saved while nobody knows which values are in use', a
   expect(sent).not.toHaveBeenCalled();
 });
 
-it('asks for all that a publish needs', async () => {
+it('a deployment that needs environment values continues only when each has a value without line breaks', async () => {
   const user = userEvent.setup();
   const submit = vi.fn(async () => {});
   const scrolled = vi.fn();
@@ -125,7 +125,7 @@ it('asks for all that a publish needs', async () => {
   const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Continue publishing' });
   await user.type(screen.getByLabelText('Value for A'), '1');
   expect(button.disabled).toBe(true);
-  // A field would join the lines of a key, and nobody could see it.
+  // A password field would join the lines of a pasted key, and the user couldn't see that.
   await user.click(screen.getByLabelText('Value for B'));
   await user.paste('-----BEGIN\nKEY-----');
   expect(screen.getByRole('alert').textContent).toContain('base64');
@@ -140,6 +140,6 @@ it.each([
   ['A-B', 'Use letters'],
   ['A'.repeat(257), 'Use letters'],
   ['KNOWN', 'That variable is already declared.'],
-])('a variable can be called %s: %s', (name, error) => {
+])('checks the variable name %s, with the result %s', (name, error) => {
   expect(variableNameError(name, ['KNOWN'])).toEqual(error && expect.stringContaining(error));
 });

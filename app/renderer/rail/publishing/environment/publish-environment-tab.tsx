@@ -91,7 +91,7 @@ function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
   );
 }
 
-/** What the app reads from its environment, live or since it was. */
+/** The environment variables of an app that is online, or was online before. */
 export function PublishEnvironmentTab({
   canChange,
   isOnline,
@@ -105,7 +105,7 @@ export function PublishEnvironmentTab({
   const lastReplaced = useLastShown(replaced);
   const lastExtended = useLastShown(extended);
   const [saved, setSaved] = useState<string[]>([]);
-  const begin = () => {
+  const prepareDialog = () => {
     environment.clearSaveError();
     if (isOnline) listSavedFiles(props.projectId).then(setSaved, () => setSaved([]));
   };
@@ -152,11 +152,11 @@ export function PublishEnvironmentTab({
           module={module}
           canChange={canChange}
           onReplace={(name) => {
-            begin();
+            prepareDialog();
             setReplaced(name);
           }}
           onAdd={() => {
-            begin();
+            prepareDialog();
             setExtended(module.service);
           }}
         />

@@ -10,7 +10,7 @@ import { WriteOnlyField } from './write-only-field';
 
 interface ReplaceEnvironmentValuesDialogProps extends EnvironmentDialogState {
   inventory: EnvironmentInventory;
-  /** The variable for which it was opened. */
+  /** The variable whose button opened the dialog. */
   initialName: string | null;
   submit(values: Record<string, string>): void;
 }
@@ -22,7 +22,9 @@ function ReplaceForm({
   ...dialog
 }: ReplaceEnvironmentValuesDialogProps) {
   const [values, setValues] = useState<Record<string, string>>({});
-  const given = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ''));
+  const enteredValues = Object.fromEntries(
+    Object.entries(values).filter(([, value]) => value !== ''),
+  );
   const replaceable = inventory.modules
     .flatMap(({ variables }) => variables)
     .filter(({ source }) => source === 'user');
@@ -33,8 +35,8 @@ function ReplaceForm({
       description="Stored values are never read back or prefilled. Leave a field blank to keep its current value."
       note={dialog.isOnline ? 'Saving environment changes will publish your app again.' : KEPT}
       submitLabel={dialog.isOnline ? 'Save and publish' : 'Save'}
-      canSubmit={Object.keys(given).length > 0}
-      onSubmit={() => submit(given)}
+      canSubmit={Object.keys(enteredValues).length > 0}
+      onSubmit={() => submit(enteredValues)}
     >
       {replaceable.map(({ name }) => (
         <WriteOnlyField
@@ -52,7 +54,7 @@ function ReplaceForm({
   );
 }
 
-/** New values for what the app reads already. */
+/** Replaces the values of environment variables that the app already has. */
 export const ReplaceEnvironmentValuesDialog = (props: ReplaceEnvironmentValuesDialogProps) => (
   <EnvironmentDialog {...props}>
     <ReplaceForm {...props} />

@@ -10,16 +10,16 @@ interface RequiredEnvironmentInputFormProps {
   submit(values: Record<string, string>): Promise<void>;
 }
 
-/** Asks for the values without which a publish can't go on. */
+/** Asks for the environment values that a deployment needs to continue. */
 export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironmentInputFormProps) {
   const id = useId();
   const [values, setValues] = useState<Record<string, string>>({});
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  // Below a long history nobody would look for it.
+  // Scrolls to the form, because nobody would look for it below a long history.
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
-    // Newer browsers answer with a promise, which React would take for a clean-up.
+    // The braces matter: newer browsers return a promise here, which React would treat as a cleanup function.
     section.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);

@@ -9,20 +9,20 @@ import { failureText } from '../../../services/cloud/errors/failure-text';
 export interface AppEnvironmentInputs {
   projectId: string;
   /**
-   * Another one says that the service may know more, or other values may be in use: all is read anew, and
-   * what is being typed stays.
+   * Changes when the app may have other variables or values. They are then loaded again, but text that is being typed
+   * stays.
    */
   revision: string;
-  /** Out of sight nothing is read. */
+  /** Whether the tab is visible. If not, nothing is loaded. */
   isShown: boolean;
-  /** A new run has begun, or may have. */
+  /** Called after each attempt to save, which may have started a new deployment. */
   onUpdateQueued(): void;
 }
 
 const UNVERIFIED =
   'Nothing was saved: it is not known which values the app uses. Publish a new version first.';
 
-/** The environment of a live app, and the way to change it. */
+/** Loads the environment of a published app, and returns functions for changing it. */
 export function useAppEnvironment(inputs: AppEnvironmentInputs) {
   const { projectId, revision, isShown, onUpdateQueued } = inputs;
   const [inventory, setInventory] = useState<EnvironmentInventory | null>(null);
@@ -50,7 +50,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
     },
     [projectId],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision is read anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `revision` changes
   useEffect(() => {
     if (!isShown) return;
     const controller = new AbortController();
@@ -58,7 +58,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
     return () => controller.abort();
   }, [load, revision, isShown]);
 
-  /** Answers whether the new values are saved. */
+  /** Saves new values, and returns whether that succeeded. */
   async function save(change: Omit<EnvironmentChange, 'baseVersion'>): Promise<boolean> {
     const baseVersion = inventory?.verifiedVersion;
     if (isSaving) return false;
@@ -72,7 +72,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       const saved = await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
       setIsQueued(saved.deployment !== null);
       setIsKept(saved.deployment === null);
-      // No new run will say that there is more to read.
+      // Loads the environment again. After a new deployment, this happens automatically, because `revision` changes.
       if (!saved.deployment) await load();
       return true;
     } catch (error) {
@@ -80,7 +80,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       return false;
     } finally {
       setIsSaving(false);
-      // Also after a failure: perhaps only the answer was lost.
+      // Also called after an error, because perhaps only the response was lost.
       onUpdateQueued();
     }
   }

@@ -1,9 +1,9 @@
-const LONGEST = 256;
+const MAX_LENGTH = 256;
 
-/** Why no variable can get this name; null for one that can, and while there is none. */
+/** Returns why a new variable can't have this name. Returns null if it can, or if the name is empty. */
 export function variableNameError(name: string, existing: readonly string[]): string | null {
   if (name === '') return null;
   if (existing.includes(name)) return 'That variable is already declared.';
-  if (/^[A-Za-z_][A-Za-z0-9_]*$/.test(name) && name.length <= LONGEST) return null;
+  if (/^[A-Za-z_][A-Za-z0-9_]*$/.test(name) && name.length <= MAX_LENGTH) return null;
   return 'Use letters, numbers, and underscores, beginning with a letter or underscore.';
 }

@@ -2,7 +2,7 @@ import { type ReactNode, useId, useState } from 'react';
 import { Input } from '../../../kit';
 
 interface WriteOnlyFieldProps {
-  /** Stands above it. */
+  /** Shown above the field. */
   title: ReactNode;
   label: string;
   placeholder?: string;
@@ -12,7 +12,7 @@ interface WriteOnlyFieldProps {
   onChange(value: string): void;
 }
 
-/** Takes a value that nobody gets to see again. */
+/** A field for a secret value, which is never displayed. */
 export function WriteOnlyField({ title, label, value, onChange, ...input }: WriteOnlyFieldProps) {
   const id = useId();
   const [hasLines, setHasLines] = useState(false);
@@ -32,7 +32,7 @@ export function WriteOnlyField({ title, label, value, onChange, ...input }: Writ
           onChange(event.target.value);
         }}
         onPaste={(event) => {
-          // The field would join the lines without a word.
+          // Rejects a text of several lines, because the field would join them without a warning.
           if (!/[\r\n]/.test(event.clipboardData.getData('text').trim())) return;
           event.preventDefault();
           setHasLines(true);

@@ -20,6 +20,6 @@ it.each([
   ['This branch has no upstream.', 'workspace'],
   ['This branch\nhas no upstream.', null],
   ['npm run build ended with exit code 1.', null],
-])('%j takes %s', (text, kind) => {
+])('the error %j from publishing has a remedy of the kind %s', (text, kind) => {
   expect(classifyPublishFailure(text)).toBe(kind);
 });

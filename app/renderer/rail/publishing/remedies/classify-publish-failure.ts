@@ -10,7 +10,7 @@ type PublishRemedyKind =
   | 'retry'
   | 'workspace';
 
-/** The first that matches decides: a later one may match the same text. */
+/** The first matching rule counts, because later ones may match the same text. */
 const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   [null, /reconcile provider state/i],
   [
@@ -46,6 +46,6 @@ const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   ],
 ];
 
-/** What a failed publish takes, by what was said of it; null where nothing is known. */
+/** Returns the kind of remedy for a failure's message, or null if none is known. */
 export const classifyPublishFailure = (text: string): PublishRemedyKind | null =>
-  RULES.find(([, form]) => form.test(text))?.[0] ?? null;
+  RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? null;

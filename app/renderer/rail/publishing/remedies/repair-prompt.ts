@@ -1,14 +1,14 @@
 import type { DeploymentRun } from '../../../services/cloud/deployments/deployment-run';
 
-const SHOWN_LOG = 12_000;
+const MAX_LOG_LENGTH = 12_000;
 
-/** What an agent is told of a failed publish that it is to mend. */
+/** Returns the prompt that asks an agent to repair a failed publish. */
 export function buildPublishRepairPrompt(
   run: DeploymentRun | null,
   failure: string,
   workspacePath: string | null,
 ): string {
-  const log = run?.runnerOutput?.slice(-SHOWN_LOG);
+  const log = run?.runnerOutput?.slice(-MAX_LOG_LENGTH);
   const facts = run && [
     `Publish: ${run.id}`,
     `Stage: ${run.failureStage ?? run.status}`,

@@ -42,15 +42,18 @@ it.each([
   ['GitHub App setup timed out.', 'Set up GitHub App', help.publish],
   ['Click Publish again.', 'Try publishing again', help.publish],
   ['No such module', 'Fix with Agent', help.repair],
-])('%j offers %s', async (text, label, helper) => {
-  const remedy = remedyFor(text);
-  expect(remedy.current.action?.label).toBe(label);
-  await act(async () => remedy.current.action?.onClick());
-  if (helper) expect(helper).toHaveBeenCalledOnce();
-  expect(remedy.current.recoveryError).toBeNull();
-});
+])(
+  'for the error %j from publishing, the user is offered the action %s',
+  async (text, label, helper) => {
+    const remedy = remedyFor(text);
+    expect(remedy.current.action?.label).toBe(label);
+    await act(async () => remedy.current.action?.onClick());
+    if (helper) expect(helper).toHaveBeenCalledOnce();
+    expect(remedy.current.recoveryError).toBeNull();
+  },
+);
 
-it('offers an agent where nothing better can be had', () => {
+it('if the best action for a failed publish isn’t available, an agent’s help or the settings are offered', () => {
   vi.stubGlobal('DesktopBridge', {});
   const { repair } = help;
   expect(remedyFor('All publish slots are used.', { repair }).current.action?.label).toBe(
@@ -60,7 +63,7 @@ it('offers an agent where nothing better can be had', () => {
   expect(remedyFor('No such module', {}).current.action).toBeUndefined();
 });
 
-it('says why a remedy did not work, and goes once one has', async () => {
+it('an error from publishing disappears after the offered action has succeeded, but not if that fails', async () => {
   const remedy = remedyFor('Connect the Vostrel GitHub App.');
   githubIntegration.connect.mockResolvedValueOnce({
     success: true,

@@ -7,9 +7,12 @@ import { platformCapabilities } from '../../../services/session/platform-capabil
 import { isSupportChatEnabled, showSupportChat } from '../../../services/support-chat/support-chat';
 import { classifyPublishFailure } from './classify-publish-failure';
 
-/** What may help after a publish failed; absent where it can't be had. */
+/** Actions that may help after a failed publish. Those that aren't available are undefined. */
 export interface PublishHelp {
-  /** Begins a chat in which an agent mends what was published from this folder; else from that of the chat on screen. */
+  /**
+   * Starts a chat in which an agent repairs the published folder. Without `folder`, it uses the folder of the chat on
+   * screen.
+   */
   repair?(run: DeploymentRun | null, failure: string, folder?: string | null): Promise<void>;
   openSettings?(section: 'billing' | 'github-integration'): void;
   publish?(): void;
@@ -25,13 +28,13 @@ interface PublishFailureRemedy {
   clearRecoveryError(): void;
 }
 
-const NOT_UPDATED = 'Could not update GitHub access.';
+const UPDATE_FAILED = 'Could not update GitHub access.';
 
 const integration = () => platformCapabilities().publish.githubPublishing();
 
 async function connectGitHubApp(): Promise<void> {
   const answer = await integration()?.connect();
-  if (!answer?.success) throw new Error(answer?.error || NOT_UPDATED);
+  if (!answer?.success) throw new Error(answer?.error || UPDATE_FAILED);
   if (!answer.status.app.connected) {
     throw new Error('GitHub App authorization did not complete. Open Code Backup to retry.');
   }
@@ -39,13 +42,13 @@ async function connectGitHubApp(): Promise<void> {
 
 async function manageGitHubAccess(): Promise<void> {
   const answer = await integration()?.manageRepositories();
-  if (!answer?.success) throw new Error(answer?.error || NOT_UPDATED);
+  if (!answer?.success) throw new Error(answer?.error || UPDATE_FAILED);
 }
 
-/** The one thing that is most likely to help with a failure. Another failure is another remedy. */
+/** Returns the action that is most likely to solve a failure. */
 export function usePublishFailureRemedy(
   text: string,
-  /** Null where no run failed, but an action. */
+  /** The failed deployment, or null if an action of the user failed. */
   run: DeploymentRun | null,
   { repair, openSettings, publish }: PublishHelp,
 ): PublishFailureRemedy {
@@ -68,7 +71,7 @@ export function usePublishFailureRemedy(
       setIsRunning(false);
     }
   }
-  const waiting = (label: string, fallback: string, work: () => unknown) => ({
+  const createAsyncAction = (label: string, fallback: string, work: () => unknown) => ({
     label: isRunning ? (label === 'Fix with Agent' ? 'Opening Agent…' : 'Opening…') : label,
     disabled: isRunning,
     onClick: () => void attempt(fallback, work),
@@ -88,17 +91,17 @@ export function usePublishFailureRemedy(
       return { label, onClick: publish };
     }
     if (kind === 'github-auth' && canChangeAccess) {
-      return waiting('Connect GitHub App', NOT_UPDATED, async () => {
+      return createAsyncAction('Connect GitHub App', UPDATE_FAILED, async () => {
         await connectGitHubApp();
         dismiss();
       });
     }
     if (kind === 'github-access' && canChangeAccess) {
-      return waiting('Manage GitHub access', NOT_UPDATED, manageGitHubAccess);
+      return createAsyncAction('Manage GitHub access', UPDATE_FAILED, manageGitHubAccess);
     }
     if ((kind === 'github-auth' || kind === 'github-access') && codeBackup) return codeBackup;
     if (kind === 'github-cli') {
-      return waiting('Install GitHub CLI', 'Could not open GitHub CLI setup.', () =>
+      return createAsyncAction('Install GitHub CLI', 'Could not open GitHub CLI setup.', () =>
         platformCapabilities().publish.openProductionUrl(GITHUB_CLI_WEBSITE),
       );
     }
@@ -106,19 +109,19 @@ export function usePublishFailureRemedy(
       return { label: 'Contact support', onClick: showSupportChat };
     }
     if (kind === 'wait' || kind === 'support' || !repair) return undefined;
-    return waiting('Fix with Agent', 'Could not start a repair chat.', async () => {
+    return createAsyncAction('Fix with Agent', 'Could not start a repair chat.', async () => {
       await repair(run, text);
       dismiss();
     });
   }
 
   const action = findAction();
-  const isOfGitHub = kind === 'github-auth' || kind === 'github-access';
+  const isGitHubProblem = kind === 'github-auth' || kind === 'github-access';
   return {
     visible: !isDismissed,
     action: action && { ...action, variant: 'primary', size: 'sm' },
     secondaryAction:
-      isOfGitHub && canChangeAccess && codeBackup
+      isGitHubProblem && canChangeAccess && codeBackup
         ? { ...codeBackup, variant: 'secondary', size: 'sm' }
         : undefined,
     recoveryError,

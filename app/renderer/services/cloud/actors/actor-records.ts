@@ -1,6 +1,9 @@
 import type { ModelSelection } from '../credentials/model-selection';
 
-/** What a conversation's actor in the cloud publishes; keys that are not named here are carried on. */
+/**
+ * The state of a chat's commands, as the cloud service sends it. Fields that aren't declared here are passed on
+ * unchanged.
+ */
 
 export const ACTOR_PHASES = ['idle', 'running', 'stopping', 'blocked', 'closed'] as const;
 export type ActorPhase = (typeof ACTOR_PHASES)[number];
@@ -17,16 +20,16 @@ export interface ActorCommandMetadata {
   context_pills?: unknown[];
   default_coding_executor?: string | null;
   preparation_elapsed_ms?: number;
-  /** The command whose turn this one asks for again. */
+  /** The command whose turn the user wants to repeat. */
   retry_of_command_id?: string;
-  /** Present when Auto routing chose the model. */
+  /** Set if the model was chosen automatically. */
   routing_expected_funding_kind?: string;
   routing_expected_credential_provider?: string;
   routing_classifier?: string;
   routing_parent_decision_id?: string;
-  /** Of commands that no user issued: "delegation_completion" or "background_progress". */
+  /** The origin of a command that no user has sent: `delegation_completion` or `background_progress`. */
   actor_origin?: string;
-  /** Of a finished delegation: the turn that asked for the work. */
+  /** Set when a subagent has finished: the turn that started it. */
   request_turn_id?: string;
   [key: string]: unknown;
 }
@@ -43,7 +46,7 @@ export interface ActorCommand {
   metadata: ActorCommandMetadata;
 }
 
-/** A piece of an answer; its type says what its data holds. */
+/** A part of an agent's response. The structure of `data` depends on `type`. */
 export interface SnapshotUnit {
   type: string;
   data: Record<string, unknown>;
@@ -75,7 +78,7 @@ export interface ActorSnapshot {
 export interface ActorCommandRecord {
   command: ActorCommand;
   actor_sequence: number;
-  /** Null while the command waits for its turn. */
+  /** Null until the command's turn starts. */
   execution_sequence: number | null;
   state: 'pending' | 'processing' | 'processed' | 'interrupted' | 'canceled' | 'failed';
   user_message_id: string;
@@ -83,7 +86,7 @@ export interface ActorCommandRecord {
   interrupt_reserved: boolean;
   interrupt_deferred?: boolean;
   delivered_to_command_id?: string | null;
-  /** Who took the command out of the queue, where somebody did. */
+  /** The user who removed the command from the queue, if it was removed. */
   canceled_by?: string;
   latest_promotion_outcome?: { applied: boolean; actor_sequence: number } | null;
   snapshot: ActorSnapshot | null;
@@ -111,7 +114,7 @@ export interface ActorProjection {
   control: ActorControl;
 }
 
-/** The actor's answer to a command that was posted. */
+/** The cloud service's response to a new command. */
 export interface CommandReceipt {
   duplicate: boolean;
   stored: Omit<ActorCommandRecord, 'snapshot'> & {

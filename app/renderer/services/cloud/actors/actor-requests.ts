@@ -12,17 +12,17 @@ import {
 import type { ActorProjection } from './actor-records';
 import { cancelConversationActor, submitCollaboratorPrompt } from './collaborator-prompt';
 
-/** Whether agents work in a conversation now, by its id. */
+/** Whether an agent is working in a chat. */
 interface ActorStatus {
   running: boolean;
-  /** Somebody has to allow its next step, here or on another computer. */
+  /** Whether the agent is waiting for a permission, which the user may also grant on another computer. */
   awaitsAnswer?: boolean;
   actorRevision: number;
 }
 
 export type ActorStatusMap = Record<string, ActorStatus>;
 
-/** Work that an agent handed to another one, which has a conversation of its own. */
+/** A subagent's task. The subagent has a chat of its own. */
 export interface DelegationRun {
   id: string;
   status: 'queued' | 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -48,11 +48,11 @@ export interface ProjectionOptions {
   beforeTranscriptSequence?: number;
   beforeActorSequence?: number;
   limit?: number;
-  /** Only these commands. */
+  /** Returns only these commands. */
   commandIds?: readonly string[];
-  /** Answers 409 once the conversation has moved on from it. */
+  /** The service responds with status 409 if the chat's revision has changed since. */
   expectedRevision?: number;
-  /** No saved copy will do. */
+  /** Never returns a saved copy. */
   requireFresh?: boolean;
   priority?: RequestPriority;
   signal?: AbortSignal;
@@ -63,7 +63,10 @@ const STATUS_BATCH = 100;
 const actorPath = (id: string) => apiPath`/agents/conversation-actors/${id}`;
 const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/delegations`;
 
-/** One request after the other: thousands of chats are asked about while the user works. */
+/**
+ * Loads the states in batches, one after the other. There may be thousands of chats, and other requests must not have
+ * to wait for them.
+ */
 async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
   const distinct = [...new Set(ids)];
   const found: ActorStatusMap = {};

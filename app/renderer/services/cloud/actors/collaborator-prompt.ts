@@ -3,7 +3,7 @@ import { throwSendFailure } from '../errors/throw-send-failure';
 import { apiPath, read, send, withMessage } from '../request';
 import type { ActorCommand, CommandReceipt } from './actor-records';
 
-/** The answer to a prompt, whichever way it went. */
+/** The result of sending a prompt, through the cloud service or through the local agent runtime. */
 export interface AcceptedCommand {
   status: 'accepted';
   command_id: string;
@@ -13,21 +13,21 @@ export interface AcceptedCommand {
   promotion_applied?: boolean;
 }
 
-const commandsOf = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
+const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * From the user's action until now. A clock that was set back meanwhile makes it no shorter than the
- * preparation alone.
+ * Returns how long ago the user sent the command. If the clock was set back since then, returns at least the time that
+ * was needed to prepare the command.
  */
 export function millisecondsSinceAction({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;
   return Math.max(metadata.preparation_elapsed_ms ?? 0, Date.now() - Date.parse(created_at));
 }
 
-/** Prompts a conversation whose agents work on somebody else's computer. */
+/** Sends a prompt to a chat whose agents work on another person's computer. */
 export async function submitCollaboratorPrompt(command: ActorCommand): Promise<AcceptedCommand> {
   const { stored } = await read<CommandReceipt>(
-    commandsOf(command.conversation_id),
+    getCommandsPath(command.conversation_id),
     throwSendFailure,
     jsonRequest('POST', {
       effective_preparation_elapsed_ms: millisecondsSinceAction(command),
@@ -58,5 +58,5 @@ export async function cancelConversationActor(
     target_command_id: targetCommandId,
   };
   const refusal = withMessage('Failed to stop active turn');
-  await send(commandsOf(conversationId), jsonRequest('POST', { command }), refusal);
+  await send(getCommandsPath(conversationId), jsonRequest('POST', { command }), refusal);
 }

@@ -6,7 +6,10 @@ import { wait } from '../wait';
 
 const RETRY_DELAYS_MS = [200, 800];
 
-/** An abort is the caller's own doing and stays what it is; all else becomes a preview's error. */
+/**
+ * Converts an error to a `FilePreviewError`. If the caller has aborted the request, returns the reason of the abort
+ * unchanged.
+ */
 export function previewFailure(error: unknown, signal?: AbortSignal): unknown {
   if (signal?.aborted) return signal.reason;
   return error instanceof Error && error.name === 'AbortError' ? error : toFilePreviewError(error);

@@ -6,7 +6,7 @@ export interface AttachmentRecord {
   status: 'ready' | 'partial' | 'failed' | 'cancelled' | 'uploaded' | 'processing';
   error?: string | null;
   warning?: string | null;
-  /** SHA-256, lower-case hexadecimal. */
+  /** The SHA-256 hash in lowercase hexadecimal. */
   content_hash?: string | null;
   generation?: number | string | null;
   uploaded_at?: string;

@@ -8,7 +8,7 @@ import { previewWordDocument } from './word-preview';
 
 const PREFLIGHT_TIMEOUT_MS = 60_000;
 
-const attachmentsOf = (id: string) => apiPath`/chat/conversations/${id}/attachments`;
+const getAttachmentsPath = (id: string) => apiPath`/chat/conversations/${id}/attachments`;
 
 export const attachmentRequests = {
   uploadAttachment,
@@ -18,18 +18,18 @@ export const attachmentRequests = {
 
   listAttachments: (conversationId: string) =>
     read<AttachmentRecord[]>(
-      attachmentsOf(conversationId),
+      getAttachmentsPath(conversationId),
       withStatus('Failed to list attachments'),
     ),
 
-  /** Whether the model can take them, asked before the prompt is sent. */
+  /** Checks before a prompt is sent whether the model supports its attachments. */
   preflightAttachments: (
     conversationId: string,
     attachmentIds: readonly string[],
     contextPills?: readonly unknown[],
   ) =>
     read<{ allowed: boolean; message?: string; context_validated?: boolean }>(
-      `${attachmentsOf(conversationId)}/preflight`,
+      `${getAttachmentsPath(conversationId)}/preflight`,
       withDetails('Could not check selected attachments'),
       {
         ...jsonRequest('POST', {
@@ -40,7 +40,7 @@ export const attachmentRequests = {
       },
     ),
 
-  /** Speech to text. */
+  /** Converts speech to text. */
   transcribeAudio(recording: Blob, signal?: AbortSignal): Promise<{ text: string }> {
     const body = new FormData();
     body.append('file', recording, 'audio.webm');

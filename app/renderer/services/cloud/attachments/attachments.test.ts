@@ -18,10 +18,10 @@ afterEach(() => {
   log.mockClear();
 });
 
-describe('an upload', () => {
+describe('uploadAttachment', () => {
   const file = new File(['abc'], 'notes');
 
-  it('sends the bytes without what the store refuses from a page', async () => {
+  it('leaves out headers that the storage would reject', async () => {
     const { sent } = stubService(({ path, headers }) => {
       if (path.endsWith('/uploads')) {
         return {
@@ -42,7 +42,7 @@ describe('an upload', () => {
     expect([...(bytes?.headers.keys() ?? [])]).toEqual(['content-type']);
   });
 
-  it('ends before any byte when the ticket is for another attachment', async () => {
+  it('doesn’t send the file if the service’s response is about another attachment', async () => {
     const { sent } = stubService(() => ({ attachment_id: 'att_other' }));
     await expect(uploadAttachment('c', file)).rejects.toThrow(
       'Backend returned a different attachment id',
@@ -52,14 +52,14 @@ describe('an upload', () => {
   });
 });
 
-describe('a download', () => {
+describe('getAttachmentContent', () => {
   it.each([
     [[503, 503, 200], 3, null],
     [[503, 503, 503], 3, { code: 'HTTP_503', retryable: true }],
     [[404], 1, { code: 'HTTP_404', retryable: false }],
-  ])('answered %j', async (statuses, attempts, failure) => {
-    const left = [...statuses];
-    const { sent } = stubService(() => reply(new Uint8Array([1]), left.shift()));
+  ])('repeats the request only if a retry may help: %j', async (statuses, attempts, failure) => {
+    const remaining = [...statuses];
+    const { sent } = stubService(() => reply(new Uint8Array([1]), remaining.shift()));
     const content = getAttachmentContent('c', 'a');
     content.catch(() => {});
     await vi.advanceTimersByTimeAsync(1000);
@@ -68,7 +68,7 @@ describe('a download', () => {
     expect(sent).toHaveLength(attempts);
   });
 
-  it('stops with the caller’s own reason', async () => {
+  it('rejects with the reason for which the caller has aborted it', async () => {
     stubService(() => reply({}, 503));
     const leaving = new AbortController();
     const content = getAttachmentContent('c', 'a', { signal: leaving.signal });
@@ -79,14 +79,14 @@ describe('a download', () => {
   });
 });
 
-describe('a Word preview', () => {
+describe('previewWordDocument', () => {
   const HASH = 'AB'.repeat(32);
-  const preview = () => previewWordDocument(new Uint8Array([1]), 'Plän.docx', 'docx');
+  const requestPreview = () => previewWordDocument(new Uint8Array([1]), 'Plän.docx', 'docx');
 
-  it('tells which document was drawn', async () => {
+  it('returns the pages together with the hash of the document', async () => {
     const headers = { 'X-Vostrel-Source-SHA256': ` ${HASH} `, 'X-Vostrel-PDF-Pages': '2' };
     const { sent } = stubService(() => reply(new Uint8Array([7]), 200, headers));
-    expect(await preview()).toEqual({
+    expect(await requestPreview()).toEqual({
       bytes: new Uint8Array([7]),
       pageCount: 2,
       sourceHash: HASH.toLowerCase(),
@@ -98,8 +98,15 @@ describe('a Word preview', () => {
     [reply({}, 200, { 'X-Vostrel-Source-SHA256': HASH }), 'ERR_WORD_PREVIEW_INTEGRITY', true],
     [reply({ detail: { code: 'too_large', retryable: false } }, 503), 'too_large', false],
     [reply('', 501), 'HTTP_501', true],
-  ])('is refused', async (answer, code, retryable) => {
-    stubService(() => answer);
-    await expect(preview()).rejects.toMatchObject({ name: 'FilePreviewError', code, retryable });
-  });
+  ])(
+    'throws a FilePreviewError for an invalid or refused response (case %#)',
+    async (answer, code, retryable) => {
+      stubService(() => answer);
+      await expect(requestPreview()).rejects.toMatchObject({
+        name: 'FilePreviewError',
+        code,
+        retryable,
+      });
+    },
+  );
 });

@@ -1,7 +1,7 @@
 import { apiFetch } from '../../session/api-fetch';
 import { apiPath, withStatus } from '../request';
 
-/** One that is gone already counts as deleted. */
+/** Deletes an attachment. Succeeds also if it doesn't exist anymore. */
 export async function deleteAttachment(
   conversationId: string,
   attachmentId: string,

@@ -1,4 +1,4 @@
-/** The SHA-256 of the bytes in lower-case hexadecimal. */
+/** Returns the SHA-256 hash of the bytes in lowercase hexadecimal. */
 export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');

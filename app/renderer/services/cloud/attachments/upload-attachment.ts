@@ -19,7 +19,7 @@ interface AttachmentUploadTimings {
   completeMs?: number;
 }
 
-/** Part of what the service signed, but refused when a page sends them. */
+/** Headers that the service includes in its signature, but that the storage rejects when a page sends them. */
 const SIGNED_ONLY_HEADERS = new Set([
   'x-goog-content-length-range',
   'x-goog-if-generation-match',
@@ -27,17 +27,17 @@ const SIGNED_ONLY_HEADERS = new Set([
   'x-goog-meta-conversation-id',
 ]);
 
-const uploadsOf = (conversationId: string) =>
+const getUploadsPath = (conversationId: string) =>
   apiPath`/chat/conversations/${conversationId}/attachments/uploads`;
 
 async function requestTicket(
   conversationId: string,
   attachmentId: string,
-  facts: object,
+  file: object,
 ): Promise<AttachmentUploadTicket> {
-  const request = jsonRequest('POST', facts);
+  const request = jsonRequest('POST', file);
   const ticket = await read<AttachmentUploadTicket>(
-    uploadsOf(conversationId),
+    getUploadsPath(conversationId),
     withMessage('Failed to prepare attachment upload'),
     { ...request, headers: { ...request.headers, 'X-Vostrel-Attachment-Id': attachmentId } },
   );
@@ -47,7 +47,7 @@ async function requestTicket(
   return ticket;
 }
 
-/** Straight to the store that the ticket names: it gets neither token nor cookies. */
+/** Sends the file directly to the storage that the ticket names, without token and cookies. */
 async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<void> {
   const headers = Object.entries(ticket.headers).filter(
     ([name]) => !SIGNED_ONLY_HEADERS.has(name.toLowerCase()),
@@ -61,7 +61,7 @@ async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<vo
   if (!response.ok) await withStatus('Failed to upload attachment bytes')(response);
 }
 
-const hashOf = async (file: File) => sha256Hex(new Uint8Array(await file.arrayBuffer()));
+const getContentHash = async (file: File) => sha256Hex(new Uint8Array(await file.arrayBuffer()));
 
 export async function uploadAttachment(
   conversationId: string,
@@ -71,16 +71,16 @@ export async function uploadAttachment(
   const timings: AttachmentUploadTimings = {};
   const mimeType = file.type || 'application/octet-stream';
   let status = 'failed';
-  const timed = async <Result>(name: keyof AttachmentUploadTimings, step: Promise<Result>) => {
+  const measure = async <Result>(name: keyof AttachmentUploadTimings, step: Promise<Result>) => {
     const stepStartedAt = performance.now();
     const result = await step;
     timings[name] = Math.round(performance.now() - stepStartedAt);
     return result;
   };
   try {
-    const contentHash = await timed('hashMs', hashOf(file));
+    const contentHash = await measure('hashMs', getContentHash(file));
     const attachmentId = `att_${crypto.randomUUID().replaceAll('-', '')}`;
-    const ticket = await timed(
+    const ticket = await measure(
       'ticketMs',
       requestTicket(conversationId, attachmentId, {
         filename: file.name,
@@ -90,11 +90,11 @@ export async function uploadAttachment(
       }),
     );
     try {
-      await timed('uploadMs', sendBytes(ticket, file));
-      const record = await timed(
+      await measure('uploadMs', sendBytes(ticket, file));
+      const record = await measure(
         'completeMs',
         read<AttachmentRecord>(
-          `${uploadsOf(conversationId)}${apiPath`/${attachmentId}/complete`}`,
+          `${getUploadsPath(conversationId)}${apiPath`/${attachmentId}/complete`}`,
           withMessage('Failed to finalize attachment upload'),
           jsonRequest('POST', { attachment_id: attachmentId, content_hash: contentHash }),
         ),
@@ -102,7 +102,7 @@ export async function uploadAttachment(
       status = record.status || 'unknown';
       return record;
     } catch (error) {
-      // The service may have it all the same, and nobody would ever ask for it.
+      // Deletes the attachment, because its upload may have succeeded in spite of the error.
       deleteAttachment(conversationId, attachmentId).catch(() => {});
       throw error;
     }

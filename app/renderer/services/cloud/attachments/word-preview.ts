@@ -3,28 +3,28 @@ import { FilePreviewError } from '../errors/file-preview-error';
 import { previewFailure } from './attachment-content';
 
 export interface WordPreviewResult {
-  /** The document as PDF. */
+  /** The document as a PDF file. */
   bytes: Uint8Array<ArrayBuffer>;
   pageCount: number;
-  /** The SHA-256 of the document that was drawn; compare it before showing the pages. */
+  /** The SHA-256 hash of the converted document. Compare it with the original before showing the pages. */
   sourceHash: string;
 }
 
 const FAILED = 'Failed to prepare Word preview';
 
-async function refusalOf(response: Response): Promise<FilePreviewError> {
+async function createPreviewError(response: Response): Promise<FilePreviewError> {
   const { status } = response;
   const body = (await response.json().catch(() => null)) as { detail?: unknown } | null;
   const detail = body?.detail;
-  const told = (typeof detail === 'object' && detail !== null ? detail : {}) as {
+  const fields = (typeof detail === 'object' && detail !== null ? detail : {}) as {
     [field: string]: unknown;
   };
-  const message = typeof detail === 'string' ? detail : told.message;
+  const message = typeof detail === 'string' ? detail : fields.message;
   return new FilePreviewError(typeof message === 'string' ? message : FAILED, {
-    code: typeof told.code === 'string' ? told.code : `HTTP_${status}`,
+    code: typeof fields.code === 'string' ? fields.code : `HTTP_${status}`,
     retryable:
-      typeof told.retryable === 'boolean'
-        ? told.retryable
+      typeof fields.retryable === 'boolean'
+        ? fields.retryable
         : status === 408 || status === 429 || status >= 500,
   });
 }
@@ -46,7 +46,7 @@ export async function previewWordDocument(
       body: new Uint8Array(bytes),
       signal,
     });
-    if (!response.ok) throw await refusalOf(response);
+    if (!response.ok) throw await createPreviewError(response);
     const sourceHash = response.headers.get('X-Vostrel-Source-SHA256')?.trim().toLowerCase() ?? '';
     const pageCount = Number(response.headers.get('X-Vostrel-PDF-Pages'));
     if (!/^[0-9a-f]{64}$/.test(sourceHash) || !Number.isSafeInteger(pageCount) || pageCount < 1) {

@@ -15,13 +15,13 @@ import type { Conversation, ConversationStatus } from './conversation';
 
 export interface ConversationPage {
   conversations: Conversation[];
-  /** How many match in all. */
+  /** The number of all matching chats, not only of those on this page. */
   total: number;
 }
 
 export interface SidebarSection {
   kind: string;
-  /** Null for chats without a project. */
+  /** Null for chats that don't belong to a project. */
   project_id: string | null;
   items: Conversation[];
   total: number;
@@ -40,14 +40,14 @@ export interface ArchivedProgress {
 }
 
 const GET_TIMEOUT_MS = 15_000;
-const ARCHIVED_PAGE = 100;
+const ARCHIVED_PAGE_SIZE = 100;
 const ARCHIVED_CHANGED = 'Archived chats changed while loading. Please try again.';
 
-const pathOf = (id: string) => apiPath`/chat/conversations/${id}`;
+const getPath = (id: string) => apiPath`/chat/conversations/${id}`;
 
-/** Null for one that the user does not have, or no longer. */
+/** Returns a chat's status, or null if it doesn't exist or the user has no access to it. */
 async function findStatus(id: string): Promise<ConversationStatus | null> {
-  const response = await apiFetch(pathOf(id));
+  const response = await apiFetch(getPath(id));
   if (response.ok) return ((await response.json()) as Conversation).status;
   if (response.status === 403 || response.status === 404) return null;
   return withStatus('Failed to reconcile conversation access')(response);
@@ -116,7 +116,7 @@ export const conversationRequests = {
     pinnedProjectId?: string | null,
   ) =>
     read<SidebarResponse>(
-      `${pathOf(id)}/pin`,
+      `${getPath(id)}/pin`,
       withDetails(`Failed to ${pinned ? 'pin' : 'unpin'} conversation`),
       jsonRequest('PUT', {
         pinned,
@@ -126,7 +126,7 @@ export const conversationRequests = {
     ),
 
   getConversation: (id: string, options: Pick<RequestInit, 'signal' | 'priority'> = {}) =>
-    read<Conversation>(pathOf(id), withCode('Failed to get conversation'), {
+    read<Conversation>(getPath(id), withCode('Failed to get conversation'), {
       ...options,
       timeoutMs: GET_TIMEOUT_MS,
     }),
@@ -138,9 +138,9 @@ export const conversationRequests = {
     for (let loaded = 0; ; ) {
       const page = await listConversations({
         status: 'archived',
-        limit: ARCHIVED_PAGE,
+        limit: ARCHIVED_PAGE_SIZE,
         offset: loaded,
-        // A saved copy doesn't know what was archived since.
+        // A saved copy of the list may lack chats that were archived recently.
         requireFresh: true,
       });
       for (const conversation of page.conversations) found.set(conversation.id, conversation);
@@ -154,21 +154,21 @@ export const conversationRequests = {
 
   hasConversationAccess: async (id: string): Promise<boolean> => (await findStatus(id)) !== null,
 
-  /** False for one that is archived or gone. */
+  /** Returns false if the chat is archived, deleted or not accessible. */
   isConversationActive: async (id: string): Promise<boolean> => (await findStatus(id)) === 'active',
 
   deleteConversation: (id: string): Promise<void> =>
     deleteHere(id, async () => {
       const refusal = withDetails('Failed to remove this chat. Please try again.');
-      const response = await apiFetch(pathOf(id), { method: 'DELETE' });
-      // Of a chat that is gone nothing stays here either, whoever deleted it.
+      const response = await apiFetch(getPath(id), { method: 'DELETE' });
+      // The drafts of a deleted chat are removed from this computer, no matter who deleted it.
       if (response.ok || response.status === 404) keptTexts().forgetChat(id);
       if (!response.ok) await refusal(response);
     }),
 
   updateConversation: (id: string, patch: object) =>
     read<Conversation>(
-      pathOf(id),
+      getPath(id),
       withMessage('Failed to update conversation'),
       jsonRequest('PATCH', patch),
     ),

@@ -2,10 +2,10 @@ import type { ModelSelection } from '../credentials/model-selection';
 
 export type ConversationStatus = 'active' | 'archived' | 'deleted';
 
-/** The desktop or sandbox that does a conversation's work. */
+/** The computer or cloud sandbox on which a chat's agents work. */
 export interface HostRuntime {
   location?: 'local' | 'cloud';
-  /** "connected", "offline", "unknown" and others. */
+  /** Such as `connected`, `offline` or `unknown`. */
   status?: string;
   device_id?: string | null;
   device_name?: string | null;
@@ -17,9 +17,9 @@ export interface HostRuntime {
 export interface RuntimeAccess {
   placement?: 'device' | 'cloud' | 'transitioning';
   can_submit?: boolean;
-  /** What may help while nothing can be sent, such as "refresh_host". */
+  /** Actions that may help if the user can't send anything, such as `refresh_host`. */
   available_actions?: string[];
-  /** "runtime_offline", "workspace_binding_required" and others. */
+  /** Why the user can't send anything, such as `runtime_offline` or `workspace_binding_required`. */
   block_reason?: string | null;
   [field: string]: unknown;
 }
@@ -29,7 +29,7 @@ export interface Conversation {
   title: string | null;
   project_id: string | null;
   status: ConversationStatus;
-  /** Its owner. */
+  /** The ID of the chat's owner. */
   user_id?: string;
   access_role?: 'host' | 'collaborator';
   is_shared?: boolean;
@@ -42,7 +42,7 @@ export interface Conversation {
   updated_at?: string;
   last_message_at?: string | null;
   last_user_prompt_preview?: string | null;
-  /** Whose computer does the work, where others see the chat too. */
+  /** The person on whose computer the agents work, in a chat that is shared with others. */
   host_profile?: {
     user_id?: string | null;
     email?: string | null;
@@ -55,7 +55,7 @@ export interface Conversation {
 export const isSubagentConversation = (conversation: Conversation): boolean =>
   conversation.lineage?.relationship === 'subagent';
 
-/** The conversation that the user sees in the sidebar: an agent's own one belongs to its parent. */
+/** Returns the ID of the chat that the sidebar shows: for a subagent's chat, this is the parent chat. */
 export function rootConversationId(conversation: Conversation | null | undefined): string | null {
   if (!conversation) return null;
   return isSubagentConversation(conversation)

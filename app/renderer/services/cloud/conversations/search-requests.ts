@@ -13,9 +13,9 @@ export interface ConversationSearchResult {
   match: {
     kind: 'title' | 'message';
     message_id?: string | null;
-    /** What is said around the place. */
+    /** An excerpt of the text around the match. */
     snippet?: string | null;
-    /** Places in the snippet, counted in whole characters. */
+    /** The matching ranges in the snippet, counted in Unicode characters rather than UTF-16 units. */
     highlights?: { start: number; end: number }[];
   };
 }
@@ -27,15 +27,15 @@ export const searchRequests = {
   ): Promise<{ results: ConversationSearchResult[] }> {
     const response = await apiFetch('/chat/search', { ...jsonRequest('POST', request), signal });
     if (response.ok) return response.json();
-    const isUnfit = response.status === 400 || response.status === 422;
+    const isInvalidQuery = response.status === 400 || response.status === 422;
     throw new Error(
-      isUnfit
+      isInvalidQuery
         ? 'Use 2–256 characters to search.'
         : 'Conversation search is unavailable. Please try again.',
     );
   },
 
-  /** The messages around one that was found, or that a link names. */
+  /** Returns the messages around one that was found by a search or is the target of a link. */
   getMessagesAround: (
     conversationId: string,
     messageId: string,

@@ -10,7 +10,7 @@ export interface CollaborationState {
   share_link: { invite_url: string } | null;
 }
 
-/** What became of an invitation that was sent by e-mail. */
+/** The delivery status of an invitation that was sent by email. */
 export interface InvitationEmail {
   recipient_email_normalized: string;
   status: 'sent' | 'failed' | 'pending' | 'retrying';
@@ -32,30 +32,30 @@ export interface ConversationParticipant {
 export interface InvitePreview {
   title: string;
   host_display_name: string | null;
-  /** Only for those who are invited. */
+  /** Set only if the signed-in user is invited. */
   host_email?: string | null;
-  /** "active"; any other value for a link that no longer works. */
+  /** The status `active`, or any other value if the link doesn't work anymore. */
   status: string;
 }
 
-const pathOf = (id: string) => apiPath`/chat/conversations/${id}`;
+const getPath = (id: string) => apiPath`/chat/conversations/${id}`;
 
 export const sharingRequests = {
   getConversationParticipants: (id: string) =>
     read<ConversationParticipant[]>(
-      `${pathOf(id)}/participants`,
+      `${getPath(id)}/participants`,
       withMessage('Failed to load participants'),
     ),
 
   getCollaborationState: (id: string) =>
     read<CollaborationState>(
-      `${pathOf(id)}/collaboration`,
+      `${getPath(id)}/collaboration`,
       withMessage('Failed to load collaborators'),
     ),
 
   createOrGetShareLink: (id: string) =>
     read<{ invite_url: string }>(
-      `${pathOf(id)}/share-link`,
+      `${getPath(id)}/share-link`,
       withMessage('Failed to create invite link'),
       { method: 'POST' },
     ),
@@ -77,7 +77,7 @@ export const sharingRequests = {
     const text = message.trim();
     const request = jsonRequest('POST', { emails, ...(text && { message: text }) });
     return read<{ results: InvitationEmail[] }>(
-      `${pathOf(id)}/invitation-notifications`,
+      `${getPath(id)}/invitation-notifications`,
       withDetails('Failed to send invite email'),
       { ...request, headers: { ...request.headers, ...withIdempotencyKey('invite-email') } },
     );
@@ -85,27 +85,27 @@ export const sharingRequests = {
 
   listInvitationNotifications: (id: string) =>
     read<InvitationEmail[]>(
-      `${pathOf(id)}/invitation-notifications`,
+      `${getPath(id)}/invitation-notifications`,
       withMessage('Failed to load invite email status'),
     ),
 
   resendInvitationNotification: (id: string, notificationId: string) =>
     read<InvitationEmail>(
-      `${pathOf(id)}${apiPath`/invitation-notifications/${notificationId}/resend`}`,
+      `${getPath(id)}${apiPath`/invitation-notifications/${notificationId}/resend`}`,
       withDetails('Failed to resend invite email'),
       { method: 'POST', headers: withIdempotencyKey('resend-invite-email') },
     ),
 
   revokeAllowedEmail: (id: string, entryId: string) =>
     read<Answer>(
-      `${pathOf(id)}${apiPath`/invite-allowlist/${entryId}`}`,
+      `${getPath(id)}${apiPath`/invite-allowlist/${entryId}`}`,
       withMessage('Failed to remove allowed email'),
       { method: 'DELETE' },
     ),
 
   revokeCollaborator: (id: string, userId: string) =>
     read<Answer>(
-      `${pathOf(id)}${apiPath`/collaborators/${userId}`}`,
+      `${getPath(id)}${apiPath`/collaborators/${userId}`}`,
       withMessage('Failed to revoke collaborator'),
       { method: 'DELETE' },
     ),

@@ -4,7 +4,9 @@ import { getManagedInferenceCredits } from './credits';
 import type { ProviderAvailability } from './model-selection';
 import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
 
-/** Lets the main process look for sign-ins on this computer; what it finds goes along by itself. */
+/**
+ * Has the main process look for sign-ins on this computer. The main process reports the result to the service itself.
+ */
 async function refreshMachineDetection(): Promise<void> {
   await machineCredentials()
     ?.detectMachine?.(false)

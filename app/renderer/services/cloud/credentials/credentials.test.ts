@@ -32,18 +32,38 @@ const availability = (facts: Partial<ProviderAvailability> = {}): ProviderAvaila
   ...facts,
 });
 
-describe('a model can be used', () => {
+describe('isModelUsable', () => {
   it.each<[string, CatalogModel, Partial<ProviderAvailability>, boolean]>([
-    ['with its provider’s key', CLAUDE, { anthropic: true }, true],
-    ['not without one', CLAUDE, { openai: true }, false],
-    ['on a subscription', GPT, { codex_subscription_connected: true }, true],
-    ['not on a subscription that is unknown', GPT, {}, false],
-    ['through another provider’s key', ROUTED, { openrouter: true }, true],
-    ['not when only its own provider has one', ROUTED, { openai: true }, false],
-    ['not when it is not for choosing', HIDDEN, { anthropic: true }, false],
-    ['not before the user has switched it on', OPTIONAL, { anthropic: true }, false],
+    ['returns true if the provider’s key is available', CLAUDE, { anthropic: true }, true],
+    ['returns false without the provider’s key', CLAUDE, { openai: true }, false],
     [
-      'once the user has switched it on',
+      'returns true if a subscription includes the model',
+      GPT,
+      { codex_subscription_connected: true },
+      true,
+    ],
+    ['returns false if the state of the subscription is unknown', GPT, {}, false],
+    [
+      'returns true if another provider that offers the model has a key',
+      ROUTED,
+      { openrouter: true },
+      true,
+    ],
+    [
+      'returns false if the model needs the key of another provider',
+      ROUTED,
+      { openai: true },
+      false,
+    ],
+    ['returns false if the model can’t be selected', HIDDEN, { anthropic: true }, false],
+    [
+      'returns false if the user hasn’t enabled an optional model',
+      OPTIONAL,
+      { anthropic: true },
+      false,
+    ],
+    [
+      'returns true if the user has enabled an optional model',
       OPTIONAL,
       { anthropic: true, enabled_model_ids: ['optional'] },
       true,
@@ -52,14 +72,14 @@ describe('a model can be used', () => {
     expect(isModelUsable(model_selection, availability(facts))).toBe(expected);
   });
 
-  it('behind the pickers although it is not for choosing', () => {
+  it('can ignore that the user isn’t able to select the model', () => {
     expect(isModelUsable(HIDDEN.model_selection, availability({ anthropic: true }), true)).toBe(
       true,
     );
   });
 });
 
-it('replaces a choice only by one that can be used', () => {
+it('a selected model that can’t be used is replaced, unless there is no usable one', () => {
   const withClaude = availability({ anthropic: true });
   expect(firstUsableCatalogModel(withClaude)).toBe(CLAUDE.model_selection);
   expect(effectiveDefaultModel(withClaude)).toBe(CLAUDE.model_selection);
@@ -67,7 +87,7 @@ it('replaces a choice only by one that can be used', () => {
   expect(usableModelSelection(HIDDEN.model_selection, availability())).toBe(HIDDEN.model_selection);
 });
 
-it('does not take silence about this computer for a no', () => {
+it('it stays unknown whether a subscription is connected if the service doesn’t report it', () => {
   const configuration = {
     providers: [
       { provider: 'openai', configured: true, validation_status: 'valid' as const },
@@ -76,9 +96,12 @@ it('does not take silence about this computer for a no', () => {
     default_model_selection: GPT.model_selection,
     model_catalog: [],
   };
-  const silent = providerAvailabilityFromConfig(configuration);
-  expect(silent).toMatchObject({ openai: true, anthropic: false });
-  expect(silent).not.toHaveProperty('codex_subscription_connected');
-  const told = providerAvailabilityFromConfig({ ...configuration, machine: { codex: null } });
-  expect(told.codex_subscription_connected).toBe(false);
+  const withoutMachine = providerAvailabilityFromConfig(configuration);
+  expect(withoutMachine).toMatchObject({ openai: true, anthropic: false });
+  expect(withoutMachine).not.toHaveProperty('codex_subscription_connected');
+  const withMachine = providerAvailabilityFromConfig({
+    ...configuration,
+    machine: { codex: null },
+  });
+  expect(withMachine.codex_subscription_connected).toBe(false);
 });

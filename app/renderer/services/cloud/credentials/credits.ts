@@ -1,10 +1,10 @@
 import { read, withCode, withQuery } from '../request';
 
-/** What the plan includes, and how much of it is used. */
+/** The usage that the user's plan includes, and how much of it has been consumed. */
 export interface IncludedUsage {
   has_capacity?: boolean;
   stale?: boolean;
-  /** The latest use is still being counted. */
+  /** Whether the latest usage is still being counted. */
   syncing?: boolean;
   confirmed_at?: string | null;
   daily_used_percent?: number;
@@ -20,7 +20,7 @@ export interface CreditWallet {
   available_credits: number;
   fetched_at: string;
   expires_at: string;
-  /** The service could not ask anew: these are the last figures it had. */
+  /** Whether the balance may be outdated, because the service couldn't request a new one. */
   stale: boolean;
   credit_models?: string[];
   allowed_models: string[];

@@ -8,6 +8,6 @@ const LABELS = new Map([
   ['max', 'Max'],
 ]);
 
-/** How hard a model thinks, as people read it; nothing for a model without the choice. */
+/** Returns the label for a model's reasoning effort, or null for a model without this setting. */
 export const effortLabel = (effort?: string | null): string | null =>
   effort ? (LABELS.get(effort) ?? effort) : null;

@@ -1,4 +1,4 @@
-/** Which model can be chosen, and which one takes the place of a choice that cannot be used. */
+/** Determines which models can be selected, and which one replaces a selection that can't be used. */
 import type { ModelSelection } from '../../../../shared/model-selection';
 
 export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
@@ -10,18 +10,18 @@ export interface CatalogModel {
   model_id: string;
   label: string;
   provider: string;
-  /** Whose credentials pay for it, when that is another provider. */
+  /** The provider whose API key or sign-in is used for the model, if it isn't `provider`. */
   personal_credential_provider?: string | null;
   user_selectable?: boolean;
   available?: boolean;
   default_enabled?: boolean;
   codex_subscription_supported?: boolean;
   capabilities?: string[];
-  /** False for one that only follows plain instructions. */
+  /** False for the rehearsal model, a built-in simulation that carries out simple instructions without an AI. */
   is_ai?: boolean;
   help?: string | null;
   unavailable_reason?: string | null;
-  /** From the least to the most. */
+  /** The efforts from the lowest to the highest. */
   reasoning_efforts?: string[];
   default_effort?: string | null;
   [field: string]: unknown;
@@ -32,12 +32,12 @@ export interface ProviderAvailability {
   openai: boolean;
   openrouter?: boolean;
   google: false;
-  /** Absent where the service told nothing about this computer. */
+  /** Missing if the service reported nothing about this computer. */
   codex_subscription_connected?: boolean;
   default_model_selection: ModelSelection;
   model_catalog: CatalogModel[];
   resolved_model_names?: Record<string, string>;
-  /** The user's own choice of models, where it is known. */
+  /** The models that the user has enabled, if known. */
   enabled_model_ids?: string[];
 }
 
@@ -72,7 +72,10 @@ export const findCatalogModel = (
 export const modelLabel = (selection: ModelSelection, availability: ProviderAvailability): string =>
   findCatalogModel(selection, availability)?.label ?? modelSelectionKey(selection);
 
-/** Under whose name users find a model: one that is no AI comes with the application. */
+/**
+ * Returns the provider under which the model picker lists a model. For the rehearsal model, a simulation without an AI,
+ * this is “built-in”.
+ */
 export const shownProviderOf = ({
   provider,
   is_ai,
@@ -111,7 +114,7 @@ export function isEntryUsable(
   if (entry.available === false) return false;
   const isOffered = entry.user_selectable !== false && isModelEnabled(entry, availability);
   if (!ignoreSelectability && !isOffered) return false;
-  // What comes with the application needs nobody's credentials.
+  // The rehearsal model, a simulation without an AI, is part of the application and needs no credentials.
   if (entry.is_ai === false) return true;
   const runsOnSubscription =
     entry.provider === 'openai' &&
@@ -123,19 +126,19 @@ export function isEntryUsable(
   );
 }
 
-/** Those that may stand for all new chats. */
+/** Removes the rehearsal model, a simulation without an AI, because it must not become the default for new chats. */
 export const withoutRehearsal = (availability: ProviderAvailability): ProviderAvailability => ({
   ...availability,
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
-/** Whether no AI will answer. */
+/** Returns whether the selected model is the rehearsal model, a built-in simulation without an AI. */
 export const isRehearsal = (
   selection: ModelSelection,
   availability: ProviderAvailability,
 ): boolean => findCatalogModel(selection, availability)?.is_ai === false;
 
-/** Whether the selection only stands in for an AI, as there is none to choose. */
+/** Returns whether the rehearsal model, a simulation without an AI, is selected because no real model can be used. */
 export const isStandIn = (selection: ModelSelection, availability: ProviderAvailability): boolean =>
   isRehearsal(selection, availability) &&
   !withoutRehearsal(availability).model_catalog.some((entry) => isEntryUsable(entry, availability));
@@ -171,7 +174,10 @@ export function usableModelSelection(
     : selection;
 }
 
-/** The model that a stored or chosen selection stands for, with an effort that the model has. */
+/**
+ * Returns the model and effort to use for a stored selection. Replaces a model that can't be used, and an effort that
+ * the model doesn't support.
+ */
 export function resolveModelSelection(
   stored: unknown,
   availability: ProviderAvailability,

@@ -3,7 +3,7 @@ import type { CatalogModel, ModelSelection, ProviderAvailability } from './model
 
 export type ModelDiscoveryStatus = 'unknown' | 'success' | 'cached' | 'empty' | 'failed';
 
-/** What the service knows of the credentials that this computer told it about. */
+/** The service's information about the credentials on this computer. */
 export interface ProviderConfiguration {
   providers: {
     provider: string;
@@ -31,14 +31,14 @@ export interface CredentialReadiness extends ProviderConfiguration {
   has_saved_credentials?: boolean;
   conversation_ready?: boolean;
   coding_ready?: boolean;
-  /** "chatgpt", "openrouter", "api_key" and others. */
+  /** Such as `chatgpt`, `openrouter` or `api_key`. */
   available_connection_methods?: string[];
 }
 
 export const offersChatGpt = (readiness: CredentialReadiness | null | undefined): boolean =>
   readiness?.available_connection_methods?.includes('chatgpt') ?? false;
 
-/** The accounts that agents can work with, without a key. */
+/** Returns the names of the accounts that the user can connect instead of entering an API key. */
 export const offeredAccounts = (readiness: CredentialReadiness | null | undefined): string =>
   offersChatGpt(readiness) ? 'ChatGPT or OpenRouter' : 'OpenRouter';
 

@@ -2,13 +2,13 @@ import { isRecord } from '../../../../../base/common/is-record';
 import type { DeploymentRun } from './deployment-run';
 import { oneOf, parseDeploymentRun, textOf, versionNumberOf } from './read-deployments';
 
-/** What is known of a variable of a published app; its value never leaves the service. */
+/** An environment variable of a published app. The service never sends its value. */
 export interface EnvironmentVariable {
   name: string;
   required: boolean;
   source: 'generated' | 'user' | 'provisioned';
   configured: boolean;
-  /** Who made the value, where the user didn't. */
+  /** The system that has created the value, if the user didn't enter it. */
   provider?: string;
 }
 
@@ -19,9 +19,9 @@ export interface EnvironmentModule {
 
 export interface EnvironmentInventory {
   projectId: string;
-  /** The values with which the app went live last. */
+  /** The version of the values with which the app was last published successfully. */
   verifiedVersion?: number;
-  /** Newer ones, with which it did not. */
+  /** The version of newer values, with which publishing hasn't succeeded. */
   unverifiedCandidateVersion?: number;
   requirementsSha?: string;
   modules: EnvironmentModule[];
@@ -29,18 +29,18 @@ export interface EnvironmentInventory {
 
 interface EnvironmentUpdateResult {
   configuredNames: string[];
-  /** Null where the values are only kept for the next publish, as the app is offline. */
+  /** Null if the app is offline, so that the values are only stored for the next deployment. */
   deployment: DeploymentRun | null;
 }
 
-const invalid = (what: string) =>
-  new Error(`The deployment service returned an invalid environment ${what}.`);
+const createError = (part: string) =>
+  new Error(`The deployment service returned an invalid environment ${part}.`);
 
 function readVariable(value: unknown): EnvironmentVariable {
   const name = isRecord(value) && textOf(value.name);
-  if (!isRecord(value) || !name) throw invalid('variable');
+  if (!isRecord(value) || !name) throw createError('variable');
   const source = oneOf(['generated', 'user', 'provisioned'], value.source);
-  if (!source) throw invalid('source');
+  if (!source) throw createError('source');
   return {
     name,
     source,
@@ -52,13 +52,14 @@ function readVariable(value: unknown): EnvironmentVariable {
 
 function readModule(value: unknown): EnvironmentModule {
   const service = isRecord(value) && textOf(value.service ?? value.name);
-  if (!isRecord(value) || !service || !Array.isArray(value.variables)) throw invalid('module');
+  if (!isRecord(value) || !service || !Array.isArray(value.variables)) throw createError('module');
   return { service, variables: value.variables.map(readVariable) };
 }
 
 export function parseEnvironmentInventory(value: unknown): EnvironmentInventory {
   const projectId = isRecord(value) && textOf(value.project_id);
-  if (!isRecord(value) || !projectId || !Array.isArray(value.modules)) throw invalid('inventory');
+  if (!isRecord(value) || !projectId || !Array.isArray(value.modules))
+    throw createError('inventory');
   return {
     projectId,
     verifiedVersion: versionNumberOf(value.verified_version ?? value.version),
@@ -69,7 +70,7 @@ export function parseEnvironmentInventory(value: unknown): EnvironmentInventory 
 }
 
 export function parseEnvironmentUpdate(value: unknown): EnvironmentUpdateResult {
-  if (!isRecord(value)) throw invalid('update');
+  if (!isRecord(value)) throw createError('update');
   const names = Array.isArray(value.configured_names) ? value.configured_names : [];
   return {
     configuredNames: names.filter((name) => typeof name === 'string'),

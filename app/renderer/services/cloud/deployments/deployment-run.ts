@@ -1,4 +1,4 @@
-/** What becomes of a publish, in the order of its stages. */
+/** The statuses of a deployment, in the order of its stages. */
 export const DEPLOYMENT_STATUSES = [
   'queued',
   'preparing',
@@ -17,7 +17,7 @@ export interface EvidenceLink {
   url: string;
 }
 
-/** One attempt to bring a project to its address. */
+/** One attempt to publish a project at its address. */
 export interface DeploymentRun {
   id: string;
   projectId: string;
@@ -28,38 +28,41 @@ export interface DeploymentRun {
   stageDetail?: string;
   failureStage?: DeploymentStatus;
   recoveryAction?: 'redeploy' | 'publish';
-  /** The log of building and publishing. */
+  /** The log of the build and the deployment. */
   runnerOutput?: string;
   error?: string;
   evidenceLinks: EvidenceLink[];
   cloudRunUri?: string;
   cloudRunRevision?: string;
   platformUrl?: string;
-  /** The run gets an address of the platform after it went live. */
+  /** Whether the deployment gets an address from the platform after it has gone live. */
   platformUrlExpected: boolean;
   productionUrl?: string;
   deployed: boolean;
   cancelRequested: boolean;
   reconciliationDetail?: string;
-  /** The version is protected from being taken offline. */
+  /** Whether the version can't be taken offline. */
   targetLocked: boolean;
-  /** What a failed publish left behind can be removed, which unlocks the target. */
+  /** Whether the user can remove what a failed deployment has left behind. */
   providerCleanupAvailable: boolean;
   inputState?: 'required';
   inputNames: string[];
   environmentVerifiedVersion?: number;
-  /** The folder with what the version had saved beside its code, and the one in which apps save what lasts. */
+  /**
+   * Where an earlier version's saved files are now (`folder`), and where apps can store files permanently
+   * (`dataFolder`).
+   */
   savedFiles?: { folder: string; dataFolder: string };
   createdAt: string;
   updatedAt: string;
 }
 
-/** How many projects the account may have published. */
+/** How many projects the account may publish. */
 export interface PublishAllowance {
   plan_name: string;
-  /** Null for no limit. */
+  /** Null if there is no limit. */
   limit: number | null;
-  /** How many more there may be. */
+  /** How many more projects can be published. */
   available: number;
   projects: { project_id: string; project_name: string }[];
 }
@@ -72,6 +75,6 @@ export const isDeploymentActive = (run: Pick<DeploymentRun, 'status'> | null | u
 export const isPublished = ({ status, deployed }: DeploymentRun): boolean =>
   status === 'live' && deployed;
 
-/** Where a published run is found. */
+/** Returns the address of a published deployment. */
 export const publicUrlOf = (run: DeploymentRun): string | undefined =>
   run.platformUrlExpected ? run.productionUrl : run.cloudRunUri;

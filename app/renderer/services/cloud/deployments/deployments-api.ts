@@ -7,38 +7,43 @@ import { parseEnvironmentInventory, parseEnvironmentUpdate } from './app-environ
 import type { PublishAllowance } from './deployment-run';
 import { parseDeploymentRun, parseDeploymentRunList } from './read-deployments';
 
-/** The commit to build, and where the service finds it. */
+/** The commit to build, and the repository that contains it. */
 type DeploymentSource = { branch: string; expectedSha: string } & (
   | { sourceProvider: 'vostrel' }
   | { repositoryFullName: string }
 );
 
 interface DeploymentCapabilities {
-  /** New projects can begin as an app that can be published. */
+  /** Whether new projects can start with an app that can be published. */
   isLeanPublishEnabled: boolean;
-  /** Projects on GitHub need the GitHub App for it; the service may not say. */
+  /** Whether publishing a project on GitHub requires the GitHub App. True if the service doesn't report it. */
   isGitHubAppRequired: boolean;
-  /** The service has said nothing, so that all of this is only assumed. */
+  /** Whether the service didn't respond. The other values are then only defaults. */
   isServiceAway?: boolean;
 }
 
-const act = async (runId: string, action: 'cancel' | 'undeploy') =>
+const postAction = async (runId: string, action: 'cancel' | 'undeploy') =>
   parseDeploymentRun(
     await apiJson(`${apiPath`/deployments/${runId}`}/${action}`, { method: 'POST' }),
   );
 
-/** What an app's environment becomes. */
+/** A change of an app's environment variables. */
 export interface EnvironmentChange {
-  /** The version that the user has seen. */
+  /**
+   * The version of the values that the user has seen. The service can refuse the change if there is a newer version.
+   */
   baseVersion: number;
   values: Record<string, string>;
-  /** Names among them that the app has not had. */
+  /** The variables in `values` that the app doesn't have yet. */
   additions: { service: string; name: string }[];
 }
 
-/** The publishes of projects as the cloud service keeps them. */
+/** Starts, lists and changes the deployments of projects. */
 export const deploymentsApi = {
-  /** Never fails: in doubt nothing is offered. */
+  /**
+   * Returns which features the service supports. Never throws: if the request fails, returns that they aren't
+   * available.
+   */
   async capabilities(): Promise<DeploymentCapabilities> {
     let isServiceAway = false;
     const answer: unknown = await apiJson('/deployments/capabilities').catch((error) => {
@@ -56,11 +61,11 @@ export const deploymentsApi = {
     apiJson('/deployments/usage', { signal, requireFresh: true }),
 
   async publish(projectId: string, { expectedSha, branch, ...source }: DeploymentSource) {
-    const place =
+    const repository =
       'sourceProvider' in source
         ? { source_provider: source.sourceProvider }
         : { repository_full_name: source.repositoryFullName };
-    const body = { project_id: projectId, expected_sha: expectedSha, branch, ...place };
+    const body = { project_id: projectId, expected_sha: expectedSha, branch, ...repository };
     return parseDeploymentRun(await apiJson('/deployments', jsonRequest('POST', body)));
   },
 
@@ -69,7 +74,7 @@ export const deploymentsApi = {
       await apiJson(apiPath`/deployments?project_id=${projectId}`, { signal, requireFresh: true }),
     ),
 
-  /** What the live version has saved beside its code: the next one begins without. */
+  /** Lists the files that the published app has saved in its own folder. The next version won't have them. */
   async savedFiles(projectId: string, signal?: AbortSignal): Promise<string[]> {
     const path = apiPath`/deployments/saved-files?project_id=${projectId}`;
     const answer: unknown = await apiJson(path, { signal, requireFresh: true });
@@ -77,7 +82,7 @@ export const deploymentsApi = {
     return names.filter(hasText);
   },
 
-  /** Gives a run what it waits for. */
+  /** Sends the environment variables that a deployment is waiting for. */
   submitEnvironmentInput: async (runId: string, values: Record<string, string>) =>
     parseDeploymentRun(
       await apiJson(
@@ -94,7 +99,7 @@ export const deploymentsApi = {
       }),
     ),
 
-  /** Publishes the app again, with these values in place of the former ones; one that is offline stays so. */
+  /** Stores new values and deploys the app again with them. If the app is offline, it isn't deployed. */
   async updateEnvironment(projectId: string, change: EnvironmentChange) {
     const { baseVersion, values, additions } = change;
     const body = {
@@ -107,6 +112,6 @@ export const deploymentsApi = {
     return parseEnvironmentUpdate(answer);
   },
 
-  cancel: (runId: string) => act(runId, 'cancel'),
-  undeploy: (runId: string) => act(runId, 'undeploy'),
+  cancel: (runId: string) => postAction(runId, 'cancel'),
+  undeploy: (runId: string) => postAction(runId, 'undeploy'),
 };

@@ -21,12 +21,12 @@ it.each([
   ['http://shop.example.com', false],
   ['https://ada@shop.example.com', false],
   ['shop', false],
-])('takes %s for an address of an app: %s', (url, isTaken) => {
+])('the address %s of a published app is accepted: %s', (url, isTaken) => {
   expect(parseDeploymentRun(run({ live_url: url })).cloudRunUri).toBe(isTaken ? url : undefined);
 });
 
-describe('a run', () => {
-  it('is what the first field says that has a value, valid or not', () => {
+describe('a deployment from the service', () => {
+  it('may have its values under several names, of which the first counts', () => {
     const { commitSha, error, inputNames } = parseDeploymentRun(
       run({
         commit_sha: '',
@@ -43,7 +43,7 @@ describe('a run', () => {
     expect(['12', 12, '-1', 1.5].map(versionNumberOf)).toEqual([12, 12, undefined, undefined]);
   });
 
-  it('has each link to its evidence once', () => {
+  it('contains each link to its logs only once', () => {
     const evidence = ['ftp://x/1', { href: 'https://x/2' }, { name: 'Log', url: 'https://x/3' }];
     const links = [
       { label: 'Evidence 2', url: 'https://x/2' },
@@ -59,7 +59,7 @@ describe('a run', () => {
   });
 });
 
-it('lists the newest run first, and refuses a list with one that it cannot read', () => {
+it('parseDeploymentRunList sorts the newest deployment first, and throws if one is invalid', () => {
   const older = run({ id: 'r0', created_at: '2026-04-01T10:00:00Z' });
   expect(parseDeploymentRunList({ items: [older, run()] }).map(({ id }) => id)).toEqual([
     'r1',

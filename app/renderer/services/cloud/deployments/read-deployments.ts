@@ -10,8 +10,8 @@ import {
 
 type ServiceValues = Readonly<Record<string, unknown>>;
 
-/** The first of these fields that has a value; it counts even when that value is not valid. */
-const firstOf = (record: ServiceValues, ...names: string[]): unknown =>
+/** Returns the first value that isn't null or undefined. The service may send a value under one of several names. */
+const getFirstValue = (record: ServiceValues, ...names: string[]): unknown =>
   names.map((name) => record[name]).find((value) => value != null);
 
 export const textOf = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
@@ -25,26 +25,30 @@ export function versionNumberOf(value: unknown): number | undefined {
   return isNumber && Number.isSafeInteger(version) && version >= 0 ? version : undefined;
 }
 
-const urlOf = (value: unknown): URL | null => (hasText(value) ? URL.parse(value) : null);
+const parseUrl = (value: unknown): URL | null => (hasText(value) ? URL.parse(value) : null);
 
 function linkUrl(value: unknown): string | undefined {
-  return /^https?:$/.test(urlOf(value)?.protocol ?? '') ? textOf(value) : undefined;
+  return /^https?:$/.test(parseUrl(value)?.protocol ?? '') ? textOf(value) : undefined;
 }
 
 function publicUrl(value: unknown): string | undefined {
-  const url = urlOf(value);
+  const url = parseUrl(value);
   if (!url?.host || url.username || url.password) return;
-  // This computer has no certificate that browsers trust.
-  const isOpen = url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackUrl(url.href));
-  return isOpen ? textOf(value) : undefined;
+  // Apps on this computer use plain HTTP, because there is no certificate that browsers would trust.
+  const isAllowed =
+    url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackUrl(url.href));
+  return isAllowed ? textOf(value) : undefined;
 }
 
 export function parseDeploymentEvidenceLinks(record: ServiceValues): EvidenceLink[] {
-  const evidence = firstOf(record, 'evidence_links', 'log_urls', 'evidence');
-  const links = (Array.isArray(evidence) ? evidence : []).flatMap((entry: unknown, place) => {
-    const fallback = `Evidence ${place + 1}`;
+  const evidence = getFirstValue(record, 'evidence_links', 'log_urls', 'evidence');
+  const links = (Array.isArray(evidence) ? evidence : []).flatMap((entry: unknown, index) => {
+    const fallback = `Evidence ${index + 1}`;
     const { label, url } = isRecord(entry)
-      ? { label: textOf(firstOf(entry, 'label', 'name')), url: firstOf(entry, 'url', 'href') }
+      ? {
+          label: textOf(getFirstValue(entry, 'label', 'name')),
+          url: getFirstValue(entry, 'url', 'href'),
+        }
       : { label: undefined, url: entry };
     const address = linkUrl(url);
     return address ? [{ label: label ?? fallback, url: address }] : [];
@@ -56,23 +60,23 @@ export function parseDeploymentEvidenceLinks(record: ServiceValues): EvidenceLin
   return links;
 }
 
-function inputNamesOf(value: unknown): string[] {
+function parseInputNames(value: unknown): string[] {
   const names = (Array.isArray(value) ? value : []).filter((name) => typeof name === 'string');
   return [...new Set(names.map((name) => name.trim()).filter(Boolean))].sort();
 }
 
-function savedFilesOf(value: unknown): DeploymentRun['savedFiles'] {
+function parseSavedFiles(value: unknown): DeploymentRun['savedFiles'] {
   const { folder, data_folder } = isRecord(value) ? value : {};
   return hasText(folder) && hasText(data_folder) ? { folder, dataFolder: data_folder } : undefined;
 }
 
-const statusOf = (value: unknown) => oneOf<DeploymentStatus>(DEPLOYMENT_STATUSES, value);
+const parseStatus = (value: unknown) => oneOf<DeploymentStatus>(DEPLOYMENT_STATUSES, value);
 
 export function parseDeploymentRun(value: unknown): DeploymentRun {
   if (!isRecord(value)) throw new Error('The deployment service returned an invalid run.');
   const id = textOf(value.id);
   const projectId = textOf(value.project_id);
-  const status = statusOf(value.status);
+  const status = parseStatus(value.status);
   const createdAt = textOf(value.created_at);
   const updatedAt = textOf(value.updated_at);
   if (!id || !projectId || !status || !createdAt || !updatedAt) {
@@ -86,14 +90,14 @@ export function parseDeploymentRun(value: unknown): DeploymentRun {
     updatedAt,
     projectName: textOf(value.project_name),
     sourceDigest: textOf(value.source_sha256),
-    commitSha: textOf(firstOf(value, 'commit_sha', 'git_head')),
+    commitSha: textOf(getFirstValue(value, 'commit_sha', 'git_head')),
     stageDetail: textOf(value.stage_detail),
-    failureStage: statusOf(value.failure_stage),
+    failureStage: parseStatus(value.failure_stage),
     recoveryAction: oneOf(['redeploy', 'publish'], value.recovery_action),
     runnerOutput: textOf(value.runner_output),
-    error: textOf(firstOf(value, 'error', 'failure_detail')),
+    error: textOf(getFirstValue(value, 'error', 'failure_detail')),
     evidenceLinks: parseDeploymentEvidenceLinks(value),
-    cloudRunUri: publicUrl(firstOf(value, 'cloud_run_uri', 'live_url')),
+    cloudRunUri: publicUrl(getFirstValue(value, 'cloud_run_uri', 'live_url')),
     cloudRunRevision: textOf(value.cloud_run_revision),
     platformUrl: publicUrl(value.platform_url),
     platformUrlExpected: value.platform_url_expected === true,
@@ -103,19 +107,19 @@ export function parseDeploymentRun(value: unknown): DeploymentRun {
     reconciliationDetail: textOf(value.reconciliation_detail),
     targetLocked: value.target_locked === true,
     providerCleanupAvailable: value.provider_cleanup_available === true,
-    inputState: oneOf(['required'], firstOf(value, 'input_state', 'inputState')),
-    inputNames: inputNamesOf(firstOf(value, 'input_names', 'inputNames')),
+    inputState: oneOf(['required'], getFirstValue(value, 'input_state', 'inputState')),
+    inputNames: parseInputNames(getFirstValue(value, 'input_names', 'inputNames')),
     environmentVerifiedVersion: versionNumberOf(value.environment_verified_version),
-    savedFiles: savedFilesOf(value.saved_files),
+    savedFiles: parseSavedFiles(value.saved_files),
   };
 }
 
-/** Newest first. One run that can't be read fails the whole list. */
+/** Parses a list of deployments and sorts the newest first. Throws if one of them is invalid. */
 export function parseDeploymentRunList(value: unknown): DeploymentRun[] {
-  const runs = isRecord(value) ? firstOf(value, 'runs', 'deployments', 'items') : value;
+  const runs = isRecord(value) ? getFirstValue(value, 'runs', 'deployments', 'items') : value;
   if (!Array.isArray(runs)) {
     throw new Error('The deployment service returned an invalid run list.');
   }
-  const timeOf = ({ createdAt }: DeploymentRun) => Date.parse(createdAt);
-  return runs.map(parseDeploymentRun).sort((a, b) => timeOf(b) - timeOf(a) || 0);
+  const getTime = ({ createdAt }: DeploymentRun) => Date.parse(createdAt);
+  return runs.map(parseDeploymentRun).sort((a, b) => getTime(b) - getTime(a) || 0);
 }

@@ -6,12 +6,12 @@ export interface ChatApiErrorFacts {
   status: number;
   errorCode?: string | null;
   retryable?: boolean;
-  /** What the service suggests to do next, such as "retry". */
+  /** The service's suggestion for the next step, such as `retry`. */
   suggestedAction?: string | null;
   classification?: ChatErrorClassification;
 }
 
-/** A refusal with the service's own hints; the message is meant for the user. */
+/** The error for a refused request, with the service's additional information. Its message can be shown to the user. */
 export class ChatApiError extends ApiResponseError {
   override readonly name = 'ChatApiError';
   readonly errorCode: string | null;
@@ -34,7 +34,9 @@ const asMembers = (value: unknown): Members | null => (isRecord(value) ? value :
 const asText = (value: unknown) => (typeof value === 'string' ? value : null);
 const asFilledText = (value: unknown) => (asText(value)?.trim() ? asText(value) : null);
 
-/** A refusal comes as a `detail`, a text or a record, or as an `error` record. */
+/**
+ * Reads the body of an error response, which contains either `detail`, as a text or an object, or an `error` object.
+ */
 async function readRefusal(response: Response) {
   const body = asMembers(await response.json().catch(() => null));
   return {
@@ -44,18 +46,18 @@ async function readRefusal(response: Response) {
   };
 }
 
-const codeOf = (refusal: Members | null) => asText(refusal?.error_code) ?? asText(refusal?.code);
+const getCode = (refusal: Members | null) => asText(refusal?.error_code) ?? asText(refusal?.code);
 
-/** Reads the service's refusal; it fails itself on no answer at all. */
+/** Creates the error for a refused request. Rejects if the response can't be read. */
 export async function readChatApiError(
   response: Response,
   fallback: string,
 ): Promise<ChatApiError> {
   const { text, detail, error } = await readRefusal(response);
-  const told = text ?? asFilledText(detail?.message) ?? asFilledText(error?.message);
-  return new ChatApiError(told ?? (response.statusText || fallback), {
+  const message = text ?? asFilledText(detail?.message) ?? asFilledText(error?.message);
+  return new ChatApiError(message ?? (response.statusText || fallback), {
     status: response.status,
-    errorCode: codeOf(detail) ?? codeOf(error),
+    errorCode: getCode(detail) ?? getCode(error),
     retryable: (detail ?? error)?.retryable === true,
     suggestedAction: asText((detail ?? error)?.suggested_action),
   });
@@ -65,7 +67,7 @@ export async function readErrorMessage(response: Response, fallback: string): Pr
   return (await readChatApiError(response, fallback)).message;
 }
 
-/** Throws what the service told of the refusal, with its code where it names one. */
+/** Throws an error with the service's message, and with its code if there is one. */
 export async function throwBackendError(response: Response, fallback: string): Promise<never> {
   const { text, detail, error } = await readRefusal(response);
   const message = text ?? (detail ? asFilledText(detail.message) : asText(error?.message));

@@ -7,7 +7,7 @@ import { classifySubmissionError } from './submission-failure';
 const refusal = (body: unknown, statusText = '') =>
   new Response(typeof body === 'string' ? body : JSON.stringify(body), { status: 409, statusText });
 
-describe('what the service says of a refusal', () => {
+describe('readChatApiError', () => {
   it.each([
     [{ detail: 'In words' }, 'In words', null],
     [{ detail: { message: 'As a record', code: 'taken' } }, 'As a record', 'taken'],
@@ -18,12 +18,12 @@ describe('what the service says of a refusal', () => {
     ],
     [{ error: { message: ' ' } }, 'Conflict', null],
     ['no JSON', 'Conflict', null],
-  ])('%j', async (body, message, errorCode) => {
+  ])('reads message and code from the response %j', async (body, message, errorCode) => {
     const error = await readChatApiError(refusal(body, 'Conflict'), 'Fallback');
     expect(error).toMatchObject({ name: 'ChatApiError', status: 409, message, errorCode });
   });
 
-  it('is the fallback when it says nothing at all', async () => {
+  it('uses the fallback text if the response contains no message', async () => {
     expect((await readChatApiError(refusal({}), 'Fallback')).message).toBe('Fallback');
     await expect(
       throwBackendError(refusal({ detail: { retryable: true } }), 'Fallback'),
@@ -31,12 +31,12 @@ describe('what the service says of a refusal', () => {
   });
 });
 
-it('says in words that the service was silent', () => {
+it('after a timeout, the user reads that the service is unreachable', () => {
   const error = new DOMException('signal timed out', 'TimeoutError');
   expect(failureText(error, 'Fallback')).toBe(SERVICE_UNREACHABLE);
 });
 
-describe('a send that failed', () => {
+describe('classifySubmissionError', () => {
   const AMBIGUOUS = ['submission_ambiguous', 'prompt_submission_ambiguous'] as const;
   it.each<[error: unknown, afterDispatch: boolean, classification: string, code: string]>([
     [{ status: 503 }, true, ...AMBIGUOUS],
@@ -63,15 +63,18 @@ describe('a send that failed', () => {
       'submission_ambiguous',
       'auth_required',
     ],
-  ])('%j, after dispatch: %s', (error, afterDispatch, classification, code) => {
-    expect(classifySubmissionError(error, afterDispatch)).toMatchObject({
-      classification,
-      code,
-      retryable: classification !== 'terminal_actionable',
-    });
-  });
+  ])(
+    'classifies %j correctly, with afterDispatch = %s',
+    (error, afterDispatch, classification, code) => {
+      expect(classifySubmissionError(error, afterDispatch)).toMatchObject({
+        classification,
+        code,
+        retryable: classification !== 'terminal_actionable',
+      });
+    },
+  );
 
-  it('shows no credential that the service quoted', () => {
+  it('removes passwords and keys from the service’s error message', () => {
     const message = `Refused for key sk-${'a'.repeat(24)}`;
     const failure = classifySubmissionError({ status: 400, message });
     expect(failure.message).toBe('Refused for key [redacted]');

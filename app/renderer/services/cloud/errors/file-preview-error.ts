@@ -1,6 +1,6 @@
 import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 
-/** The bytes of a file or attachment could not be read. */
+/** The error for a file or attachment whose content couldn't be loaded. */
 export class FilePreviewError extends Error {
   override readonly name = 'FilePreviewError';
   readonly code?: string;

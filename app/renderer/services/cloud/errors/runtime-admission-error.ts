@@ -2,7 +2,7 @@ import type { ChatErrorClassification } from './submission-failure';
 
 const KIND = 'runtime_admission_unavailable';
 
-/** The agent runtime cannot take a prompt now; nothing was sent. */
+/** The error for a prompt that wasn't sent, because the agent runtime can't accept it now. */
 export class RuntimeAdmissionError extends Error {
   override readonly name = 'RuntimeAdmissionError';
   readonly kind = KIND;
@@ -18,6 +18,6 @@ export class RuntimeAdmissionError extends Error {
   }
 }
 
-/** Holds for copies too, which have lost their class. */
+/** Recognizes the error by a property, because copies of errors from other processes have lost their class. */
 export const isRuntimeAdmissionError = (value: unknown): boolean =>
   typeof value === 'object' && value !== null && 'kind' in value && value.kind === KIND;

@@ -1,6 +1,6 @@
-const LONGEST = 300;
+const MAX_LENGTH = 300;
 
-/** What was written for those who build programs, not for those who use them. */
+/** Recognizes technical messages, which are meant for developers. */
 const TECHNICAL: readonly RegExp[] = [
   /[\r\n]/,
   /validation errors? for/i,
@@ -15,7 +15,7 @@ const TECHNICAL: readonly RegExp[] = [
   /(?:^|[\s'"(])(?:[a-z]:[\\/]|\/)[^\s/\\]+[\\/][^\s/\\]+/i,
 ];
 
-/** What of a failure can be shown to the user. */
+/** Returns the message if it can be shown to users, or the fallback text if it is empty, too long or technical. */
 export function sanitizeErrorMessage(
   message: string | null | undefined,
   fallback = 'Something went wrong. Please try again.',
@@ -23,6 +23,6 @@ export function sanitizeErrorMessage(
   if (message === null || message === undefined) return null;
   const text = message.trim();
   const isReadable =
-    text !== '' && text.length <= LONGEST && !TECHNICAL.some((pattern) => pattern.test(text));
+    text !== '' && text.length <= MAX_LENGTH && !TECHNICAL.some((pattern) => pattern.test(text));
   return isReadable ? text : fallback;
 }

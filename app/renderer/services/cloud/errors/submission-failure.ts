@@ -1,9 +1,10 @@
 import { redactSecrets } from '../../../../../base/common/redact-secrets';
 
 /**
- * - `submission_ambiguous`: it may have arrived; ask before sending it again.
- * - `transient_retryable`: it certainly did not take effect and can be repeated.
- * - `terminal_actionable`: it will fail again until the user changes something.
+ * How a failed prompt can be handled:
+ * - `submission_ambiguous`: The service may have received it. Check that before sending it again.
+ * - `transient_retryable`: It certainly had no effect, and can be sent again.
+ * - `terminal_actionable`: It will fail again until the user changes something.
  */
 export type ChatErrorClassification =
   'submission_ambiguous' | 'transient_retryable' | 'terminal_actionable';
@@ -18,7 +19,7 @@ export interface SubmissionFailure {
   code: string;
   classification: ChatErrorClassification;
   retryable: boolean;
-  /** The sentence for the user. */
+  /** The message for the user. */
   message: string;
 }
 
@@ -61,7 +62,7 @@ export const TERMINAL_SUBMISSION_CODES = new Set([
   'unsupported_model',
 ]);
 
-/** The user has to change the prompt itself: the same command can only be refused again. */
+/** The codes of errors that will occur again unless the user changes the prompt. */
 export const REFUSED_FOR_GOOD: ReadonlySet<string> = new Set([
   'context_length',
   'context_over_budget',
@@ -136,14 +137,14 @@ function classify({
   if (code && TERMINAL_SUBMISSION_CODES.has(code)) return 'terminal_actionable';
   if (status === 408 || status === 429) return 'transient_retryable';
   if (status !== null && status >= 400 && status < 500) return 'terminal_actionable';
-  // The service may have stored the command before it failed.
+  // The service may have stored the command before the error occurred.
   if (afterDispatch) return 'submission_ambiguous';
   return retryable || (status !== null && status >= 500)
     ? 'transient_retryable'
     : 'terminal_actionable';
 }
 
-function codeWithoutOne(status: number | null, classification: ChatErrorClassification): string {
+function getDefaultCode(status: number | null, classification: ChatErrorClassification): string {
   if (status === 401) return 'auth_required';
   if (status === 429) return 'sidecar_backend_rate_limited';
   switch (classification) {
@@ -156,19 +157,22 @@ function codeWithoutOne(status: number | null, classification: ChatErrorClassifi
   }
 }
 
-/** What a failed send means; `afterDispatch` says that the command may have left already. */
+/**
+ * Determines how a failed prompt can be handled, and which message to show. `afterDispatch` means that the prompt may
+ * already have been sent.
+ */
 export function classifySubmissionError(error: unknown, afterDispatch = false): SubmissionFailure {
   const facts = (typeof error === 'object' && error !== null ? error : {}) as {
     [name: string]: unknown;
   };
-  const given = facts.code ?? facts.errorCode;
-  const code = typeof given === 'string' && given.trim() ? given : null;
+  const receivedCode = facts.code ?? facts.errorCode;
+  const code = typeof receivedCode === 'string' && receivedCode.trim() ? receivedCode : null;
   const status = typeof facts.status === 'number' ? facts.status : null;
   const retryable = facts.retryable === true;
   const classification =
     parseChatErrorClassification(facts.classification) ??
     classify({ code, status, retryable, afterDispatch });
-  const finalCode = code ?? codeWithoutOne(status, classification);
+  const finalCode = code ?? getDefaultCode(status, classification);
   const message = typeof facts.message === 'string' ? facts.message : '';
   return {
     code: finalCode,

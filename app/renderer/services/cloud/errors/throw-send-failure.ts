@@ -1,7 +1,7 @@
 import { ChatApiError, readChatApiError } from './chat-api-error';
 import { classifySubmissionError } from './submission-failure';
 
-/** The service refused a command that had reached it. */
+/** Throws the error for a command that the service has received and refused. */
 export async function throwSendFailure(response: Response): Promise<never> {
   const refusal = await readChatApiError(response, 'Failed to send message');
   const { message, code, retryable, classification } = classifySubmissionError(refusal, true);

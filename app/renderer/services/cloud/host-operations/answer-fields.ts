@@ -1,4 +1,4 @@
-/** Reads the fields of an answer that another computer made: each counts only with its right type. */
+/** Functions that read the fields of a response from another computer, and ignore values of the wrong type. */
 import { isRecord } from '../../../../../base/common/is-record';
 
 export type Fields = Readonly<Record<string, unknown>>;
@@ -19,15 +19,18 @@ export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const asTexts = (value: unknown): string[] =>
   asList(value).filter((entry) => typeof entry === 'string');
 
-/** The entries that could be read; the others are skipped. */
-export const readList = <Item>(value: unknown, read: (entry: Fields) => Item | null): Item[] =>
+/** Reads the entries of a list, and skips those that are invalid. */
+export const readList = <Item>(
+  value: unknown,
+  parseEntry: (entry: Fields) => Item | null,
+): Item[] =>
   asList(value).flatMap((entry) => {
     const fields = asFields(entry);
-    const item = fields && read(fields);
+    const item = fields && parseEntry(fields);
     return item ? [item] : [];
   });
 
-/** The value when it is one of those that are known, else the fallback. */
+/** Returns the value if it is one of the known ones, otherwise the fallback. */
 export const oneOf = <Known extends string>(
   value: unknown,
   known: readonly Known[],

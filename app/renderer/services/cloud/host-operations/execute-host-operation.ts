@@ -11,7 +11,7 @@ export interface HostOperation {
 
 export type HostOperationOptions = Pick<ApiRequestOptions, 'signal' | 'timeoutMs'>;
 
-/** Asks the computer that a conversation works on; the service passes question and answer on. */
+/** Sends a request to the host of a chat, and returns the host's response. The cloud service forwards both. */
 export async function executeConversationHostOperation(
   conversationId: string,
   operation: HostOperation,

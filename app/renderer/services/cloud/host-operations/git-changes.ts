@@ -5,24 +5,29 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import { asBoolean, asFields, asText } from './answer-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
-/** Changes the working folder of a conversation on another computer. */
+/** Git operations that change the checkout of a chat on another computer. */
 
-/** The host makes sure that its checkout is still on the branch that the user saw. */
+/**
+ * The branch that was checked out when the user chose the action. The host refuses the action if it is another one now.
+ */
 type ExpectedBranch = { expectedBranch?: string | null };
 
 type HostGitAction = Omit<GitActionRequest, 'conversationId' | 'projectPath'> & {
   conversationTitle?: string | null;
 };
 
-/** Operations whose answer tells no more than whether it worked. */
-async function change(conversationId: string, request: HostOperationRequest) {
+/** Runs an operation that returns only whether it succeeded. */
+async function runChange(conversationId: string, request: HostOperationRequest) {
   const outcome = await runHostOperation(conversationId, request);
   if ('error' in outcome) return createIpcFailure(outcome.error);
   const { success, error } = outcome.result;
   return { success: asBoolean(success) ?? true, error: asText(error) };
 }
 
-/** Where the cloud's own computer pushed the work; null when its answer does not say so fully. */
+/**
+ * Reads the repository and commit to which a cloud sandbox has pushed its work. Returns null if the response is
+ * incomplete.
+ */
 function readPublishReceipt(result: Readonly<Record<string, unknown>>) {
   const branch = asText(result.branch);
   const expectedSha = asText(result.expectedSha);
@@ -38,7 +43,7 @@ function readPublishReceipt(result: Readonly<Record<string, unknown>>) {
 }
 
 export const gitChanges = {
-  /** Served only while the conversation runs in the cloud. */
+  /** Commits and pushes the work of a chat. Works only while the chat runs in the cloud. */
   async publishCloudSource(conversationId: string) {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.publish',
@@ -52,7 +57,7 @@ export const gitChanges = {
   },
 
   stageFile: (conversationId: string, filePath: string) =>
-    change(conversationId, {
+    runChange(conversationId, {
       name: 'git.stage_file',
       payload: { filePath },
       actionPrefix: 'git-stage-file',
@@ -60,7 +65,7 @@ export const gitChanges = {
     }),
 
   revertFile: (conversationId: string, filePath: string, mode: GitRevertMode = 'unstaged') =>
-    change(conversationId, {
+    runChange(conversationId, {
       name: 'git.revert_file',
       payload: { filePath, mode },
       actionPrefix: 'git-revert-file',

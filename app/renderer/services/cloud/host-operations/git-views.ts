@@ -18,9 +18,9 @@ import {
 } from './answer-fields';
 import { runHostOperation } from './run-host-operation';
 
-/** Reads the working folder of a conversation on another computer. */
+/** Git operations that read the checkout of a chat on another computer. */
 
-const given = (fields: Readonly<Record<string, string | undefined>>): Fields =>
+const omitUndefined = (fields: Readonly<Record<string, string | undefined>>): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 
 const FILE_STATUSES = [
@@ -56,7 +56,7 @@ export const gitViews = {
   ): Promise<IpcResult<GitDiffText>> {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.diff',
-      payload: given({ mode, workspacePath }),
+      payload: omitUndefined({ mode, workspacePath }),
       fallback: 'Git diff returned an unsupported result.',
     });
     if ('error' in outcome) return createIpcFailure(outcome.error);
@@ -79,7 +79,7 @@ export const gitViews = {
   ) {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.diff_list',
-      payload: given({ mode, workspacePath }),
+      payload: omitUndefined({ mode, workspacePath }),
       actionPrefix: 'git-diff-list',
       fallback: 'Git change list returned an unsupported result.',
     });
@@ -105,7 +105,7 @@ export const gitViews = {
   ): Promise<IpcResult<GitDiffFileText>> {
     const outcome = await runHostOperation(conversationId, {
       name: 'git.diff_file',
-      payload: given({ filePath, mode, workspacePath, oldPath }),
+      payload: omitUndefined({ filePath, mode, workspacePath, oldPath }),
       actionPrefix: 'git-diff-file',
       fallback: 'Git file diff returned an unsupported result.',
     });

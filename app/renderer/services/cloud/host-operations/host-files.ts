@@ -4,7 +4,7 @@ import { decodeBase64Bytes } from '../bytes';
 import { asFields, asNumber, asText, type Fields } from './answer-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
-/** The most that a host hands out at once. */
+/** The maximum number of bytes that a host returns per request. */
 const CHUNK_BYTES = 512 * 1024;
 
 interface FileStat {
@@ -12,7 +12,7 @@ interface FileStat {
   modifiedAt: number;
 }
 
-/** A file that cannot be read fails, while other operations answer what went wrong. */
+/** Runs a host operation and returns its result. Unlike other operations, those on files throw if they fail. */
 async function requireResult(
   conversationId: string,
   request: HostOperationRequest,
@@ -47,7 +47,7 @@ async function readProjectFileBytes(
   const chunks: Uint8Array<ArrayBuffer>[] = [];
   let offset = 0;
   do {
-    // The host refuses when the file has changed since: parts of two versions never mix.
+    // If the file has changed since the first part was read, the host refuses to return another part.
     const chunk = asFields(
       await requireResult(conversationId, {
         name: 'project.file.read_chunk',
@@ -75,7 +75,7 @@ async function readProjectFileBytes(
   return new Uint8Array(await new Blob(chunks).arrayBuffer());
 }
 
-/** Reads files of a conversation's project on another computer. */
+/** Reads the files of a chat's project on another computer. */
 export const hostFiles = {
   statProjectFile,
   readProjectFileBytes,

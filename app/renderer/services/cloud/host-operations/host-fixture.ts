@@ -6,19 +6,22 @@ interface Operation {
   payload: Record<string, unknown>;
 }
 
-const operationOf = ({ body }: SentRequest) => body as Operation;
+const getOperation = ({ body }: SentRequest) => body as Operation;
 export const result = (fields: object) => ({ response: { result: fields } });
 export const failure = (code: string, facts: object = {}) => ({
   response: { error: { code, message: '', retryable: false, ...facts } },
 });
 
-/** Answers the operations in turn; everything else is the conversation. */
-export function stubHost(answers: unknown[], hostStatus = 'offline') {
+/**
+ * Replaces the cloud service in tests. Responds to host operations with the given answers, one after the other, and to
+ * all other requests with the chat.
+ */
+export function stubHost(responses: unknown[], hostStatus = 'offline') {
   const conversation = { id: 'c', host_runtime: { status: hostStatus } };
   const service = stubService(({ path }) =>
-    path.endsWith('/execute') ? answers.shift() : conversation,
+    path.endsWith('/execute') ? responses.shift() : conversation,
   );
   const operations = () =>
-    service.sent.filter(({ path }) => path.endsWith('/execute')).map(operationOf);
+    service.sent.filter(({ path }) => path.endsWith('/execute')).map(getOperation);
   return { operations, conversation };
 }

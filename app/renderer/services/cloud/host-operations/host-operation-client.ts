@@ -4,11 +4,11 @@ import { gitViews } from './git-views';
 import { hostFiles } from './host-files';
 import { runHostOperation } from './run-host-operation';
 
-/** Lets the host's desktop make the folder in which a member's conversation works. */
+/** Has the host's computer create the worktree for a collaborator's chat. */
 async function provisionOwnerHostedWorkspace(conversationId: string) {
   const outcome = await runHostOperation(conversationId, {
     name: 'project.provision_worktree',
-    // The same for each attempt: there is one folder to a conversation.
+    // Each attempt uses the same ID, because a chat has only one worktree.
     actionId: `provision-worktree-${conversationId}`,
     fallback: 'The host could not prepare the workspace.',
   });
@@ -23,7 +23,7 @@ async function provisionOwnerHostedWorkspace(conversationId: string) {
   return { success: true as const, conversation };
 }
 
-/** Works on the files of a conversation whose host is another computer. */
+/** Reads and changes the files of chats whose host is another computer. */
 export const hostOperationClient = {
   ...gitViews,
   ...gitChanges,

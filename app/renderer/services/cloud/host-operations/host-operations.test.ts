@@ -10,12 +10,12 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-describe('what the host could not do', () => {
+describe('hostOperationClient after a failure on the host', () => {
   it.each([
     [failure('NOT_FOUND'), 'Git status failed. (NOT_FOUND)'],
     [failure('CONFLICT', { message: ' Busy. ' }), 'Busy.'],
     [{ response: {} }, 'Git branches returned an unsupported result.'],
-  ])('%j', async (answer, error) => {
+  ])('returns the error message for %j', async (answer, error) => {
     stubHost([answer]);
     expect(await hostOperationClient.listGitBranches('c')).toEqual({ success: false, error });
   });
@@ -23,7 +23,7 @@ describe('what the host could not do', () => {
   it.each([
     ['offline', 1],
     ['connected', 0],
-  ])('tells the views when it is %s', async (status, count) => {
+  ])('tells the window if the host is really unavailable (status: %s)', async (status, count) => {
     const listener = vi.fn();
     window.addEventListener(HOST_UNAVAILABLE_EVENT, listener);
     const { conversation } = stubHost([failure('HOST_OFFLINE')], status);
@@ -35,11 +35,11 @@ describe('what the host could not do', () => {
   });
 });
 
-describe('a file on the host', () => {
+describe('hostOperationClient.readProjectText', () => {
   const chunk = (text: string, facts: object = {}) =>
     result({ dataBase64: btoa(text), bytesRead: text.length, ...facts });
 
-  it('comes in pieces of one version', async () => {
+  it('reads a file in several parts, and requests the same version for each', async () => {
     const { operations } = stubHost([
       result({ size: 5, modifiedAt: 7 }),
       chunk('tot'),
@@ -62,7 +62,7 @@ describe('a file on the host', () => {
     [[result({ size: 2, modifiedAt: 1 }), failure('STALE_STATE')], 'STALE_STATE'],
     [[failure('INTERNAL', { safeDetails: 'EISDIR' })], 'This folder is on another computer.'],
     [[result({ size: '2' })], 'File stat returned an unsupported result.'],
-  ])('case %#', async (answers, expected) => {
+  ])('returns an empty file or throws the right error (case %#)', async (answers, expected) => {
     stubHost(answers);
     const text = hostOperationClient.readProjectText('c', 'a.txt');
     if (expected) await expect(text).rejects.toThrow(expected);
@@ -70,7 +70,7 @@ describe('a file on the host', () => {
   });
 });
 
-it('takes back a new file as well as a change', async () => {
+it('revertFile tells the host whether the file is untracked', async () => {
   const { operations } = stubHost([result({ success: true }), result({ success: true })]);
   await hostOperationClient.revertFile('c', 'known.txt');
   await hostOperationClient.revertFile('c', 'new.txt', 'untracked');
@@ -85,12 +85,15 @@ it.each([
   [{ sourceProvider: 'vostrel', forgeProjectId: 'f', branch: 'develop', expectedSha: 's' }, false],
   [{ repositoryFullName: 'a/b', branch: 'develop', expectedSha: 's' }, true],
   [{ repositoryFullName: 'a/b', branch: 'develop' }, false],
-])('trusts a receipt of published work only when it is whole: %j', async (receipt, success) => {
-  stubHost([result(receipt)]);
-  expect(await hostOperationClient.publishCloudSource('c')).toMatchObject({ success });
-});
+])(
+  'publishCloudSource succeeds only with a complete response from the host: %j',
+  async (receipt, success) => {
+    stubHost([result(receipt)]);
+    expect(await hostOperationClient.publishCloudSource('c')).toMatchObject({ success });
+  },
+);
 
-it('asks again for one workspace, never for a second', async () => {
+it('provisionOwnerHostedWorkspace uses the same action ID for each attempt, so that it creates one worktree', async () => {
   const { operations } = stubHost([failure('INTERNAL'), result({ ok: true })]);
   expect(await hostOperationClient.provisionOwnerHostedWorkspace('c')).toMatchObject({
     success: false,
@@ -105,7 +108,7 @@ it('asks again for one workspace, never for a second', async () => {
   ]);
 });
 
-it('passes a refusal of the service itself on as a failure', async () => {
+it('an operation on the host’s computer throws an error if the cloud service refuses to forward it', async () => {
   stubService(() => reply({ detail: 'You have no access.' }, 403));
   await expect(hostOperationClient.readGitDiff('c')).rejects.toThrow('You have no access.');
 });

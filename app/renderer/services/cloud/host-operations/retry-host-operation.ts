@@ -2,21 +2,24 @@ import { wait } from '../wait';
 import { type HostOperationOutcome, isTransientCode } from './run-host-operation';
 
 const RETRY_DELAY_MS = 1000;
-const LONGEST_SUGGESTED_DELAY_MS = 5000;
+const MAX_SUGGESTED_DELAY_MS = 5000;
 
 const isTransientFailure = (error: unknown) =>
   error instanceof Error &&
   (error.name === 'TimeoutError' ||
     (error instanceof TypeError && /fetch|network|load failed/i.test(error.message)));
 
-/** How long to wait before trying once more, or null when that would not help. */
-function retryDelay(outcome: HostOperationOutcome): number | null {
+/** Returns the delay before a second attempt, or null if that wouldn't help. */
+function getRetryDelay(outcome: HostOperationOutcome): number | null {
   if (!('error' in outcome) || !outcome.retryable || !isTransientCode(outcome.code)) return null;
   const suggested = outcome.retryAfterMs ?? 0;
-  return suggested > LONGEST_SUGGESTED_DELAY_MS ? null : Math.max(RETRY_DELAY_MS, suggested);
+  return suggested > MAX_SUGGESTED_DELAY_MS ? null : Math.max(RETRY_DELAY_MS, suggested);
 }
 
-/** For reads: tries once more when the host or the way to it was not there for the moment. */
+/**
+ * Runs an operation that only reads data, and repeats it once if the host or the connection to it was temporarily
+ * unavailable.
+ */
 export async function retryTransientHostOperation(
   operation: () => Promise<HostOperationOutcome>,
   signal?: AbortSignal,
@@ -26,7 +29,7 @@ export async function retryTransientHostOperation(
   try {
     const outcome = await operation();
     signal?.throwIfAborted();
-    const suggested = retryDelay(outcome);
+    const suggested = getRetryDelay(outcome);
     if (suggested === null) return outcome;
     delay = suggested;
   } catch (error) {

@@ -8,26 +8,26 @@ import {
 } from './execute-host-operation';
 
 export interface HostOperationRequest {
-  /** What the host's desktop calls it, such as "git.status". */
+  /** The operation's name in the protocol, such as `git.status`. */
   name: string;
   payload?: Fields;
-  /** The text for the user when the host's answer says nothing. */
+  /** The error message if the host's response contains neither a result nor an error. */
   fallback: string;
-  /** The beginning of the action's id; made from the name when left out. */
+  /** The beginning of the action's ID. By default, it is derived from the name. */
   actionPrefix?: string;
-  /** For an operation that must take place only once however often it is asked for. */
+  /** A fixed ID for an operation that must be carried out only once, no matter how often it is requested. */
   actionId?: string;
 }
 
 export interface HostOperationFailure {
   error: string;
-  /** The name of the host's error code, when the host answered with an error. */
+  /** The name of the host's error code, if the host returned an error. */
   code?: string;
-  /** What else the host said of it. */
+  /** Additional information from the host about the error. */
   details?: string;
   retryable: boolean;
   retryAfterMs?: number;
-  /** The conversation as it is now, when its host has gone. */
+  /** The current state of the chat, if its host is unavailable. */
   conversation?: Conversation;
 }
 
@@ -52,7 +52,10 @@ function newActionId(prefix: string): string {
   return `${prefix}-${random}`;
 }
 
-/** Reads the conversation again, and tells its views when its host is indeed not there. */
+/**
+ * Loads the chat again to check whether its host is really unavailable. If so, informs the window by an event, and
+ * returns the chat.
+ */
 async function announceUnavailableHost(conversationId: string): Promise<Conversation | undefined> {
   const conversation = await conversationRequests
     .getConversation(conversationId)
@@ -85,7 +88,7 @@ export async function runHostOperation(
     ? await announceUnavailableHost(conversationId)
     : undefined;
   return {
-    // Whoever reads the reason learns nothing from the code.
+    // The code means nothing to users, so it is shown only if there is no message.
     error: message.trim() || `Git status failed. (${code})`,
     code,
     retryable: retryable || isTransientCode(code),

@@ -15,7 +15,7 @@ export interface ProjectMembershipState {
   invitations: { invitation_id: string; email: string; email_status: string }[];
 }
 
-/** An invitation as the person sees it who got it. */
+/** An invitation to a project that the signed-in user has received. */
 export interface ProjectInvitation {
   invitation_id: string;
   project_name: string;
@@ -27,7 +27,7 @@ export interface ProjectInvitation {
   responded_at: string | null;
 }
 
-/** Answers an invitation; one that is gone has a sentence of its own. */
+/** Accepts or declines an invitation. Throws an error with its own message if the invitation doesn't exist anymore. */
 async function answerInvitation(
   id: string,
   answer: 'accept' | 'decline',

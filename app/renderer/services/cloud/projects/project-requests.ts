@@ -12,10 +12,10 @@ import { normalizeProject, type Project, type ReceivedProject } from './project'
 
 type Answer = Record<string, unknown>;
 
-const localViewOf = (id: string) => `${apiPath`/projects/${id}`}?local_view=true`;
+const getLocalViewPath = (id: string) => `${apiPath`/projects/${id}`}?local_view=true`;
 
-/** Services that are older than the field refuse it. */
-async function takesProjectOrigin(): Promise<boolean> {
+/** Returns whether the service accepts the field `project_origin`. Older versions reject requests with it. */
+async function supportsProjectOrigin(): Promise<boolean> {
   const response = await apiFetch('/projects/capabilities');
   if (response.status === 404 || response.status === 405) return false;
   if (!response.ok) {
@@ -27,7 +27,7 @@ async function takesProjectOrigin(): Promise<boolean> {
 export const projectRequests = {
   async createProject(request: object): Promise<Project> {
     const body: Answer = { ...request };
-    if ('project_origin' in body && !(await takesProjectOrigin())) delete body.project_origin;
+    if ('project_origin' in body && !(await supportsProjectOrigin())) delete body.project_origin;
     const refusal = withDetails('Failed to create project');
     return normalizeProject(await read('/projects', refusal, jsonRequest('POST', body)));
   },
@@ -41,10 +41,10 @@ export const projectRequests = {
 
   async getProject(id: string, { fresh = false } = {}): Promise<Project> {
     const refusal = withStatus('Failed to get project');
-    return normalizeProject(await read(localViewOf(id), refusal, { requireFresh: fresh }));
+    return normalizeProject(await read(getLocalViewPath(id), refusal, { requireFresh: fresh }));
   },
 
-  /** Tells the service about the project's folder on this computer. */
+  /** Registers the project's folder on this computer with the service. */
   registerProjectCheckout: (
     projectId: string,
     registration: Pick<CheckoutRegistration, 'checkout' | 'repository'>,
@@ -64,7 +64,7 @@ export const projectRequests = {
 
   async updateProject(id: string, patch: object): Promise<Project> {
     const refusal = withStatus('Failed to update project');
-    return normalizeProject(await read(localViewOf(id), refusal, jsonRequest('PATCH', patch)));
+    return normalizeProject(await read(getLocalViewPath(id), refusal, jsonRequest('PATCH', patch)));
   },
 
   deleteProject: (id: string): Promise<void> =>

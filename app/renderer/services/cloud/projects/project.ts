@@ -1,13 +1,13 @@
-/** A project as the cloud service tells it to this account on this computer. */
+/** A project as seen by the signed-in account on this computer. */
 export interface Project {
-  /** "proj_" and 12 lower-case hexadecimal digits. */
+  /** `proj_` followed by 12 lowercase hexadecimal digits. */
   id: string;
   name: string;
-  /** The folder on this computer, when one is linked. */
+  /** The project's folder on this computer, if one is connected. */
   path?: string | null;
   access_role?: 'owner' | 'member';
   shareable: boolean;
-  /** The user's chats work on the owner's computer, which is not there now. */
+  /** Whether new chats would run on the computer of the project's owner, and that computer is unavailable. */
   is_host_away?: boolean;
   checkout_binding_id?: string | null;
   repository_full_name?: string | null;
@@ -38,7 +38,7 @@ export function normalizeProject(project: ReceivedProject): Project {
   };
 }
 
-/** How a list names it: with the folder around its own where another project has the same name. */
+/** Returns the project's name for a list. If another project has the same name, adds the name of the parent folder. */
 export function nameAmong(
   { id, name, path }: Project,
   projects: Iterable<Project | null | undefined>,
