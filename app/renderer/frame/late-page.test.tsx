@@ -6,7 +6,7 @@ import { AppModal } from '../kit';
 import { placeOf, returnFocusTo } from '../kit/focus-place';
 import { LatePage } from './late-page';
 
-// The editor itself needs a real browser, and its own tests have one. Here is the field it begins with.
+// The real editor needs a real browser, and has its own tests. This is the plain field that it starts with.
 vi.mock('../composer/editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('../composer/editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };
@@ -23,7 +23,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun. ', sent: [], left: 'Begun. Bake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'a late page sends each prompt that was typed for it by itself, unless it has a draft: %o',
+  'sends prompts that were typed while the chat page was loading, or adds them to its draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
@@ -58,7 +58,7 @@ it.each([
   },
 );
 
-it('keeps what was typed for a page whose user leaves before it is drawn', async () => {
+it('stores text that was typed for a chat page if the user leaves before it appears', async () => {
   const kept: string[] = [];
   const page = (session: string) => (
     <LatePage
@@ -82,20 +82,20 @@ it('keeps what was typed for a page whose user leaves before it is drawn', async
   await act(async () => rerender(page('three')));
   expect(kept).toEqual(['two: Bake a cake\n\nand a bread']);
 
-  // The window loads again, or stays after all.
+  // The text is also stored if the window is reloaded, but only once.
   write('Eat it');
   for (const end of ['beforeunload', 'pagehide']) fireEvent(window, new Event(end));
   await act(async () => rerender(page('one')));
   expect(kept.slice(1)).toEqual(['three: Eat it']);
 
-  // Where the user goes there is no chat.
+  // The user goes to a screen without a chat.
   await act(async () => rerender(page('two')));
   write('And another one');
   unmount();
   expect(kept.slice(2)).toEqual(['two: And another one']);
 });
 
-it('keeps what was typed for a page that appears without a message field', async () => {
+it('stores text that was typed for a chat page if it appears without a message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
     <LatePage session={session} beginsWithText placeholder="Skeleton" keepText={keepText}>
@@ -151,7 +151,7 @@ it('moves the focus to the message field on request, unless the user is in a dia
   expect(document.activeElement).toBe(ok);
 });
 
-it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
+it('keeps the focus in an open dialog while the next chat page loads', async () => {
   const page = (session: string) => (
     <>
       <div data-state="open">
@@ -173,7 +173,7 @@ it('leaves the keyboard to whoever writes in a dialog meanwhile', async () => {
   expect(document.activeElement).toBe(search);
 });
 
-it('leaves the keyboard to whoever has taken it elsewhere meanwhile', async () => {
+it('keeps the focus where the user has moved it before the chat page appears', async () => {
   const page = (session: string, until: Promise<void>) => (
     <>
       <button type="button">Project options</button>
@@ -201,7 +201,7 @@ it('leaves the keyboard to whoever has taken it elsewhere meanwhile', async () =
   }
 });
 
-it('takes the keyboard as a dialog closes, unless its user goes on at once', async () => {
+it('focuses the message field when a dialog closes, unless the user moves the focus', async () => {
   const page = (session: string, isAsking: boolean) => (
     <>
       <button type="button">New project</button>
@@ -222,7 +222,7 @@ it('takes the keyboard as a dialog closes, unless its user goes on at once', asy
     await act(async () => rerender(page(`goes on: ${goesOn}`, true)));
     await act(async () => rerender(page(`goes on: ${goesOn}`, false)));
     const field = screen.getByRole('textbox', { name: 'Message' });
-    // Before the next frame: a key may come first.
+    // The field must have the focus before the next frame, because a key may be pressed earlier.
     expect(document.activeElement).toBe(field);
     if (goesOn) options.focus();
     await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
@@ -230,7 +230,7 @@ it('takes the keyboard as a dialog closes, unless its user goes on at once', asy
   }
 });
 
-it('gives the next chat the keyboard that returns to the one before', async () => {
+it('passes a focus that returns to the previous chat to the next one', async () => {
   const page = (session: string, until: Promise<void>) => (
     <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
@@ -251,7 +251,7 @@ it('gives the next chat the keyboard that returns to the one before', async () =
   if (before) returnFocusTo(before);
   document.removeEventListener('focusin', onFocus);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
-  // The field passed it on: nothing else of the page is tried.
+  // The field has passed the focus on, so no other element of the page was tried.
   expect(onFocus).toHaveBeenCalledOnce();
 
   await act(async () => draw());
@@ -259,7 +259,7 @@ it('gives the next chat the keyboard that returns to the one before', async () =
   expect(document.activeElement).toBe(field());
 });
 
-it('gives the keyboard back to a chat whose user returns before the next one is drawn', async () => {
+it('returns the focus to a chat if the user goes back before the next one appears', async () => {
   const page = (session: string) => (
     <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
@@ -279,7 +279,7 @@ it('gives the keyboard back to a chat whose user returns before the next one is 
   expect(document.activeElement).toBe(field());
 });
 
-it('gives the first chat of a window the keyboard, and the letters that came before it', async () => {
+it('gives the first chat of a window the focus and the text that was typed before it appeared', async () => {
   let draw = () => {};
   const drawn = new Promise<void>((resolve) => {
     draw = resolve;

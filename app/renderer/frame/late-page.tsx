@@ -80,7 +80,7 @@ export function LatePage({
     };
   }, [keepTyped]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each session has a glass of its own
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
     // If the page that has just appeared has a message field, it has taken the text already.

@@ -208,7 +208,7 @@ function Outline({
         <div className="chat-minimap__rail" style={{ height: rail.height }}>
           {ticks.map((tick, place) => (
             <Mark
-              // biome-ignore lint/suspicious/noArrayIndexKey: older prompts would move all ticks on the page
+              // biome-ignore lint/suspicious/noArrayIndexKey: IDs would move all marks when older prompts load
               key={place}
               tick={tick}
               place={place}

@@ -9,7 +9,7 @@ export function SearchHistoryBar({ history }: { history: SearchHistory }) {
   const status = loading ? 'Loading match…' : 'Viewing historical search match';
   const button = { variant: 'ghost', size: 'xs' } as const;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it is no part of a form
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div className="search-history-bar" role="group" aria-label="Search history navigation">
       <span role="status">{error ?? status}</span>
       <Button {...button} disabled={loading || !window?.has_more_before} onClick={history.older}>

@@ -151,7 +151,7 @@ export function useSearchHistoryWindow({
   }, [hasTarget, leave]);
 
   const targetKey = (highlight && keyOfMessage(messages, highlight.messageId)) ?? null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same message may be asked for again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must also scroll when the same message is requested again
   useEffect(() => {
     if (targetKey) navigateToSection(targetKey);
   }, [targetKey, highlight, navigateToSection]);

@@ -67,7 +67,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
         className="chat-thread-scroll"
         data-viewport-ready={isViewportReady}
         aria-label="Conversation"
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: allows scrolling with the keyboard
         tabIndex={0}
       >
         <div ref={chat.chatThreadRef} className="chat-thread">
