@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { withAbortSignal } from '../../../base/common/deadline';
 import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
@@ -40,7 +39,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   // Some servers would open a websocket although its request was forwarded as an ordinary one.
   door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, HERE), 'listening');
-  const { port } = door.address() as AddressInfo;
+  const { port } = door.address() as { port: number };
   const rules = `--host-resolver-rules=MAP * ${HERE}:${port}, ${LIBRARY_SITES}`;
   const launching = findBrowser().then((executable) =>
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),

@@ -76,7 +76,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     return readFile(file, 'utf8').catch(() => '');
   }
 
-  async function findServerParts() {
+  const serverParts = (async () => {
     const files = new Set(await listFiles(root));
     const servers = new Set<string>();
     const loaded = new Set<string>();
@@ -104,8 +104,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     });
     const names = [...servers, ...loaded, ...dataNames].map(plainName);
     return { files, servers, loaded, dataNames, names };
-  }
-  const serverParts = findServerParts();
+  })();
 
   async function findNamesInPages(): Promise<ReadonlySet<string>> {
     const { files, servers } = await serverParts;

@@ -68,6 +68,8 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
       const starts = await privateStarts(address, askedAt);
       let read = Buffer.alloc(0);
       if (starts.length === 0) return read;
+      // Some servers compress all answers, although the request doesn't allow it. These can't be compared.
+      if (answer.headers['content-encoding']) return null;
       for await (const piece of answer.iterator({ destroyOnReturn: false })) {
         read = Buffer.concat([read, piece]);
         const text = textOf(read);
