@@ -107,6 +107,19 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     ],
     ['an end of its redirects', { '/index.html': '/' }, 'redirects without end'],
     ['its target', { '/index.html': '/start' }, 'no page at /start (error 404)'],
+    [
+      'data that it requests only after it has been busy',
+      {
+        '/index.html': page(`${draw}
+          const { port1, port2 } = new MessageChannel();
+          port1.onmessage = () => fetch("/data/sales.csv");
+          onload = () => setTimeout(() => {
+            for (const end = performance.now() + 700; performance.now() < end; );
+            port2.postMessage("");
+          })`),
+      },
+      'can’t load /data/sales.csv',
+    ],
   ])('has a remark if the page lacks %s', async (_kind, files, remark) => {
     expect(await check(files)).toContain(remark);
   });

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { withAbortSignal } from '../../../base/common/deadline';
+import { withDeadline } from '../../../base/common/deadline';
 import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
@@ -61,12 +61,12 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
           version.answer(request, response).catch(() => response.destroy());
         else response.writeHead(403).end();
       });
-      const signal = AbortSignal.any([parent, AbortSignal.timeout(FIRST_PAGE_MS)]);
-      const options = { headers: { accept: 'text/html' }, redirect: 'manual', signal } as const;
-      const ask = (path: string) => fetch(`http://${HERE}:${port}${path}`, options);
-      const response = await ask('/').catch(() => {
-        throw new Error(`The first page of the app did not load. ${LOG_SAYS_MORE}`);
-      });
+      const inTime = <Result>(work: () => Promise<Result>) =>
+        withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent);
+      const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
+      const ask = (path: string) => inTime(() => fetch(`http://${HERE}:${port}${path}`, options));
+      const response = await ask('/').catch(() => null);
+      if (!response) throw new Error(`The first page of the app did not load. ${LOG_SAYS_MORE}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
         // Unlike a sign-in on another site, a wrong address in the settings keeps the path of each page.
@@ -76,7 +76,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       }
 
       const look = async () => visitPage(await opening, address, holdRequests);
-      const visit = await withAbortSignal(look, signal).catch(() => null);
+      const visit = await inTime(look).catch(() => null);
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {

@@ -8,14 +8,14 @@ const QUIET_MS = 500;
 const CLICK_MS = 200;
 
 const THIS_COMPUTER = /^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])$/;
-/** Some pages show only shapes that consist of styles. */
-const PAGE_STATE = `({
+/** Waits for pending work, which may request data. Some pages show only shapes that consist of styles. */
+const PAGE_STATE = `new Promise((resolve) => requestIdleCallback(() => resolve({
   isLoaded: document.readyState === 'complete',
   isEmpty: document.contentType === 'text/html' && !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
     one.getBoundingClientRect().height > 0 && (one.shadowRoot ||
       one.matches('img, svg, canvas, video, iframe, object, embed, input, button') ||
       getComputedStyle(one).backgroundImage + getComputedStyle(one).backgroundColor !== 'nonergba(0, 0, 0, 0)')),
-})`;
+}), { timeout: 1000 }))`;
 const CLICK_BUTTONS = `
   for (const form of document.forms) form.noValidate = true;
   for (const button of document.querySelectorAll('button, [type=submit]')) button.click();`;
@@ -75,8 +75,8 @@ export async function visitPage(tab: ProtocolSession, address: URL, holdRequests
     visit.errors.push(exception?.description?.split('\n')[0] ?? text),
   );
 
-  const evaluate = async (expression: string) =>
-    (await tab.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
+  const evaluate = (expression: string) =>
+    tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
   /** Whether nothing is visible, although no request was blocked that may have brought the content. */
@@ -85,7 +85,7 @@ export async function visitPage(tab: ProtocolSession, address: URL, holdRequests
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
   while ((!isQuiet() || isEmpty()) && performance.now() < deadline) {
     await wait(50);
-    state = (await evaluate(PAGE_STATE).catch(() => null)) ?? state;
+    state = (await evaluate(PAGE_STATE).catch(() => null))?.result.value ?? state;
   }
   holdRequests();
   const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
