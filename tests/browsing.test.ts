@@ -7,6 +7,7 @@ import { makeRepository } from '../app/features/project-source/main/project-fixt
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
+import { holdDrawing } from './hold-drawing';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { showChat } from './sidebar-steps';
@@ -135,4 +136,28 @@ it('the user opens pages next to the chat, and they are open again after a resta
   await tab('Notes of Ada').waitFor(WAIT);
   // The address was opened in the selected tab, and the other tab has kept its page.
   await tab('Map for Ada').waitFor(WAIT);
+});
+
+it('writes into the next chat if the user clicks on the page of the former one while it loads', async () => {
+  const { page } = working;
+  const next = await working.newChat();
+  await working.ask('PATCH', `/chat/conversations/${next}`, { title: 'Next chat' });
+  await showChat(page, await working.newChat());
+  await sendPrompt(page, `search http://localhost:${(site.address() as AddressInfo).port}/`);
+  await page.locator('.answer-stream a', { hasText: 'Preview' }).first().click(WAIT);
+  await page.getByRole('tab', { name: 'Sign in' }).waitFor(WAIT);
+  const preview = await page.locator('guest-page').boundingBox(WAIT);
+  if (!preview) throw new Error('The page is not shown.');
+
+  const row = page.getByRole('complementary').first().getByText('Next chat');
+  await row.waitFor(WAIT);
+  const continueDrawing = await holdDrawing(page);
+  await row.click(WAIT);
+  await page.mouse.click(preview.x + preview.width / 2, preview.y + preview.height / 2);
+  await page.keyboard.type('For the next chat');
+  await continueDrawing();
+  const field = page.locator(
+    `.late-page:has([data-conversation-id="${next}"]) .prompt-markdown-editor`,
+  );
+  await eventually(async () => expect(await field.textContent(WAIT)).toBe('For the next chat'));
 });

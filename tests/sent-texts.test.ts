@@ -65,15 +65,8 @@ it('a text stays the same in a draft, in the history, as a copy, as an edit and 
     await page.keyboard.press('Control+v');
     await send();
     await isHeard(3);
-    const editor = page.getByRole('textbox', { name: 'Edit prompt' });
-    await eventually(async () => {
-      // On a busy computer, the first click sometimes has no effect. The cause is unknown.
-      if (!(await editor.isVisible())) {
-        await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
-      }
-      expect(await editor.isVisible()).toBe(true);
-    });
-    await editor.press('Control+Enter', WAIT);
+    await page.getByRole('button', { name: 'Edit prompt' }).first().click(WAIT);
+    await page.getByRole('textbox', { name: 'Edit prompt' }).press('Control+Enter', WAIT);
     await isHeard(4);
     await field().click(WAIT);
     await paste(text);

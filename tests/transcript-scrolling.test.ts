@@ -189,6 +189,29 @@ describe('for the reader', () => {
     await atEnd();
   });
 
+  it('keeps a control in place while it is pressed, and then follows the end again', async () => {
+    // Without `aria-expanded`, a click changes nothing in the transcript.
+    const top = await evaluated<number>(
+      page,
+      `(() => {
+        const button = [...document.querySelectorAll('article button')].at(-1);
+        button.removeAttribute('aria-expanded');
+        button.addEventListener('click', () => { globalThis.isClicked = true; });
+        return button.getBoundingClientRect().top;
+      })()`,
+    );
+    const button = page.locator('article button').last();
+    await button.hover();
+    await page.mouse.down();
+    await evaluated(page, 'straying(distanceFromEnd, () => transcript.grow())');
+    expect((await button.boundingBox())?.y).toBeCloseTo(top, 0);
+    await page.mouse.up();
+    expect(await evaluated(page, 'globalThis.isClicked')).toBe(true);
+    await eventually(async () =>
+      expect(await evaluated(page, 'distanceFromEnd()')).toBeLessThanOrEqual(1),
+    );
+  });
+
   it('stays at the end while something folds there', async () => {
     const strayed = await evaluated<number>(
       page,

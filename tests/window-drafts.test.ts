@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { eventually } from './eventually';
+import { holdDrawing } from './hold-drawing';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
@@ -59,16 +60,7 @@ it.each([
       await page.locator('.prompt-markdown-editor').waitFor();
       await field().fill(text);
     }
-    // The window schedules its rendering with messages to itself. They are held back here.
-    await page.evaluate(`
-    const { postMessage } = MessagePort.prototype;
-    const held = [];
-    MessagePort.prototype.postMessage = function (...message) { held.push([this, message]); };
-    globalThis.drawOn = () => {
-      MessagePort.prototype.postMessage = postMessage;
-      for (const [port, message] of held) port.postMessage(...message);
-    };
-  `);
+    const continueDrawing = await holdDrawing(page);
     const sidebar = page.getByRole('complementary').first();
     if (draft) await sidebar.getByText(name).click();
     else await page.getByRole('button', { name: 'New chat inside this project' }).click();
@@ -80,7 +72,7 @@ it.each([
     await page.keyboard.press('Enter');
     expect(await left.textContent()).toBe('Former');
 
-    await page.evaluate('drawOn()');
+    await continueDrawing();
     await shows(kept.replace(' chat', ''));
     await page.keyboard.type(' chat');
     await shows(kept);

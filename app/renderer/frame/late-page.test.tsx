@@ -151,6 +151,37 @@ it('moves the focus to the message field on request, unless the user is in a dia
   expect(document.activeElement).toBe(ok);
 });
 
+it('moves the focus to the message field when the user types outside of controls', async () => {
+  const page = (isAsking: boolean) => (
+    <>
+      <AppModal open={isAsking}>
+        <p>Sure?</p>
+      </AppModal>
+      <LatePage session="one" beginsWithText={false} placeholder="Skeleton">
+        <ChatInput onSubmit={async () => {}} />
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+        <pre tabIndex={0}>Code</pre>
+        <button type="button">Copy</button>
+      </LatePage>
+    </>
+  );
+  const { rerender } = await act(async () => render(page(false)));
+  const field = screen.getByRole('textbox', { name: 'Message' });
+  const hasFocusAfter = (init: KeyboardEventInit, place: HTMLElement | null = null) => {
+    (document.activeElement as HTMLElement).blur();
+    place?.focus();
+    fireEvent.keyDown(document.activeElement as Element, init);
+    return document.activeElement === field;
+  };
+  expect(hasFocusAfter({ key: 'a' })).toBe(true);
+  expect(hasFocusAfter({ key: 'a' }, screen.getByText('Code'))).toBe(true);
+  expect(hasFocusAfter({ key: 'a' }, screen.getByRole('button', { name: 'Copy' }))).toBe(false);
+  expect(hasFocusAfter({ key: 'c', ctrlKey: true })).toBe(false);
+  expect(hasFocusAfter({ key: ' ' })).toBe(false);
+  await act(async () => rerender(page(true)));
+  expect(hasFocusAfter({ key: 'a' })).toBe(false);
+});
+
 it('keeps the focus in an open dialog while the next chat page loads', async () => {
   const page = (session: string) => (
     <>

@@ -13,6 +13,11 @@ import { beforeLeaving } from '../services/before-leaving';
 import { beginDrawing } from '../services/session/page-drawing';
 import './late-page.css';
 
+const CONTROL = 'a, button, input, select, textarea, [contenteditable="true"]';
+
+const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+
 interface LatePageProps {
   session: string;
   /** Whether the next page's text field takes the keyboard by itself. */
@@ -103,11 +108,27 @@ export function LatePage({
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
 
-  useLayoutEffect(() => {
-    if (focusRequest === 0 || document.activeElement?.closest(OPEN_SURFACE)) return;
+  const [focusText] = useState(() => () => {
     if (glass.current) glass.current.focus();
     else focusField.current?.();
-  }, [focusRequest]);
+  });
+  useLayoutEffect(() => {
+    if (focusRequest === 0 || document.activeElement?.closest(OPEN_SURFACE)) return;
+    focusText();
+  }, [focusRequest, focusText]);
+
+  // A click on a place without a control takes the focus from the message field. If that happens right
+  // after the user has opened a chat, they still expect to write there.
+  useEffect(() => {
+    const onKeyDown = (press: KeyboardEvent) => {
+      const target = press.target as Element;
+      const isHere = target === document.body || page.current?.contains(target);
+      if (!isHere || target.closest(CONTROL) || document.querySelector(OPEN_SURFACE)) return;
+      if (isCharacter(press) && !press.defaultPrevented) focusText();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [focusText]);
 
   const isChange = !isDrawn && drawnSession !== null;
   useLayoutEffect(() => (isChange ? beginDrawing() : undefined), [isChange]);

@@ -1,7 +1,7 @@
 import { hasText } from '../../common/non-empty-text';
 
-/** Finds the names of scripts, as in "npm run dev" and "yarn dev". */
-const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)/g;
+/** Finds the names of scripts, as in "npm run dev", "yarn dev" and "npm run dev -- --port 80". */
+const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)(?:\s+--(?=\s))?/g;
 
 /** Returns a command and all scripts of package.json that it runs, one per line. */
 export function withCalledScripts(
@@ -13,4 +13,17 @@ export function withCalledScripts(
     return hasText(script) ? withCalledScripts(script, others) : [];
   });
   return [command, ...called].join('\n');
+}
+
+/** Replaces calls of scripts in a command with the scripts themselves, but only if these contain a given program. */
+export function inlineScriptsWith(
+  program: string,
+  command: string,
+  scripts: Readonly<Record<string, unknown>>,
+): string {
+  return command.replace(SCRIPT_CALL, (call, name: string) => {
+    const { [name]: script, ...others } = scripts;
+    const inlined = hasText(script) ? inlineScriptsWith(program, script, others) : '';
+    return inlined.includes(program) ? inlined : call;
+  });
 }

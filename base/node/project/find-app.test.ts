@@ -35,7 +35,6 @@ it.each([
     ['dist/server/_expo/routes.json', 'dist/server/index.html'],
     { script: 'expo serve --port $PORT' },
   ],
-  [start('next dev -p $PORT'), [], ['.next/BUILD_ID'], { script: 'next start -H "$HOST"' }],
   [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
   // This file is a server only in projects with SvelteKit's adapter for Node.js.
   [{}, [], ['build/index.js'], null],
@@ -88,6 +87,24 @@ it.each([
     expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
       script,
     });
+  },
+);
+
+it.each([
+  ['next dev', 'next start -H "$HOST"'],
+  ['next dev --turbopack -p "$PORT" web', 'next start -H "$HOST" web'],
+  ['npm run dev -- --port 80', 'next start -H "$HOST"'],
+  ['node api.js & next dev -p $PORT', 'node api.js & next start -H "$HOST"'],
+  [
+    'concurrently "npm run dev" "npm run api"',
+    'concurrently "next start -H "$HOST"" "npm run api"',
+  ],
+])(
+  'findApp replaces the start script "%s" with the production server: %s',
+  async (script, command) => {
+    const scripts = { start: script, dev: 'next dev -H 0.0.0.0', api: 'node api.js' };
+    const files = createProjectWithManifest({ scripts }, 'made/BUILD_ID');
+    expect(await findApp(files, files)).toEqual({ script: command });
   },
 );
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
 import { findServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
-import { isNextDevelopmentServer, isPreviewScript } from './preview-scripts';
+import { isPreviewScript } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
 
@@ -132,14 +132,8 @@ export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Pr
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (own && !isPreviewScript(own.script, scripts)) return own;
   const title = titleOf((await files.read('index.html')) ?? '');
-  const builtApp = await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS);
-  // Next.js also creates this file when it exports static pages, which `next start` can't serve.
-  const hasNextBuild = !builtApp && (await builtFiles.has('.next/BUILD_ID'));
-  if (hasNextBuild && own && isNextDevelopmentServer(own.script, scripts)) {
-    return { script: 'next start -H "$HOST"' };
-  }
   const builtPages =
-    builtApp ??
+    (await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS)) ??
     (title
       ? await findBuiltPage(files, builtFiles, title)
       : await findFirstApp(builtFiles, FALLBACK_FOLDERS));

@@ -1,5 +1,4 @@
 import { hasText } from '../../common/non-empty-text';
-import { withCalledScripts } from './called-scripts';
 
 /**
  * Programs that build pages, or serve them during development or after the build. Some of them also run complete
@@ -52,8 +51,8 @@ export function isPreviewScript(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
-  // A script that uses PORT is meant for publishing, unless it starts a development server.
-  if (/\$\{?PORT\b/.test(script) && !/\bnext dev\b/.test(script)) return false;
+  // A script that uses PORT is meant for publishing.
+  if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
     const { [name]: called, ...others } = projectScripts;
@@ -63,11 +62,3 @@ export function isPreviewScript(
     return name === 'build' || isPreviewScript(called, others);
   });
 }
-
-/** Returns whether a script only starts the development server of Next.js. */
-export const isNextDevelopmentServer = (
-  script: string,
-  projectScripts: Readonly<Record<string, unknown>>,
-): boolean =>
-  isPreviewScript(script, projectScripts) &&
-  /\bnext dev\b/.test(withCalledScripts(script, projectScripts));

@@ -1,6 +1,7 @@
 import { delimiter, join } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
+import { inlineScriptsWith } from './called-scripts';
 import {
   getDependencyNames,
   getManagerPackage,
@@ -10,7 +11,7 @@ import {
   packageManager,
   readPackageManifest,
 } from './package-manager';
-import { isNextDevelopmentServer, isPreviewScript } from './preview-scripts';
+import { isPreviewScript } from './preview-scripts';
 import type { ProjectFiles } from './project-files';
 
 /**
@@ -42,6 +43,11 @@ const INSTALL_COMMANDS: Record<PackageManager, string> = {
 };
 const INSTALL_MANAGER = 'npm install --no-save --no-package-lock --no-audit --no-fund';
 
+const NEXT_DEV = 'next dev';
+/** Matches `next dev` with its options. `next start` lacks most of them, and finds the port in PORT by itself. */
+const NEXT_DEV_WITH_OPTIONS =
+  /\bnext dev\b(?:\s+(?:-[pH]|--port|--hostname)[\s=]*(?:"[^"]*"|[^\s"'&|;]+)|\s+-[\w-]+)*/g;
+
 /** Makes `next start` listen only on this computer. By default, it would listen on the whole network. */
 const limitToThisComputer = (script: string) =>
   script.replace(/\bnext start\b(?!.*(?:\s-H|--hostname))/, 'next start -H "$HOST"');
@@ -71,17 +77,22 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     (await hasLockfile(files, manager)) ||
     packages.length > 0;
   const scripts = recordOrEmpty(manifest.scripts);
-  const start = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
+  const written = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
+  const start = inlineScriptsWith(NEXT_DEV, written, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
-  else if (isNextDevelopmentServer(start, scripts)) build = 'next build';
+  else if (start.includes(NEXT_DEV)) build = 'next build';
   const commands = {
     install: hasPackages ? INSTALL_COMMANDS[manager] : null,
     build,
-    start: hasText(scripts.start) && !isExpo ? limitToThisComputer(start) : null,
+    // The development server of Next.js would be slow, and reveal the source code of the app's server.
+    start:
+      hasText(scripts.start) && !isExpo
+        ? limitToThisComputer(start.replace(NEXT_DEV_WITH_OPTIONS, 'next start'))
+        : null,
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };

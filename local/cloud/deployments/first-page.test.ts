@@ -107,6 +107,19 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     ],
     ['an end of its redirects', { '/index.html': '/' }, 'redirects without end'],
     ['its target', { '/index.html': '/start' }, 'no page at /start (error 404)'],
+    [
+      'data that it requests only after it has been busy',
+      {
+        '/index.html': page(`${draw}
+          const { port1, port2 } = new MessageChannel();
+          port1.onmessage = () => fetch("/data/sales.csv");
+          onload = () => setTimeout(() => {
+            for (const end = performance.now() + 700; performance.now() < end; );
+            port2.postMessage("");
+          })`),
+      },
+      'can’t load /data/sales.csv',
+    ],
   ])('has a remark if the page lacks %s', async (_kind, files, remark) => {
     expect(await check(files)).toContain(remark);
   });
@@ -208,7 +221,7 @@ describe('Without a useful browser, the check of the first page', () => {
     await expect(check({ '/index.html': '500' }, [], alone)).rejects.toThrow('error 500');
   });
 
-  it('ends although the page is in an endless loop', { timeout: 60_000 }, async () => {
+  it('ends although the page is in an endless loop', { timeout: 120_000 }, async () => {
     await using busy = await prepare();
     expect(await check({ '/index.html': '<script>for (;;);</script>' }, [], busy)).toBeNull();
   });
@@ -231,5 +244,23 @@ it('A version with an empty first page does not replace the live one', {
   });
   expect(await project.list()).toContainEqual(
     expect.objectContaining({ id: live.id, deployed: true }),
+  );
+});
+
+it('A publish fails with the reason if the app crashes when its first page is requested', {
+  timeout: 60_000,
+}, async () => {
+  const service = await startPublishingService();
+  onTestFinished(service.close);
+  const project = await service.open('Shop');
+  const commit = project.commit({
+    'package.json': '{"scripts":{"start":"node server.js"}}',
+    'server.js': `require('node:http').createServer(() => {
+      throw new Error('No production build');
+    }).listen(process.env.PORT, process.env.HOST);`,
+  });
+  const { error } = await project.until(await project.publish(commit), 'failed');
+  expect(error).toBe(
+    'The first page of the app did not load. server.js:2 Error: No production build.',
   );
 });

@@ -1,24 +1,29 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { setTimeout as wait } from 'node:timers/promises';
+import { withDeadline } from '../../../base/common/deadline';
 import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { HERE } from './forward';
-import { visitPage } from './page-visit';
+import { LOG_SAYS_MORE } from './lost-start';
+import { openTab, visitPage } from './page-visit';
 import { removeFolder } from './remove-folder';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The first page is empty.';
+/** Some apps are slow at first, and a page in an endless loop never replies to the browser. */
 const FIRST_PAGE_MS = 60_000;
-/** A page in an endless loop never replies to the browser. */
-const LONGEST_VISIT_MS = 30_000;
 
 /** Many pages fail without the libraries from these sites, which store no data of apps. */
-const LIBRARY_SITES = ['cdn.jsdelivr.net', 'unpkg.com', 'esm.sh', 'cdn.tailwindcss.com'];
-/** The rules for host names don't apply to the UDP packets of video calls. */
-const NO_CALLS = '--webrtc-ip-handling-policy=disable_non_proxied_udp';
+const LIBRARY_SITES =
+  'EXCLUDE cdn.jsdelivr.net, EXCLUDE unpkg.com, EXCLUDE esm.sh, EXCLUDE cdn.tailwindcss.com';
+const SWITCHES = [
+  '--headless',
+  '--no-startup-window',
+  '--no-proxy-server',
+  // The rules for host names don't apply to the UDP packets of video calls.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
 /** What browsers report about source code that has to be built. */
 const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
@@ -34,53 +39,48 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   // Some servers would open a websocket although its request was forwarded as an ordinary one.
   door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, HERE), 'listening');
-  const { port } = door.address() as AddressInfo;
-  const rules = [`MAP * ${HERE}:${port}`, ...LIBRARY_SITES.map((name) => `EXCLUDE ${name}`)];
-  const switches = ['--headless', '--no-proxy-server', `--host-resolver-rules=${rules}`, NO_CALLS];
-  const launching = findBrowser()
-    .then((executable) => BrowserProcess.launch({ executable, profileFolder, arguments: switches }))
-    .catch(() => null);
+  const { port } = door.address() as { port: number };
+  const rules = `--host-resolver-rules=MAP * ${HERE}:${port}, ${LIBRARY_SITES}`;
+  const launching = findBrowser().then((executable) =>
+    BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
+  );
+  const opening = launching.then(openTab);
+  // Without a browser, only errors and redirects are found.
+  opening.catch(() => {});
 
   return {
     /** Returns a remark on what doesn't work, and throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       door.removeAllListeners('request').on('request', (request, response) => {
-        const isRead = request.method === 'GET' || request.method === 'HEAD';
+        const { method = '', url, headers } = request;
         // The function "ask" can't send another host, because "fetch" sets it.
-        if (request.headers.host === `${HERE}:${port}`) request.headers.host = host;
+        if (headers.host === `${HERE}:${port}`) headers.host = host;
         // The browser requests an icon by itself, but some apps store something at each address.
-        const isIcon = request.url === '/favicon.ico';
-        const isAllowed = isRead && !isIcon && request.headers.host === host;
-        if (isAllowed) version.answer(request, response).catch(() => response.destroy());
+        const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
+        if (isRead && headers.host === host)
+          version.answer(request, response).catch(() => response.destroy());
         else response.writeHead(403).end();
       });
-      const signal = AbortSignal.any([parent, AbortSignal.timeout(FIRST_PAGE_MS)]);
-      const ask = (path: string) => {
-        const headers = { accept: 'text/html' };
-        return fetch(`http://${HERE}:${port}${path}`, { headers, redirect: 'manual', signal });
-      };
-      const response = await ask('/').catch(() => {
-        parent.throwIfAborted();
-        throw new Error('The first page of the app did not load.');
-      });
+      const inTime = <Result>(work: () => Promise<Result>) =>
+        withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent);
+      const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
+      const ask = (path: string) => inTime(() => fetch(`http://${HERE}:${port}${path}`, options));
+      const response = await ask('/').catch(() => null);
+      if (!response) throw new Error(`The first page of the app did not load. ${LOG_SAYS_MORE}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
         // Unlike a sign-in on another site, a wrong address in the settings keeps the path of each page.
         const other = await ask('/about').catch(() => null);
-        return other?.headers.get('location') === `${target}/about`
-          ? `All pages redirect to ${target}, but the app is at ${address.origin}. Change the address in its settings.`
-          : null;
+        if (other?.headers.get('location') !== `${target}/about`) return null;
+        return `All pages redirect to ${target}, but the app is at ${address.origin}. Change the address in its settings.`;
       }
 
-      const visiting = launching
-        .then((browser) => browser && visitPage(browser, address, holdRequests))
-        .catch(() => null);
-      const limit = wait(LONGEST_VISIT_MS, null, { signal: parent, ref: false });
-      const visit = await Promise.race([visiting, limit]);
-      const { status, path } = visit ?? { status: response.status, path: '/' };
+      const look = async () => visitPage(await opening, address, holdRequests);
+      const visit = await inTime(look).catch(() => null);
+      const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {
-        return `There is no page at ${path} (error ${status}). If the app has pages, the program that listens on PORT has to show them, too.`;
+        return `There is no page at ${pathname} (error ${status}). If the app has pages, the program that listens on PORT has to show them, too.`;
       }
       if (!visit) return null;
       if (visit.errorText === 'net::ERR_TOO_MANY_REDIRECTS')
@@ -106,7 +106,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     async [Symbol.asyncDispose]() {
       door.close();
       door.closeAllConnections();
-      const browser = await launching;
+      const browser = await launching.catch(() => null);
       // Unlike a browser that is killed, one that closes removes its temporary files.
       await browser?.close();
       browser?.kill();

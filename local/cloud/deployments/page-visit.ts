@@ -8,27 +8,37 @@ const QUIET_MS = 500;
 const CLICK_MS = 200;
 
 const THIS_COMPUTER = /^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])$/;
-/** Some pages show only shapes that consist of styles. */
-const PAGE_STATE = `({
+/** Waits for pending work, which may request data. Some pages show only shapes that consist of styles. */
+const PAGE_STATE = `new Promise((resolve) => requestIdleCallback(() => resolve({
   isLoaded: document.readyState === 'complete',
   isEmpty: document.contentType === 'text/html' && !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
     one.getBoundingClientRect().height > 0 && (one.shadowRoot ||
       one.matches('img, svg, canvas, video, iframe, object, embed, input, button') ||
       getComputedStyle(one).backgroundImage + getComputedStyle(one).backgroundColor !== 'nonergba(0, 0, 0, 0)')),
-})`;
+}), { timeout: 1000 }))`;
 const CLICK_BUTTONS = `
   for (const form of document.forms) form.noValidate = true;
   for (const button of document.querySelectorAll('button, [type=submit]')) button.click();`;
 
-/** Loads a page in a new tab, clicks its buttons, and reports what a visitor would notice. */
-export async function visitPage(
-  { connection }: BrowserProcess,
-  address: URL,
-  holdRequests: () => void,
-) {
+/** Opens the only tab of a new browser. This takes longer than loading most pages. */
+export async function openTab({ connection }: BrowserProcess): Promise<ProtocolSession> {
+  await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+  const { targetId } = await connection.send('Target.createTarget', { url: '' });
+  const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
+  const tab = new ProtocolSession(connection, sessionId, targetId);
+  tab.on('Page.javascriptDialogOpening', () => {
+    tab.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  });
+  const domains = ['Log', 'Network', 'Page', 'Runtime'] as const;
+  await Promise.all(domains.map((domain) => tab.send(`${domain}.enable`)));
+  return tab;
+}
+
+/** Loads a page, clicks its buttons, and reports what a visitor would notice. */
+export async function visitPage(tab: ProtocolSession, address: URL, holdRequests: () => void) {
   const visit = {
     /** The path and status after all redirects. */
-    path: '/',
+    pathname: '/',
     status: 0,
     /** Paths of the app's scripts, styles, images, and data files that did not load. */
     missing: new Set<string>(),
@@ -38,27 +48,19 @@ export async function visitPage(
   };
   let lastRequest = 0;
   let isBlocked = false;
-  function noteRequest(url: URL, isRead: boolean, mayBringContent: boolean): void {
-    const isOther = url.host !== address.host;
+  function noteRequest({ url, method = '' }: { url: string; method?: string }, type = ''): void {
+    const { host, hostname, origin } = new URL(url);
+    const isOther = host !== address.host;
     lastRequest = performance.now();
-    if (isOther && THIS_COMPUTER.test(url.hostname)) visit.otherAddresses.add(url.origin);
-    isBlocked ||= !isRead || (isOther && mayBringContent);
+    if (isOther && THIS_COMPUTER.test(hostname)) visit.otherAddresses.add(origin);
+    isBlocked ||= !/GET|HEAD/.test(method) || (isOther && /Script|XHR|Fetch/.test(type));
   }
 
-  const context = await connection.send('Target.createBrowserContext');
-  await connection.send('Browser.setDownloadBehavior', { behavior: 'deny', ...context });
-  const { targetId } = await connection.send('Target.createTarget', { url: '', ...context });
-  const target = { targetId, flatten: true };
-  const { sessionId } = await connection.send('Target.attachToTarget', target);
-  const tab = new ProtocolSession(connection, sessionId, targetId);
-  tab.on('Network.requestWillBeSent', ({ request: { url, method }, type = '' }) =>
-    noteRequest(new URL(url), /GET|HEAD/.test(method), /Script|XHR|Fetch/.test(type)),
-  );
-  tab.on('Network.webSocketCreated', ({ url }) => noteRequest(new URL(url), false, true));
+  tab.on('Network.requestWillBeSent', ({ request, type }) => noteRequest(request, type));
+  tab.on('Network.webSocketCreated', (socket) => noteRequest(socket));
   tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
     const { host, pathname } = new URL(url);
-    if (type === 'Document' && frameId === targetId)
-      Object.assign(visit, { path: pathname, status });
+    if (type === 'Document' && frameId === tab.targetId) Object.assign(visit, { pathname, status });
     // Addresses of APIs, whose errors may be intended, have no file extension.
     const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
     // Some apps reply with their first page instead of a 404.
@@ -72,14 +74,9 @@ export async function visitPage(
   tab.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) =>
     visit.errors.push(exception?.description?.split('\n')[0] ?? text),
   );
-  tab.on('Page.javascriptDialogOpening', () => {
-    tab.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
-  });
-  const domains = ['Log', 'Network', 'Page', 'Runtime'] as const;
-  await Promise.all(domains.map((domain) => tab.send(`${domain}.enable`)));
 
-  const evaluate = async (expression: string) =>
-    (await tab.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
+  const evaluate = (expression: string) =>
+    tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
   /** Whether nothing is visible, although no request was blocked that may have brought the content. */
@@ -88,12 +85,12 @@ export async function visitPage(
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
   while ((!isQuiet() || isEmpty()) && performance.now() < deadline) {
     await wait(50);
-    state = (await evaluate(PAGE_STATE).catch(() => null)) ?? state;
+    state = (await evaluate(PAGE_STATE).catch(() => null))?.result.value ?? state;
   }
   holdRequests();
   const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
   await evaluate(CLICK_BUTTONS);
   await wait(CLICK_MS);
-  await connection.send('Target.disposeBrowserContext', context);
+  await tab.send('Page.navigate', { url: 'about:blank' });
   return result;
 }

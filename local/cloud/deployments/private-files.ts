@@ -7,10 +7,9 @@ import type { ProjectFiles } from '../../../base/node/project/project-files';
 
 /** A name that begins with a dot, such as `.git` or `.env`. Browsers may ask for `.well-known`. */
 export const HIDDEN = /(?:^|\/)\.(?!well-known(?:\/|$))/;
-const DATABASE = /\.(?:db|sqlite3?|sql|ini)$/i;
-/** Usually a server's, like databases. Pages name the files that they need. */
-const SERVER_LANGUAGE =
-  /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:py|[cm]?ts|go|java|cs|rs|kt)$/i;
+/** Databases, code and settings, which usually belong to a server. Pages name the files that they need. */
+const SERVER_FILE =
+  /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
 const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
 /** Pages with server code in them. */
 const TEMPLATE = /\.(?:phtml|php\d?|erb|aspx?|jsp)$/i;
@@ -39,10 +38,10 @@ const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/inde
 /** Returns a file's name without the differences that some file systems ignore. */
 export const plainName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
-/** Whether a name is that of a secret or a database. */
+/** Returns whether a name suggests a secret, or a file that belongs to a server. */
 export function hasPrivateName(name: string): boolean {
   const path = name.replace(APPENDED, '');
-  return HIDDEN.test(path) || DATABASE.test(path) || isSensitiveEvenIfCommitted(path);
+  return HIDDEN.test(path) || SERVER_FILE.test(path) || isSensitiveEvenIfCommitted(path);
 }
 
 /** Lists files, links, and hidden folders, but not what hidden folders contain. */
@@ -72,20 +71,12 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
 
   async function read(path: string): Promise<string> {
     const file = join(root, path);
-    const status = await stat(file).catch(() => null);
-    if (!status || (status.size > LONGEST_SOURCE && !PAGE.test(path))) return '';
+    const { size } = await stat(file).catch(() => ({ size: 0 }));
+    if (size > LONGEST_SOURCE && !PAGE.test(path)) return '';
     return readFile(file, 'utf8').catch(() => '');
   }
-  /** Runs at the first call, and returns the same result from then on. */
-  const once = <Value>(find: () => Promise<Value>) => {
-    let value: Promise<Value> | undefined;
-    return () => {
-      value ??= find();
-      return value;
-    };
-  };
 
-  const serverParts = once(async () => {
+  const serverParts = (async () => {
     const files = new Set(await listFiles(root));
     const servers = new Set<string>();
     const loaded = new Set<string>();
@@ -111,13 +102,12 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       servers.add(path);
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     });
-    const others = [...files].filter((path) => SERVER_LANGUAGE.test(path));
-    const names = [...servers, ...loaded, ...others, ...dataNames].map(plainName);
+    const names = [...servers, ...loaded, ...dataNames].map(plainName);
     return { files, servers, loaded, dataNames, names };
-  });
+  })();
 
-  const namedByPages = once(async (): Promise<ReadonlySet<string>> => {
-    const { files, servers } = await serverParts();
+  async function findNamesInPages(): Promise<ReadonlySet<string>> {
+    const { files, servers } = await serverParts;
     const named = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
       const text = await read(path);
@@ -138,7 +128,8 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const pages = [...files].filter((path) => PAGE.test(path));
     await mapWithConcurrency(READ_AT_ONCE, pages, (path) => follow(path, dirname(path)));
     return named;
-  });
+  }
+  let namesInPages: ReturnType<typeof findNamesInPages> | undefined;
 
   /** Judges a symbolic link by its own path. */
   async function isPrivate(fullPath: string): Promise<boolean> {
@@ -146,13 +137,13 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     if (HIDDEN.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path)) return true;
     // Pages without any server code can have such names, too.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
-    const { servers, loaded, dataNames } = await serverParts();
+    const { servers, loaded, dataNames } = await serverParts;
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));
     if (servers.has(path) && !isForBrowsers) return true;
-    const isData = DATABASE.test(path) || (dataNames.has(plainName(path)) && !isForBrowsers);
-    const isCode = servers.has(path) || loaded.has(path) || SERVER_LANGUAGE.test(path);
-    if (!isData && !isCode) return false;
-    const named = await namedByPages();
+    const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
+    if (!isUsed && (isForBrowsers || !dataNames.has(plainName(path)))) return false;
+    namesInPages ??= findNamesInPages();
+    const named = await namesInPages;
     return !named.has(path) && !named.has(fullPath);
   }
 

@@ -65,3 +65,18 @@ it('waits for an app that has another server before its own', async () => {
   const site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
   await site.end();
 });
+
+it('refuses an app that starts the development server of Next.js in its own way', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'next-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node run-all.js"}}');
+  writeFileSync(
+    join(folder, 'run-all.js'),
+    "require('node:child_process').spawn('node', ['next', 'dev'])",
+  );
+  writeFileSync(join(folder, 'next'), listen('process.env.PORT'));
+  const { signal } = new AbortController();
+  const startCommand = createVersionCommands();
+  const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
+  await expect(startSite(started)).rejects.toThrow('Have it run “next start” instead.');
+});

@@ -14,6 +14,7 @@ import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
 import { answerWithFile } from './page-files';
 import { createPrivateFiles } from './private-files';
+import { refuseNextDev } from './refuse-next-dev';
 import type { OnOutput, StartCommand } from './version-commands';
 import { createAnswerChecks } from './withheld-answers';
 
@@ -87,6 +88,8 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       if (loss) throw new Error(loss);
       await wait(LOOK_EVERY_MS, undefined, { signal });
     }
+    // An app that is already live this way stays live.
+    if (!options.wasLive) await refuseNextDev(app.pid);
   } catch (error) {
     await app.end();
     throw error;

@@ -39,7 +39,8 @@ const SERVER = `const { createServer } = require('node:http');
     if (from) return response.writeHead(206).end(file.subarray(from));
     if (headers['x-translated']) return response.end('import "a";' + file);
     if (headers['x-as-text']) return response.end(file.toString());
-    if (!headers['accept-encoding']?.includes('gzip')) return response.end(file);
+    const isCompressed = headers['accept-encoding']?.includes('gzip') || headers['x-compressed'];
+    if (!isCompressed) return response.end(file);
     response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(gzipSync(file));
   }).listen(process.env.PORT, '127.0.0.1'); // sesame`;
 const FILES: Record<string, string | Buffer> = {
@@ -111,6 +112,7 @@ describe('an app whose server offers its own folder', () => {
         { Range: 'bytes=1-' },
         { 'Accept-Encoding': 'gzip' },
         { 'X-As-Text': 'yes' },
+        { 'X-Compressed': 'yes' },
       ]) {
         expect([headers, await ask(`/${file}`, { headers })]).toEqual([headers, withheld]);
       }

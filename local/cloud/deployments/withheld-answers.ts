@@ -26,20 +26,12 @@ function decode(url: string): string {
 
 /** Recognizes answers in which an app sends its private files. Many servers offer their whole folder. */
 export function createAnswerChecks(root: string, { isPrivate, serverParts }: PrivateFiles) {
-  async function startOf(path: string, askedAt: number): Promise<string> {
-    const file = join(root, path);
-    const text = textOf(await buffer(createReadStream(file, { end: COMPARED })));
-    const isChanged = (await stat(file)).ctimeMs > askedAt;
-    // The app may have sent the former content, which usually begins with the same characters.
-    return isChanged ? text.slice(0, 2) : text;
-  }
-
   /** Returns how the private files that an address may mean begin. Every answer begins with ''. */
   async function privateStarts(address: string, askedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
     const secret = new Set<string>();
     const shown = new Set<string>();
-    const { servers, loaded } = await serverParts();
+    const { servers, loaded } = await serverParts;
     // Secrets and data can be created at any time.
     for (const path of await listFiles(root)) {
       const name = plainName(path);
@@ -49,8 +41,13 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
       // Some servers translate source code for browsers, which no comparison recognizes.
       const isCode = starts === shown || servers.has(path) || loaded.has(path);
       if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
-      const start = await startOf(path, askedAt).catch(() => null);
-      if (start !== null) starts.add(start);
+      const file = join(root, path);
+      const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
+      const status = await stat(file).catch(() => null);
+      if (!bytes || !status) continue;
+      const start = textOf(bytes);
+      // The app may have sent the former content, which usually begins with the same characters.
+      starts.add(status.ctimeMs > askedAt ? start.slice(0, 2) : start);
     }
     return [...secret].filter((start) => !shown.has(start));
   }
@@ -60,8 +57,8 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
     // File systems round the times of changes down, by up to 10 ms.
     const askedAt = Date.now() - 20;
     const address = decode(url);
-    const { files, names } = await serverParts();
-    const parts = [address, ...address.split(/[^\p{L}\p{N}_.~+@-]+/u)];
+    const { files, names } = await serverParts;
+    const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
     if (!parts.some(hasPrivateName) && !names.some((name) => address.includes(name))) return null;
     const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
     const found = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
@@ -71,6 +68,8 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
       const starts = await privateStarts(address, askedAt);
       let read = Buffer.alloc(0);
       if (starts.length === 0) return read;
+      // Some servers compress all answers, although the request doesn't allow it. These can't be compared.
+      if (answer.headers['content-encoding']) return null;
       for await (const piece of answer.iterator({ destroyOnReturn: false })) {
         read = Buffer.concat([read, piece]);
         const text = textOf(read);

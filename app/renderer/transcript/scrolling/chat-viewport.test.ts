@@ -204,3 +204,23 @@ it('goes to a message and back to the end, unless the user takes over', () => {
   viewport.followLatest('smooth');
   expect(rows.moves).toEqual(['smooth to 5', 'smooth to end', 'stop', 'auto to end']);
 });
+
+it.each([
+  ['scrolls to a new answer only after the release', () => {}, true],
+  ['stays in place after the release if the click opens a field', () => viewport.read(), false],
+])('while a control is pressed, %s', async (_, onClick, isFollowingAfterwards) => {
+  open();
+  rows.moves = [];
+  viewport.expectAnswer('20');
+  viewport.pressControl();
+  rows.count = 21;
+  viewport.drawn();
+  viewport.resized();
+  expect(rows.moves).toEqual([]);
+  viewport.releaseControl();
+  onClick();
+  expect(rows.moves).toEqual([]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(rows.moves).toEqual(isFollowingAfterwards ? ['auto to end'] : []);
+  expect(isFollowing()).toBe(isFollowingAfterwards);
+});

@@ -78,6 +78,8 @@ export class ChatViewport {
   /** The movement under way. */
   #journey: Journey | null = null;
   #expected: ExpectedRow | null = null;
+  /** Set while the user presses a control, with whether to follow the end again afterwards. */
+  #press: { followsAfterwards: boolean } | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
   /** How far one could scroll before the latest change of sizes. */
@@ -160,7 +162,9 @@ export class ChatViewport {
   readonly drawn = (): void => {
     // Their true heights move the place that was aimed at.
     if (this.#journey?.isUnseen) this.#journey.restart();
-    if (this.#expected && this.#rows?.has(this.#expected.key)) this.#expected.arrive();
+    if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {
+      this.#expected.arrive();
+    }
     this.drawing.publish((count) => count + 1);
     this.update();
   };
@@ -186,6 +190,7 @@ export class ChatViewport {
   /** The user wants to read where they are. */
   readonly read = (): void => {
     this.#expected = null;
+    if (this.#press) this.#press.followsAfterwards = false;
     if (this.#journey) {
       this.#journey = null;
       this.#rows?.stop();
@@ -193,6 +198,29 @@ export class ChatViewport {
     this.following.publish(false);
     this.ready.publish(true);
     this.update();
+  };
+
+  /**
+   * Keeps the transcript from moving until the control is released. If new output moved the control
+   * away from the pointer before that, the browser would send no click.
+   */
+  readonly pressControl = (): void => {
+    this.#press = { followsAfterwards: this.following.getSnapshot() };
+    this.following.publish(false);
+  };
+
+  readonly releaseControl = (): void => {
+    const press = this.#press;
+    if (!press) return;
+    if (press.followsAfterwards) this.following.publish(true);
+    // The click comes first, and may open a field that has to stay in place.
+    setTimeout(() => {
+      // Another press may have begun in the meantime.
+      if (this.#press !== press) return;
+      this.#press = null;
+      this.drawn();
+      this.resized();
+    });
   };
 
   readonly reachBottom = (): void => {

@@ -35,6 +35,7 @@ export function keyIntent(
 const EDITABLE = 'input, select, textarea, [contenteditable]:not([contenteditable="false"])';
 const DISCLOSURE = '[aria-expanded]';
 const JUMP = 'a[href^="#"]';
+const CONTROL = 'a, button';
 
 /** The keys move the transcript when the focus is in it, or nowhere. */
 function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: KeyboardEvent) {
@@ -94,18 +95,20 @@ export function followScrollIntent(
   );
   scroller.addEventListener(
     'pointerdown',
-    ({ target, pointerType }) => {
+    ({ target, pointerType, button }) => {
       endUnfolding();
       isDragging = pointerType === 'touch' || target === scroller;
       if (viewport.isMoving) act('stay');
+      if (button === 0 && (target as Element).closest(CONTROL)) viewport.pressControl();
     },
     passive,
   );
-  const endDrag = () => {
+  const release = () => {
     isDragging = false;
+    viewport.releaseControl();
   };
-  window.addEventListener('pointerup', endDrag, capture);
-  window.addEventListener('pointercancel', endDrag, capture);
+  window.addEventListener('pointerup', release, capture);
+  window.addEventListener('pointercancel', release, capture);
   scroller.addEventListener(
     'click',
     ({ target }) => {
