@@ -1,4 +1,5 @@
 import { clearInterval, clearTimeout, setInterval, setTimeout } from 'node:timers';
 
-// Those of a window are mere numbers; git and the services, which some of its tests run, need more.
+// In a test window, timers are mere numbers. Git and the services, which some of these tests run, need those of
+// Node.js.
 Object.assign(globalThis, { clearInterval, clearTimeout, setInterval, setTimeout });

@@ -3,25 +3,25 @@ import type { AttachmentRecord } from './services/cloud/attachments/attachment-r
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { SnapshotStore } from './services/snapshot-store';
 
-/** What several screens share: the frame hands it from one to the other. */
+/** Types for objects that one part of the window provides and another one uses. */
 
-/** Where a screen may send the user in the settings. */
+/** The places in the settings that other screens can open. */
 export type SettingsSectionLink =
   'api-keys' | 'billing' | 'chatgpt-reconnect' | 'github-integration';
 
-/** The prompt with which a new project's first chat begins by itself. */
+/** The first prompt of a new project's setup chat, which is sent automatically. */
 export interface SetupKickoff {
   conversationId: string;
   message: string;
   clientMessageId: string;
 }
 
-/** What is known of a file besides its path. */
+/** What is known about a file besides its path. */
 export interface FileFacts {
   mimeType?: string;
   size?: number;
   contentHash?: string;
-  /** Given where the bytes lie in a conversation. */
+  /** Set if the file's content is an attachment of a conversation. */
   attachmentId?: string;
   conversationId?: string;
 }
@@ -32,42 +32,42 @@ export interface WireframeFacts {
   revision?: number | string;
 }
 
-/** Shows files in the panel beside the chat. Each answers false when it has no place for the file. */
+/** Shows files in the side panel. Each function returns false if the file can't be shown there. */
 export interface FileViewer {
-  /** Without a hash the link's own end says what to scroll to. */
+  /** Opens a document, and scrolls to the heading given by `hash` or, without it, by the path. */
   openDocument(path: string, hash?: string): boolean;
-  /** A file that a link names, at the line that "L42" means. */
+  /** Opens a file that a link refers to, at the line given by a hash such as "L42". */
   openFile(path: string, hash?: string): boolean;
-  /** A file that an agent made, and whose kind is known. */
+  /** Opens a file that an agent has created, and whose type is known. */
   openPath(path: string, facts: FileFacts): boolean;
   openAttachment(conversationId: string, attachment: AttachmentRecord): boolean;
   openWireframe(wireframe: WireframeFacts): boolean;
-  /** Reads the project's files anew. */
+  /** Loads the project's files again. */
   refreshProjectFiles(): void;
 }
 
-/** Lets the user mark what a page beside the chat shows, for the next prompt. */
+/** Lets the user annotate a web page in the side panel. The annotations are added to the next prompt. */
 export interface PageMarking {
   phase: Pick<SnapshotStore<'idle' | 'picking' | 'preparing'>, 'getSnapshot' | 'subscribe'>;
-  /** Begins in this tab, or ends where it goes on. */
+  /** Starts annotating the page in this tab, or stops if it is in progress. */
   toggle(workspaceId: string, tabId: string): void;
 }
 
-/** What somebody has said beside the chat, for the next prompt. */
+/** A passage that is quoted in the next prompt. */
 export interface PromptPassage {
   text: string;
-  /** Where it stands. */
+  /** The message that contains the passage. */
   messageId: string;
   blockId: string;
 }
 
-/** What the panel beside the chat may do in it. */
+/** The functions with which the side panel can use the open chat. */
 export interface ChatReach {
-  /** Null where there is no in-app browser. */
+  /** Null if there is no built-in browser. */
   pageMarking: PageMarking | null;
-  /** Takes the place of the draft. */
+  /** Replaces the draft. */
   prefillPrompt(text: string): void;
-  /** Sends it as a prompt. */
+  /** Sends the text as a prompt. */
   askAgent(prompt: string): void;
   isAgentBusy(): boolean;
   addSelectedTextPill(passage: PromptPassage): void;
@@ -75,38 +75,38 @@ export interface ChatReach {
 
 export interface RailViewer {
   name: string;
-  /** Gives the colour. */
+  /** Determines the color of the avatar. */
   seed?: string;
-  /** Its address; whoever draws it asks `useAccountAvatar` for the source. */
+  /** The address of the picture. `useAccountAvatar` returns a source that can be shown. */
   picture?: string | null;
 }
 
-/** What every tool of the panel beside the chat gets. */
+/** The properties of each tool in the side panel. */
 export interface RightRailBodyProps {
   projectId: string | null;
   projectName: string | null;
   projectPath: string | null;
-  /** Set when the project's files lie on another computer. */
+  /** Set if the project's files are on another computer. */
   remoteConversationId: string | null;
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;
-  /** What the user has asked for last in that chat. */
+  /** Returns the user's last prompt in the chat. */
   latestUserText(): string | null;
-  /** False while nobody sees the tool: it may rest. */
+  /** False while the tool is hidden and doesn't have to update. */
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;
   onAskAgent(prompt: string): void;
   isAgentBusy(): boolean;
-  /** Takes a passage along with the next prompt. */
+  /** Quotes a passage in the next prompt. */
   onAddSelectedTextPill(passage: PromptPassage): void;
-  /** Whoever is signed in; null for one without a name. */
+  /** The signed-in user; null if that user has no name. */
   viewer: RailViewer | null;
-  /** Holds null while no chat is there that could take marks. */
+  /** The value is null while there is no chat to which annotations could be added. */
   pageMarking: Pick<SnapshotStore<PageMarking | null>, 'getSnapshot' | 'subscribe'>;
-  /** Controls of the tool, for the panel's header. */
+  /** Sets the tool's controls in the header of the panel. */
   onHeaderActionsChange(actions: ReactNode): void;
 }
 
-/** With these an agent works on what is published. */
+/** The tools with which agents publish a project or change its published app. */
 export type DeploymentTool = 'publish_current_workspace' | 'update_deployment_environment';

@@ -1,9 +1,12 @@
 import { webcrypto } from 'node:crypto';
 
-// The window of the tests has only a part of it.
+// The simulated browser lacks parts of the `crypto` interface. Replaces it by that of Node.js.
 Object.defineProperty(globalThis, 'crypto', { value: webcrypto });
 
-/** As in a browser, what is read belongs to the window; Node.js would make foreign objects of it. */
+/**
+ * Parses JSON with the simulated browser's `JSON`. Otherwise, objects would have Node.js's prototypes, and comparisons
+ * would fail.
+ */
 Response.prototype.json = async function json() {
   return JSON.parse(await this.text());
 };

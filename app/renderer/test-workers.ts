@@ -1,6 +1,8 @@
 import type { HighlightAnswer, HighlightRequest } from './kit/highlight-worker';
 
-/** Tests have no workers; code stays plain where a test brings none of its own. */
+/**
+ * A worker for tests that highlights nothing, because there are no real workers. Tests can replace it with their own.
+ */
 class NoHighlighter {
   onmessage?: (event: { data: HighlightAnswer }) => void;
   postMessage({ id }: HighlightRequest): void {

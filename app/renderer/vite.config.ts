@@ -4,7 +4,7 @@ import { moduleAliases, pageEntries } from '../../build/module-aliases.ts';
 
 const root = `${import.meta.dirname}/../..`;
 
-/** Answers the page's settings while it is being developed, as the main process does afterwards. */
+/** Serves the page's settings during development. In the built application, the main process does that. */
 function windowSettings(): Plugin {
   return {
     name: 'window-settings',
@@ -25,23 +25,23 @@ export default defineConfig({
   cacheDir: `${root}/node_modules/.vite-window`,
   resolve: { alias: moduleAliases },
   plugins: [react(), windowSettings()],
-  // Where the main process looks for the page unless it is told otherwise.
+  // The main process loads the page from this address by default.
   server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },
-  // Diagrams load their kinds one by one.
+  // The diagram library loads each type of diagram separately, which requires modules.
   worker: { format: 'es' },
   optimizeDeps: { entries: pageEntries, include: ['mermaid'] },
   build: {
     outDir: `${root}/dist/release/renderer`,
     emptyOutDir: true,
     target: 'chrome120',
-    // The page's policy takes fonts from files alone.
+    // The page's content security policy only allows fonts from files, not embedded ones.
     assetsInlineLimit: 0,
-    // The page comes from this computer's disk, not over a network.
+    // Large files are no problem, because the page is loaded from this computer's disk.
     chunkSizeWarningLimit: 10_000,
     sourcemap: true,
     rolldownOptions: {
       treeshake: {
-        // Else whoever takes one piece of the kit takes all of it, and the first paint waits for that.
+        // Otherwise, importing one component of the kit would load all of them, which delays the first paint.
         moduleSideEffects: [{ test: /\/app\/renderer\/kit\/.*\.tsx?$/, sideEffects: false }],
       },
     },

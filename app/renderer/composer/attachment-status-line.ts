@@ -2,11 +2,11 @@ import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { formatFileSize } from '../kit/file-size';
 
 function fileTypeLabel(filename: string): string {
-  const ending = filename.slice(filename.lastIndexOf('.') + 1).trim();
-  return ending.slice(0, 5).toUpperCase() || 'FILE';
+  const extension = filename.slice(filename.lastIndexOf('.') + 1).trim();
+  return extension.slice(0, 5).toUpperCase() || 'FILE';
 }
 
-/** One line on a file and on what became of it. */
+/** Returns a line with an attachment's type and size, or with the state or error of its upload. */
 export function attachmentStatusLine(attachment: ComposerAttachment): string {
   const { filename, status, error, warning, size } = attachment;
   const type = fileTypeLabel(filename);

@@ -13,21 +13,21 @@ import type { ContextUsage } from './settings/context-usage';
 
 export interface FilesSelectedOptions {
   deferUpload?: boolean;
-  /** The one of the files that a long pasted text became. */
+  /** The file in the selection that was created from a long pasted text. */
   pastedTextFile?: File;
 }
 
-/** All that the chat page tells the composer. What is absent is not offered. */
+/** Everything that the chat page passes to the composer. Controls whose properties are missing are not shown. */
 export interface ChatInputProps {
-  /** Sends or queues; rejects when the prompt was not taken. */
+  /** Sends or queues the prompt. Rejects if the prompt was not accepted. */
   onSubmit(text: string, clickMonotonicMs: number): Promise<void>;
   onSteer?(text: string): Promise<void>;
   isSteerReady?: boolean;
   onCancel?(): void;
-  /** What speaks against a prompt in this chat. */
+  /** The state of the chat that may prevent the user from sending a prompt. */
   sendFacts?: SendFacts;
   isThinking?: boolean;
-  /** A turn is running. */
+  /** Whether a turn is running. */
   showStopButton?: boolean;
   isStopping?: boolean;
   fullWidth?: boolean;
@@ -35,7 +35,7 @@ export interface ChatInputProps {
   sessionId?: string | null;
 
   attachments?: ComposerAttachment[];
-  /** False, also later, says that the files were not taken. */
+  /** Returns or resolves to false if the files were not accepted. */
   onFilesSelected?(files: File[], options?: FilesSelectedOptions): boolean | Promise<boolean>;
   onRemoveAttachment?(reference: string): void;
   onOpenAttachment?(attachment: AttachmentRecord): void;
@@ -51,9 +51,9 @@ export interface ChatInputProps {
   permissionMode?: PermissionMode;
   onPermissionModeChange?(mode: PermissionMode): void;
   isPermissionModeSaving?: boolean;
-  /** The host is not connected. */
+  /** Whether the host is disconnected, so that its settings can't be changed. */
   hostControlsDisabled?: boolean;
-  /** The host is somebody else, who alone says how agents work there. */
+  /** Whether the chat runs on another person's computer. Only that person may change how agents work there. */
   isForHost?: boolean;
 
   contextPills?: ContextPill[];
@@ -63,14 +63,14 @@ export interface ChatInputProps {
 
   footer?: ReactNode;
   placeholderText?: string;
-  /** Names the chat for what is kept of its texts. */
+  /** The key under which the chat's unsent text is stored. */
   textPlace?: string;
   initialDraft?: string;
   onDraftChange?(text: string): void;
   onRecallQueuedMessage?(): Promise<string | null>;
   autoFocus?: boolean;
-  /** Each change puts the cursor into the editor. */
+  /** Each change of this number focuses the editor. */
   focusRequestKey?: number;
-  /** Each change starts or stops dictation. */
+  /** Each change of this number starts or stops dictation. */
   dictationRequestKey?: number;
 }

@@ -6,7 +6,7 @@ import { toast } from '../kit';
 import { ChatInput } from './chat-input';
 import type { ChatInputProps } from './chat-input-props';
 
-// The editor itself needs a real browser, and its own tests have one. Here is the field it begins with.
+// The rich editor needs a real browser, and has tests of its own. These tests use the plain field that precedes it.
 vi.mock('./editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('./editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };
@@ -34,7 +34,7 @@ function composer(props: Partial<ChatInputProps> = {}) {
   return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
 }
 
-it('shows the draft that the page puts in, and follows its own without loss', () => {
+it('shows the draft that the page passes in, and loses no typed text when the page passes back an older one', () => {
   const { onDraftChange, change } = composer({ initialDraft: 'old' });
   type('older');
   expect(onDraftChange).toHaveBeenLastCalledWith('older');
@@ -46,7 +46,7 @@ it('shows the draft that the page puts in, and follows its own without loss', ()
   expect(onDraftChange).not.toHaveBeenCalled();
 });
 
-it('puts a refused prompt back once, also when the page does so too', async () => {
+it('restores a rejected prompt only once, even if the page restores it as well', async () => {
   const { onDraftChange, change } = composer({
     onSubmit: async () => {
       throw new Error('refused');
@@ -60,7 +60,7 @@ it('puts a refused prompt back once, also when the page does so too', async () =
   expect(onDraftChange.mock.calls.flat()).toEqual(['again', '', 'again']);
 });
 
-it('stops at once, but not by the second click of a double click on “Send”', async () => {
+it('stops the turn when “Stop” is clicked, but not when that is the second click of a double click on “Send”', async () => {
   const onCancel = vi.fn();
   composer({ showStopButton: true, onCancel });
   type('one');
@@ -71,29 +71,29 @@ it('stops at once, but not by the second click of a double click on “Send”',
   stop.focus();
   fireEvent.click(stop, { detail: 1 });
   expect(onCancel).toHaveBeenCalledOnce();
-  // The button goes with the turn.
+  // The stop button disappears when the turn ends.
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
-it('sends nothing by a key that was held before, as after the search', () => {
+it('ignores Enter while it is still held down from opening the chat in the search', () => {
   const { onSubmit } = composer();
   type('Half a thought');
   expect(fireEvent.keyDown(field(), { key: 'Enter', repeat: true })).toBe(false);
   expect(onSubmit).not.toHaveBeenCalled();
   send();
   expect(onSubmit).toHaveBeenCalledOnce();
-  // Nor does it begin lines in the field that it has emptied.
+  // While Enter is still held down, it doesn't insert line breaks into the empty field either.
   expect(fireEvent.keyDown(field(), { key: 'Enter', repeat: true })).toBe(false);
 });
 
-it('sends by a click that follows the first letter at once', () => {
+it('sends the prompt if “Send” is clicked right after the first letter was typed', () => {
   const { onSubmit } = composer();
   type('a');
   fireEvent.click(screen.getByRole('button', { name: 'Send message' }));
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
-it('sends a waiting prompt when the user leaves the chat, and nothing of the next field', async () => {
+it('sends a prompt that is waiting when the user leaves the chat, and keeps the text typed after it as the draft', async () => {
   const accept: (() => void)[] = [];
   const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));
   const { onDraftChange, change } = composer({ onSubmit });
@@ -128,7 +128,7 @@ const attached = (count: number): ChatInputProps['attachments'] =>
     uploaded_at: '',
   }));
 
-it('keeps a message that was taken back when a question has come in its field’s place', async () => {
+it('stores a message recalled from the queue as the draft if an agent’s question has replaced the text field', async () => {
   const { onDraftChange } = composer({ onRecallQueuedMessage: async () => 'from the queue' });
   fireEvent.keyDown(field(), { key: 'ArrowUp' });
   cleanup();
@@ -143,7 +143,7 @@ it('does nothing when Enter is pressed in an empty field', async () => {
   expect(onSubmit).not.toHaveBeenCalled();
 });
 
-it('says why Enter sends nothing', async () => {
+it('shows why Enter doesn’t send the prompt while an attachment is uploading', async () => {
   const file = { ...attached(1)?.[0], status: 'uploading' } as const;
   const { onSubmit } = composer({ attachments: [file as ComposerAttachment] });
   type('Read it');
@@ -154,7 +154,7 @@ it('says why Enter sends nothing', async () => {
   expect(field().value).toBe('Read it');
 });
 
-it('takes as many files as there is room for', () => {
+it('accepts files only up to the limit, and none while the agent is waiting for an answer', () => {
   const onFilesSelected = vi.fn(() => true);
   const { change } = composer({ onFilesSelected, attachments: attached(19) });
   drop(files(3));
@@ -167,7 +167,7 @@ it('takes as many files as there is room for', () => {
   expect(onFilesSelected).toHaveBeenCalledOnce();
 });
 
-it('has the keyboard in its text again once files are chosen', async () => {
+it('focuses the text field after files were chosen', async () => {
   composer({ onFilesSelected: () => true });
   screen.getByRole('button', { name: 'Attach file' }).focus();
   const chooser = document.querySelector('input[type="file"]');
@@ -175,13 +175,13 @@ it('has the keyboard in its text again once files are chosen', async () => {
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
-it('leaves the keyboard in the text while files are removed by mouse', () => {
+it('keeps the focus in the text field while attachments are removed with the mouse', () => {
   composer({ attachments: attached(2), onRemoveAttachment: () => {} });
   const [remove] = screen.getAllByRole('button', { name: /^Remove/ });
   expect(remove && fireEvent.mouseDown(remove)).toBe(false);
 });
 
-it('removes one file by a double click, though the next takes its place', () => {
+it('removes only one attachment on a double click, although the next one moves into its place', () => {
   const onRemoveAttachment = vi.fn();
   const { change } = composer({ attachments: attached(2), onRemoveAttachment });
   const press = (detail: number) => {
@@ -194,7 +194,7 @@ it('removes one file by a double click, though the next takes its place', () => 
   expect(onRemoveAttachment).toHaveBeenCalledOnce();
 });
 
-it('leads whoever removes files by keyboard to the next one, and then to the text', () => {
+it('focuses the next attachment after one was removed by keyboard, and the text field after the last one', () => {
   const { change } = composer({ attachments: attached(2), onRemoveAttachment: () => {} });
   const [remove] = screen.getAllByRole('button', { name: /^Remove/ });
   act(() => remove?.focus());
@@ -203,7 +203,7 @@ it('leads whoever removes files by keyboard to the next one, and then to the tex
   expect(screen.getByRole('button', { name: /^Remove/ }).parentElement?.contains(next)).toBe(true);
   change({ attachments: [] });
   expect(document.activeElement).toBe(field());
-  // Whoever writes on there is left alone.
+  // The focus stays in the text field when attachments are added again.
   change({ attachments: attached(2) });
   expect(document.activeElement).toBe(field());
 });
@@ -226,7 +226,7 @@ it.each([
   ['a long text', clipboard('x'.repeat(2000)), ['Pasted text.txt'], false],
   ['a picture', clipboard('', [picture]), ['a.png'], false],
   ['a picture with a short text', clipboard('x', [picture]), ['a.png'], true],
-])('pastes %s', (_, data, names, isTextPasted) => {
+])('handles pasting %s', (_, data, names, isTextPasted) => {
   const taken: string[] = [];
   composer({ onFilesSelected: (given) => taken.push(...given.map(({ name }) => name)) > 0 });
   expect(fireEvent.paste(field(), data)).toBe(isTextPasted);
@@ -236,7 +236,7 @@ it.each([
 it.each([
   ['refuses', () => false],
   ['fails', () => Promise.reject(new Error('full'))],
-])('keeps a long text as text when the page %s its file', async (_, onFilesSelected) => {
+])('keeps a long pasted text in the field if the page %s its file', async (_, onFilesSelected) => {
   composer({ onFilesSelected, initialDraft: 'Look:' });
   const text = 'x'.repeat(2000);
   await act(async () => void fireEvent.paste(field(), clipboard(text)));

@@ -12,7 +12,7 @@ import { UnsavedNotice } from './unsaved-notice';
 import { useComposer } from './use-composer';
 import './chat-input.css';
 
-/** Where a prompt is written, with all that goes along with it. */
+/** The message composer: the text field with its attachments, context items, settings and buttons. */
 export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
   const { compact = false, isThinking = false, showStopButton = false } = props;
   const composer = useComposer(props);
@@ -29,7 +29,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           props.fullWidth && 'u-chat-input__wrap--full-width',
         )}
       >
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be chosen with a button too */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: keyboard users can attach files with a button */}
         <div
           className={classNames(
             'u-prompt-frame',

@@ -15,7 +15,10 @@ export function classifyClipboard(data: DataTransfer): { imageFiles: File[]; has
   };
 }
 
-/** A long text is easier to handle as a file; null for one that fits into the prompt. */
+/**
+ * Converts a long pasted text to a file, which is easier to handle. Returns null if the text is short enough for the
+ * prompt.
+ */
 export function pastedTextToFile(text: string): File | null {
   if (text.length < LONG_TEXT_CHARS || !text.trim()) return null;
   return new File([text], 'Pasted text.txt', { type: 'text/plain' });

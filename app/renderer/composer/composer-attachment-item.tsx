@@ -6,13 +6,13 @@ import { attachmentStatusLine } from './attachment-status-line';
 
 const CHIP_STATUS = { uploading: 'loading', error: 'error', ready: 'ready' } as const;
 
-function recordOf(attachment: ComposerAttachment): AttachmentRecord | undefined {
+function createAttachmentRecord(attachment: ComposerAttachment): AttachmentRecord | undefined {
   const { status, attachment_id, processingStatus = 'ready' } = attachment;
   if (status !== 'ready' || !attachment_id) return undefined;
   return { ...attachment, attachment_id, status: processingStatus };
 }
 
-/** A file that the next prompt takes along. */
+/** An attachment of the next prompt. */
 export function ComposerAttachmentItem({
   attachment,
   onRemove,
@@ -32,7 +32,7 @@ export function ComposerAttachmentItem({
       filename={filename}
       mimeType={attachment.mime_type}
       file={_file}
-      attachment={recordOf(attachment)}
+      attachment={createAttachmentRecord(attachment)}
       status={CHIP_STATUS[attachment.status]}
       statusLabel={notice?.label}
       statusText={notice?.message}

@@ -6,8 +6,11 @@ import { forgetAllTexts } from '../services/kept-texts/kept-texts-fixture';
 
 type ChatName = 'new' | 'made' | 'other';
 
-/** An account's window, in which a new chat gets its conversation, and can be left for another one. */
-export function openComposer<Held>(useHeld: (chat: ComposerChat) => Held) {
+/**
+ * Renders a hook of the composer in a new chat. Tests can then create the chat's conversation, and switch chats or
+ * accounts.
+ */
+export function openComposer<Result>(useHook: (chat: ComposerChat) => Result) {
   const activeConversationIdRef = { current: null as string | null };
   const chats: Record<ChatName, ComposerChat> = {
     new: { scopeKey: 'new', conversationId: null, activeConversationIdRef },
@@ -19,13 +22,13 @@ export function openComposer<Held>(useHeld: (chat: ComposerChat) => Held) {
   const wrapper = ({ children }: { children: ReactNode }) => (
     <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
   );
-  const page = renderHook(({ chat }: { chat: ChatName }) => useHeld(chats[chat]), {
+  const page = renderHook(({ chat }: { chat: ChatName }) => useHook(chats[chat]), {
     initialProps: { chat: 'new' },
     wrapper,
   });
   return {
     held: () => page.result.current,
-    /** The service has made it; the page's address does not name it yet. */
+    /** Simulates that the service has created the conversation, while the page's address doesn't contain its id yet. */
     makeConversation() {
       activeConversationIdRef.current = 'c1';
     },

@@ -7,7 +7,7 @@ import { ComposerAttachmentItem } from './composer-attachment-item';
 import { ComposerContextChips } from './composer-context-chips';
 import type { ComposerFacts } from './composer-facts';
 
-/** All that the next prompt takes along besides its text. */
+/** The attachments and context items of the next prompt. */
 export function ComposerChips({
   facts: { attachments, contextPills, isTextDisabled },
   onEdit,
@@ -21,30 +21,31 @@ export function ComposerChips({
 }) {
   const chips = useMemo(() => [attachments, contextPills], [attachments, contextPills]);
   const focusAfterRemoval = useFocusAfterRemoval(chips);
-  const pills = contextPills.filter(({ kind }) => kind !== 'assistant_response');
-  if (attachments.length === 0 && pills.length === 0) return null;
-  // A mark shows its own picture.
-  const shownByMarks = pills.map((pill) =>
+  const visiblePills = contextPills.filter(({ kind }) => kind !== 'assistant_response');
+  if (attachments.length === 0 && visiblePills.length === 0) return null;
+  // An annotation shows its own screenshot, which isn't listed again as an attachment.
+  const annotationScreenshots = visiblePills.map((pill) =>
     pill.kind === 'browser_annotation' ? pill.attachmentLocalId : undefined,
   );
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus in place
+    // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only keep the focus in place
     <div
       className="u-prompt__chips"
       {...focusAfterRemoval}
-      // Whoever clicks on a button here goes on writing: the space key would press it again, or the next one.
+      // Keeps the focus in the text field when a button here is clicked. Otherwise, the space key would press that
+      // button again, or the next one.
       onMouseDown={(event) => {
         if ((event.target as Element).closest('button')) event.preventDefault();
       }}
-      // What is removed leaves its place to the next one.
+      // Ignores the second click of a double click on “remove”: the next item has moved into that place.
       onClickCapture={(event) => {
         const button = (event.target as Element).closest('.u-prompt__chip-action');
         if (button && event.detail) keepSecondPress(button, event);
       }}
     >
-      {pills.length > 0 && (
+      {visiblePills.length > 0 && (
         <ComposerContextChips
-          pills={pills}
+          pills={visiblePills}
           attachments={attachments}
           readOnly={isTextDisabled}
           onRemove={props.onRemoveContextPill}
@@ -52,7 +53,7 @@ export function ComposerChips({
         />
       )}
       {attachments
-        .filter(({ _localId }) => !shownByMarks.includes(_localId))
+        .filter(({ _localId }) => !annotationScreenshots.includes(_localId))
         .map((attachment) => (
           <ComposerAttachmentItem
             key={attachment._localId || attachment.filename}

@@ -5,7 +5,7 @@ import { BrowserAnnotationList } from '../quotes/browser-annotation-list';
 import { SelectedTextAnnotations } from '../quotes/selected-text-annotations';
 
 const isQuote = (pill: ContextPill): pill is SelectedTextPill => pill.kind === 'selected_text';
-/** Passages and marks that the next prompt takes along. */
+/** The quoted passages and page annotations of the next prompt. */
 export function ComposerContextChips({
   pills,
   attachments,

@@ -45,7 +45,7 @@ it.each([
   ['Enter', ready, 'send'],
   ['Enter', { ...text, ...running }, 'send'],
   ['Enter', { ...text, ...locked }, 'nothing'],
-  // It waits for what is loaded.
+  // The prompt is accepted, and waits until the chat has loaded.
   ['Enter', { ...text, ...loading }, 'send'],
   ['Enter', { ...text, ...blocked }, 'nothing'],
   ['Enter', { ...text, ...busy }, 'nothing'],
@@ -61,11 +61,14 @@ it.each([
   ['Alt-ArrowUp', {}, null],
   ['ArrowDown', {}, 'newer'],
   ['a', text, null],
-] as const)('%s with %j: %s', (keys, situation, action) => {
-  expect(keyAction(press(keys), factsOf(situation))).toBe(action);
-});
+] as const)(
+  'for the key %s in the situation %j, returns the action: %s',
+  (keys, situation, action) => {
+    expect(keyAction(press(keys), factsOf(situation))).toBe(action);
+  },
+);
 
-it('takes a queued message back only into an empty prompt, and before it browses', () => {
+it('recalls a queued message only into an empty prompt, and only before the user browses earlier prompts', () => {
   const canRecall = true;
   expect(keyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
   expect(keyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
@@ -74,16 +77,19 @@ it('takes a queued message back only into an empty prompt, and before it browses
   expect(keyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
 });
 
-it('leaves Enter in an empty list or quotation to the editor, which ends it', () => {
+it('leaves Enter in an empty list item or quotation to the editor, which ends the list or quotation', () => {
   const caret = { atStart: true, atEnd: true, isInBlock: true };
   expect(keyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
 });
 
-it.each(['ArrowUp', 'ArrowDown'])('%s leaves a list only for further prompts', (key) => {
-  const caret = { atStart: true, atEnd: true, isInBlock: true };
-  expect(keyAction(press(key, { caret }), factsOf(text))).toBeNull();
-  expect(keyAction(press(key, { caret, isBrowsing: true }), factsOf(text))).not.toBeNull();
-});
+it.each(['ArrowUp', 'ArrowDown'])(
+  'uses %s in a list to move the cursor, unless the user is browsing earlier prompts',
+  (key) => {
+    const caret = { atStart: true, atEnd: true, isInBlock: true };
+    expect(keyAction(press(key, { caret }), factsOf(text))).toBeNull();
+    expect(keyAction(press(key, { caret, isBrowsing: true }), factsOf(text))).not.toBeNull();
+  },
+);
 
 it.each([
   [{}, 'How can I help you today?'],
@@ -93,7 +99,7 @@ it.each([
   [{ ...running, ...ready }, 'Enter to queue • attachments cannot be steered yet'],
   [{ ...running, takesSteers: false }, 'How can I help you today?'],
   [{ ...running, ...locked }, 'Waiting for chat...'],
-])('asks with %j: %s', (situation, placeholder) => {
+])('in the situation %j, shows the placeholder: %s', (situation, placeholder) => {
   const facts = factsOf(situation);
   expect(composerPlaceholder(facts, { isDragging: false })).toBe(placeholder);
   expect(composerPlaceholder(facts, { isDragging: true })).toBe('Drop files here...');
@@ -109,11 +115,14 @@ it.each([
     { ...text, ...failed },
     'Wait for attachments to finish processing, or remove the failed attachment.',
   ],
-])('says of sending with %j: %s', (situation, reason) => {
-  expect(factsOf(situation).sendRefusal).toBe(reason);
-});
+])(
+  'in the situation %j, gives this reason why the prompt can’t be sent: %s',
+  (situation, reason) => {
+    expect(factsOf(situation).sendRefusal).toBe(reason);
+  },
+);
 
-it('says why no file and no recording can be added', () => {
+it('explains why no more files can be attached, and why no recording can be started', () => {
   const full = factsOf({ attachments: Array.from({ length: 20 }, () => file('ready')) });
   expect(attachWords(full)).toEqual({
     title: 'Maximum 20 attachments',

@@ -4,36 +4,36 @@ import { lockOf, type SendFacts, sendRefusal } from '../conversation/sending/sen
 
 export const MAX_ATTACHMENTS = 20;
 
-/** All that decides what can be done in the composer. */
+/** Everything that determines what the user can do in the composer. */
 export interface ComposerSituation {
   hasText: boolean;
   attachments: readonly ComposerAttachment[];
   contextPills: readonly ContextPill[];
-  /** What speaks against a prompt in this chat. */
+  /** What is known about the chat and may prevent the user from sending a prompt. */
   chat: SendFacts;
-  /** Files need the agent runtime. */
+  /** Whether files can be attached, which requires the agent runtime. */
   takesFiles: boolean;
-  /** The last prompt has not been taken yet. */
+  /** Whether the previous prompt has not been accepted yet. */
   isSubmitting: boolean;
   isTurnRunning: boolean;
   takesSteers: boolean;
   isSteerReady: boolean;
 }
 
-/** What follows from it. */
+/** What the user can do in the composer, derived from its situation. */
 export interface ComposerFacts extends ComposerSituation {
-  /** Why nothing can be written. */
+  /** Why the text field is disabled; undefined if it isn't. */
   lockedReason: string | undefined;
   isTextDisabled: boolean;
-  /** The chat takes no prompt now, whatever is written. */
+  /** Whether the chat currently accepts no prompt at all, regardless of its text. */
   isSendBlocked: boolean;
   areAttachmentsBusy: boolean;
   hasReadyAttachments: boolean;
   freeSlots: number;
   hasContent: boolean;
-  /** Nothing but a submission under way speaks against sending. */
+  /** Whether the prompt can be sent. Doesn't consider whether the previous prompt is still being submitted. */
   isReadyToSend: boolean;
-  /** Why nothing can be sent; absent while something can. */
+  /** Why the prompt can't be sent; undefined if it can. */
   sendRefusal: string | undefined;
   canSteer: boolean;
   steerAttachmentHint: string | undefined;
@@ -42,8 +42,8 @@ export interface ComposerFacts extends ComposerSituation {
 const ATTACHMENTS_WAIT =
   'Attachments cannot be steered yet. Press Enter to keep this message queued.';
 
-/** A mark's screenshot is still on its way. */
-const isPictureMissing = (pill: ContextPill) =>
+/** Whether an annotation's screenshot is still being uploaded. */
+const isScreenshotUploading = (pill: ContextPill) =>
   pill.kind === 'browser_annotation' &&
   Boolean(pill.attachmentLocalId) &&
   !pill.screenshotAttachmentId &&
@@ -52,12 +52,13 @@ const isPictureMissing = (pill: ContextPill) =>
 export function composerFacts(situation: ComposerSituation): ComposerFacts {
   const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = situation;
   const areAttachmentsBusy =
-    attachments.some(({ status }) => status !== 'ready') || contextPills.some(isPictureMissing);
+    attachments.some(({ status }) => status !== 'ready') ||
+    contextPills.some(isScreenshotUploading);
   const hasReadyAttachments =
     attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
   const hasContent =
     situation.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
-  const isOpen = sendRefusal({ ...chat, areAttachmentsBusy }) === undefined;
+  const canSend = sendRefusal({ ...chat, areAttachmentsBusy }) === undefined;
   const lockedReason = lockOf(chat);
   return {
     ...situation,
@@ -68,13 +69,13 @@ export function composerFacts(situation: ComposerSituation): ComposerFacts {
     hasReadyAttachments,
     freeSlots: Math.max(0, MAX_ATTACHMENTS - attachments.length),
     hasContent,
-    isReadyToSend: hasContent && isOpen,
+    isReadyToSend: hasContent && canSend,
     sendRefusal: sendRefusal({ ...chat, isSubmitting, areAttachmentsBusy, isEmpty: !hasContent }),
     canSteer:
       isTurnRunning &&
       situation.takesSteers &&
       situation.isSteerReady &&
-      isOpen &&
+      canSend &&
       !hasReadyAttachments &&
       contextPills.every(({ kind }) => kind !== 'browser_annotation'),
     steerAttachmentHint: isTurnRunning && hasReadyAttachments ? ATTACHMENTS_WAIT : undefined,

@@ -5,16 +5,16 @@ import { ArrowUpIcon, Button, classNames, Icon, PlusIcon, useAnimatedIconHover }
 import type { ComposerFacts } from './composer-facts';
 import { attachWords, type ControlWords, stopWords, voiceWords } from './composer-words';
 
-type FootButtonProps = Omit<ComponentProps<typeof Button>, 'title'> & {
+type ComposerButtonProps = Omit<ComponentProps<typeof Button>, 'title'> & {
   words: ControlWords;
   label?: string;
 };
 
-function FootButton({
+function ComposerButton({
   words: { title, disabledReason },
   label = title,
   ...props
-}: FootButtonProps) {
+}: ComposerButtonProps) {
   return (
     <Button
       variant="ghost"
@@ -32,9 +32,9 @@ function FootButton({
 export function AttachButton({ facts, onClick }: { facts: ComposerFacts; onClick(): void }) {
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
-    <FootButton words={attachWords(facts)} onClick={onClick} {...hoverProps}>
+    <ComposerButton words={attachWords(facts)} onClick={onClick} {...hoverProps}>
       <PlusIcon ref={ref} />
-    </FootButton>
+    </ComposerButton>
   );
 }
 
@@ -47,13 +47,13 @@ export function VoiceButton({
 }) {
   const isWaiting = recorder.isStarting || recorder.isTranscribing;
   return (
-    <FootButton
+    <ComposerButton
       words={voiceWords(facts, recorder)}
       label="Voice input"
       onClick={() => void recorder.startRecording()}
     >
       {isWaiting ? <Icon icon={LoaderCircle} className="is-spinning" /> : <Icon icon={Mic} />}
-    </FootButton>
+    </ComposerButton>
   );
 }
 
@@ -68,18 +68,18 @@ export function SendButton({
 }) {
   const { ref, hoverProps } = useAnimatedIconHover();
   const { sendRefusal: disabledReason } = facts;
-  const look = isThinking ? 'is-stop' : disabledReason === undefined && 'is-ready';
+  const className = isThinking ? 'is-stop' : disabledReason === undefined && 'is-ready';
   return (
-    <FootButton
+    <ComposerButton
       words={{ title: 'Send message', disabledReason }}
-      className={classNames('u-prompt__send', look)}
-      // The next prompt can be written at once.
+      className={classNames('u-prompt__send', className)}
+      // Keeps the focus in the text field, so that the user can write the next prompt at once.
       onMouseDown={(event) => event.preventDefault()}
       onClick={onClick}
       {...hoverProps}
     >
       <ArrowUpIcon ref={ref} />
-    </FootButton>
+    </ComposerButton>
   );
 }
 
@@ -93,7 +93,7 @@ export function StopButton({
   onClick(event: MouseEvent): void;
 }): ReactNode {
   return (
-    <FootButton
+    <ComposerButton
       words={stopWords({ isStopping, isThinking })}
       className="u-prompt__send u-prompt__stop is-stop"
       onClick={onClick}
@@ -103,6 +103,6 @@ export function StopButton({
       ) : (
         <span className="u-prompt__stop-glyph" />
       )}
-    </FootButton>
+    </ComposerButton>
   );
 }

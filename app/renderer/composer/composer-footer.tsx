@@ -3,13 +3,13 @@ import { ContextMeter } from './models/context-meter';
 import type { ContextUsage } from './settings/context-usage';
 
 interface ComposerFooterProps {
-  /** Where the chat works. */
+  /** Shows where the chat works. */
   children?: ReactNode;
   contextUsage?: ContextUsage | null;
   draft: string;
 }
 
-/** The line under the composer, and under the question that stands in its place. */
+/** The line below the composer, or below the agent's question that replaces it. */
 export const ComposerFooter = ({ children, ...usage }: ComposerFooterProps) => (
   <div className="u-prompt__footer">
     {children ?? <span />}

@@ -2,16 +2,20 @@ import type { ChatInputProps } from './chat-input-props';
 import { ComposerModelControl } from './models/composer-model-control';
 import { PermissionModeSelector } from './models/permission-mode-selector';
 
-/** What the next prompt runs with. A new key for each closes menus that are open. */
+/**
+ * The settings for the next prompt. Each control gets a new `key` when the settings are locked or unlocked, which
+ * closes its open menu.
+ */
 
-const HOST_AWAY = 'Connect the host before changing this setting.';
-const HOSTS_CHOICE = 'Agents work on the host’s computer: only the host can change this.';
+const HOST_DISCONNECTED = 'Connect the host before changing this setting.';
+const ONLY_HOST_MAY_CHANGE = 'Agents work on the host’s computer: only the host can change this.';
 
 interface SettingProps extends ChatInputProps {
   isHostLocked: boolean;
 }
 
-const lockedReason = ({ isForHost }: ChatInputProps) => (isForHost ? HOSTS_CHOICE : HOST_AWAY);
+const getLockedReason = ({ isForHost }: ChatInputProps) =>
+  isForHost ? ONLY_HOST_MAY_CHANGE : HOST_DISCONNECTED;
 
 export function ComposerPermissions({ isHostLocked, ...props }: SettingProps) {
   const { permissionMode, onPermissionModeChange } = props;
@@ -23,7 +27,7 @@ export function ComposerPermissions({ isHostLocked, ...props }: SettingProps) {
       onChange={onPermissionModeChange}
       isSaving={props.isPermissionModeSaving}
       disabled={isHostLocked}
-      disabledReason={isHostLocked ? lockedReason(props) : undefined}
+      disabledReason={isHostLocked ? getLockedReason(props) : undefined}
     />
   );
 }
@@ -41,7 +45,7 @@ export function ComposerModel({ isHostLocked, ...props }: SettingProps) {
       onOpenBilling={props.onOpenBilling}
       isFreePlan={props.isFreePlan}
       disabled={isHostLocked}
-      disabledReason={isHostLocked ? lockedReason(props) : undefined}
+      disabledReason={isHostLocked ? getLockedReason(props) : undefined}
       onRefresh={props.onManagedCreditsRefresh}
       autoRoute={props.localAutoRoute}
     />

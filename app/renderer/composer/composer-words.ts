@@ -1,7 +1,7 @@
 import { systemWords } from '../services/platform/system-words';
 import { type ComposerFacts, MAX_ATTACHMENTS } from './composer-facts';
 
-/** What the composer says: its placeholder, and of each control its name and why it can't be used. */
+/** The texts of the composer: its placeholder, and the title of each control with the reason why it is disabled. */
 
 export interface ControlWords {
   title: string;

@@ -12,7 +12,7 @@ const sent = (...texts: string[]) => {
   return history;
 };
 
-it('goes back through what was sent, and forward to the draft', () => {
+it('goes back through the sent prompts, and forward again to the draft', () => {
   const history = sent('a', 'b', 'b', ' ', 'a');
   expect([history.older('draft'), history.older('a'), history.older('b')]).toEqual(['a', 'b', 'a']);
   expect(history.older('a')).toBeNull();
@@ -20,13 +20,13 @@ it('goes back through what was sent, and forward to the draft', () => {
   expect(history.newer()).toBeNull();
 });
 
-it('keeps the last hundred for the next window', () => {
+it('still contains the last hundred prompts after a restart', () => {
   sent(...Array.from({ length: 101 }, (_, index) => ` text ${index}`));
   expect([listSentTexts().length, listSentTexts()[0]]).toEqual([100, ' text 1']);
   expect(createInputHistory().older('')).toBe(' text 100');
 });
 
-it('follows all chats; a deleted one takes its texts along', () => {
+it('contains the prompts of all chats, except deleted ones', () => {
   const history = createInputHistory();
   history.sent('p:new-conversation', 'Begin');
   moveSentText('p:new-conversation', 'p:c8', (text) => text === 'Begin');
@@ -36,7 +36,7 @@ it('follows all chats; a deleted one takes its texts along', () => {
   expect(listSentTexts()).toEqual(['Go on']);
 });
 
-it.each(['{', 'null'])('begins anew where %s is stored', (stored) => {
+it.each(['{', 'null'])('starts with an empty history if %s is stored', (stored) => {
   keptTexts().write('sent', '', stored);
   expect(listSentTexts()).toEqual([]);
 });

@@ -4,14 +4,14 @@ const NOT_BROWSING = -1;
 
 export interface InputHistory {
   isBrowsing(): boolean;
-  /** The entry before the shown one; null when there is none. */
+  /** Returns the entry before the one shown, or null if there is none. */
   older(draft: string): string | null;
-  /** The entry after the shown one, and in the end the draft that browsing began with. */
+  /** Returns the entry after the one shown. After the last entry, returns the draft that was there before browsing. */
   newer(): string | null;
   sent(place: string, text: string): void;
 }
 
-/** Leads back through what was sent, and forward again to the draft. */
+/** Creates a history in which the user can browse sent prompts, and return to the draft. */
 export function createInputHistory(): InputHistory {
   let entries: string[] = [];
   let index = NOT_BROWSING;

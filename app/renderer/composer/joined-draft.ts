@@ -1,16 +1,20 @@
-/** What was said follows the draft after one blank. */
+/** Appends dictated text to the draft, separated by a space. */
 export function withTranscript(draft: string, transcript: string): string {
-  const before = draft.trim();
-  return before ? `${before} ${transcript}` : transcript;
+  const trimmedDraft = draft.trim();
+  return trimmedDraft ? `${trimmedDraft} ${transcript}` : transcript;
 }
 
-/** A pasted text gets paragraphs of its own. */
+/** Appends a pasted text to the draft, as a new paragraph unless there is white space between them already. */
 export function withPastedText(draft: string, text: string): string {
-  const isApart = !draft || /\s$/.test(draft) || /^\s/.test(text);
-  return `${draft}${isApart ? '' : '\n\n'}${text}`;
+  const isSeparated = !draft || /\s$/.test(draft) || /^\s/.test(text);
+  return `${draft}${isSeparated ? '' : '\n\n'}${text}`;
 }
 
-/** A message that was taken back from the queue comes before what was written meanwhile. */
-export function withRecalledMessage(draft: string, draftBefore: string, message: string): string {
-  return draft === draftBefore || !draft ? message : `${message}\n${draft}`;
+/** Adds a message that was recalled from the queue to the draft, before any text that was written in the meantime. */
+export function withRecalledMessage(
+  draft: string,
+  draftBeforeRecall: string,
+  message: string,
+): string {
+  return draft === draftBeforeRecall || !draft ? message : `${message}\n${draft}`;
 }

@@ -62,7 +62,7 @@ function createComposer() {
 }
 
 describe('a prompt submission', () => {
-  it('sends each prompt by itself while earlier ones are still being submitted', async () => {
+  it('sends further prompts while earlier ones are still being submitted', async () => {
     const { state, delivered, submit, settle } = createComposer();
     state.isSteerReady = true;
     submit('one');
@@ -75,14 +75,17 @@ describe('a prompt submission', () => {
     expect(state.draft).toBe('fo');
   });
 
-  it.each(['steer', undefined] as const)('returns a refused prompt (%s)', async (mode) => {
-    const { state, submit, settle } = createComposer();
-    state.isSteerReady = true;
-    submit('one', mode);
-    expect(state.draft).toBe('');
-    await settle(false);
-    expect(state.draft).toBe('one');
-  });
+  it.each(['steer', undefined] as const)(
+    'puts a refused prompt back into the draft (%s)',
+    async (mode) => {
+      const { state, submit, settle } = createComposer();
+      state.isSteerReady = true;
+      submit('one', mode);
+      expect(state.draft).toBe('');
+      await settle(false);
+      expect(state.draft).toBe('one');
+    },
+  );
 
   interface Settlement {
     isAccepted?: boolean;
@@ -112,7 +115,7 @@ describe('a prompt submission', () => {
     },
   );
 
-  it('sends text typed after a waiting prompt with attachments as a paragraph of that prompt', async () => {
+  it('appends text that is typed after a waiting prompt to that prompt, as a new paragraph', async () => {
     const { state, delivered, submit, settle } = createComposer();
     submit('one');
     state.attachments = [ATTACHMENT];
@@ -124,7 +127,7 @@ describe('a prompt submission', () => {
     expect(state.draft).toBe('');
   });
 
-  it('sends each prompt that was typed before the page was ready, also if Enter comes first', () => {
+  it('sends prompts that were typed before the page was ready one by one, even if Enter is pressed again right away', () => {
     const { state, delivered, submission } = createComposer();
     state.draft = 'one\n\ntwo\n\nthree';
     submission.submitSoon(['one', 'two']);
@@ -135,7 +138,7 @@ describe('a prompt submission', () => {
     expect(state.draft).toBe('');
   });
 
-  it('guards the stop button against the second click of a double click', () => {
+  it('ignores a click on the stop button that is the second click of a double click on “Send”', () => {
     const { submission, submit } = createComposer();
     submit('one');
     vi.advanceTimersByTime(740);

@@ -8,16 +8,16 @@ interface Prompt {
   clickMonotonicMs: number;
 }
 
-/** What a submission needs from the composer. */
+/** The functions of the composer that sending a prompt requires. */
 export interface SubmissionHost {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
-  /** Replaces the draft with the text that isn't sent. */
+  /** Removes the prompts that are being sent from the draft. `rest` is what remains of it. */
   leaveInDraft(rest: string): void;
-  /** Returns the current facts, with this text as the draft. */
+  /** Returns what the user could do if the draft were this text. */
   facts(text: string): ComposerFacts;
-  /** Rejects if the prompt was refused. Prompts that are delivered at the same time are sent in order. */
+  /** Sends a prompt. Rejects if the chat refuses it. Prompts from several calls are sent in order. */
   deliver(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void>;
   onStart(text: string): void;
   onBusyChange(isSubmitting: boolean): void;
@@ -26,63 +26,66 @@ export interface SubmissionHost {
 export interface PromptSubmission {
   /** Sends the draft. */
   submit(mode?: SubmitMode): void;
-  /** Sends each of these prompts once the page is ready. The draft must begin with them, in this order. */
+  /** Sends prompts that the user entered before the page was ready. The draft must begin with them, in this order. */
   submitSoon(texts: string[]): void;
   /** Whether a click on the stop button may be the second click of a double click on "Send". */
   isStopGuarded(): boolean;
-  /** Sends the prompts that still wait in the draft, because the user is leaving the chat. */
+  /** Sends the prompts that are still waiting in the draft. Must be called when the user leaves the chat. */
   leave(): void;
 }
 
 const STOP_GUARD_MS = 750;
 
-export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
-  /** The number of prompts that have been neither accepted nor refused yet. */
+export function createPromptSubmission(composer: SubmissionHost): PromptSubmission {
+  /** The number of prompts that are being sent. */
   let pendingCount = 0;
   let stopGuardedUntil = 0;
-  /** Prompts to be sent soon. Until then, the draft begins with them. */
+  /** The prompts that will be sent next. Until then, they are at the beginning of the draft. */
   let waiting: Prompt[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function deliver({ mode, text, clickMonotonicMs }: Prompt): Promise<void> {
     try {
-      await host.deliver(mode, text, clickMonotonicMs);
+      await composer.deliver(mode, text, clickMonotonicMs);
     } catch {
-      // The page has already shown the reason.
-      if (!host.hasDraft()) host.writeDraft(text);
+      // The page has already shown why the prompt was refused.
+      if (!composer.hasDraft()) composer.writeDraft(text);
       waiting = [];
     }
     pendingCount--;
     if (pendingCount > 0) return;
-    host.onBusyChange(false);
+    composer.onBusyChange(false);
     if (waiting.length > 0) timer = setTimeout(sendWaiting);
   }
 
   const canSend = ({ mode, text }: Prompt): boolean => {
-    const facts = host.facts(text);
+    const facts = composer.facts(text);
     const canSteer = text.trim() !== '' && !facts.hasReadyAttachments;
     return facts.isReadyToSend && (mode === 'send' || canSteer);
   };
 
-  /** Takes the prompts out of the draft in one step, because the first one may give it another place. */
+  /**
+   * Sends several prompts. Removes them from the draft in one step, because sending the first one can change the key
+   * under which the draft is stored.
+   */
   function send(prompts: Prompt[], rest: string): void {
     if (prompts.length === 0) return;
     stopGuardedUntil = performance.now() + STOP_GUARD_MS;
     pendingCount += prompts.length;
-    host.onBusyChange(true);
-    for (const { text } of prompts) host.onStart(text);
-    host.leaveInDraft(rest);
+    composer.onBusyChange(true);
+    for (const { text } of prompts) composer.onStart(text);
+    composer.leaveInDraft(rest);
     for (const prompt of prompts) void deliver(prompt);
   }
 
   function sendWaiting(): void {
     if (waiting.length === 0) return;
     const prompts: Prompt[] = [];
-    let rest = host.readDraft();
+    let rest = composer.readDraft();
     for (const { mode, text, clickMonotonicMs } of waiting) {
-      const { canSteer } = host.facts(text);
+      const { canSteer } = composer.facts(text);
       const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
-      // If the user has edited a prompt in the meantime, it has to be sent again.
+      // If the user has edited a waiting prompt in the meantime, it stays in the draft.
       if (!rest.startsWith(text) || !canSend(prompt)) break;
       prompts.push(prompt);
       rest = rest.slice(text.length).trimStart();
@@ -92,26 +95,26 @@ export function createPromptSubmission(host: SubmissionHost): PromptSubmission {
   }
 
   /**
-   * Starts a new paragraph where the user went on typing right after a prompt that still waits in the draft.
-   * They stay one prompt, because files may have been attached for either text.
+   * Inserts a paragraph break if the user has continued to type right after a waiting prompt. Both texts are sent as
+   * one prompt, because the attachments may belong to either.
    */
   function separateFromWaiting(draft: string): string {
     const first = waiting[0]?.text ?? '';
     const rest = draft.slice(first.length);
     if (!first || !draft.startsWith(first) || !/^\S/.test(rest)) return draft;
     const separated = `${first}\n\n${rest}`;
-    host.writeDraft(separated);
+    composer.writeDraft(separated);
     return separated;
   }
 
   return {
     submit(mode = 'send') {
       if (pendingCount === 0) sendWaiting();
-      const text = separateFromWaiting(host.readDraft().replace(/\n+$/, ''));
+      const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
-      const { attachments, contextPills } = host.facts(text);
-      // A refused prompt returns its attachments and quotes to the composer, where they would get mixed up
-      // with those of the next one.
+      const { attachments, contextPills } = composer.facts(text);
+      // Prompts with attachments or quotes wait until the previous prompt is accepted. If that one is refused, its own
+      // attachments return to the composer, and would get mixed up with these.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

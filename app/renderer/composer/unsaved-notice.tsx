@@ -1,6 +1,6 @@
 import { useAreTextsSaved } from '../services/kept-texts/use-are-texts-saved';
 
-/** The line under the composer that tells when a crash would take what is written there. */
+/** A warning below the composer that drafts aren't being saved, so that a crash would lose them. */
 export const UnsavedNotice = () =>
   useAreTextsSaved() ? null : (
     <p role="status" className="u-prompt__unsaved">

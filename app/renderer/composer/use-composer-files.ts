@@ -15,7 +15,7 @@ interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAt
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
-/** How files come into the composer: chosen, dropped, pasted. */
+/** Handles files that are chosen, dropped or pasted into the composer. */
 export function useComposerFiles(host: FilesHost) {
   const latest = useLatest(host);
   const [isDragging, setDragging] = useState(false);
@@ -34,7 +34,7 @@ export function useComposerFiles(host: FilesHost) {
     return {
       onChosen({ target }: ChangeEvent<HTMLInputElement>) {
         add([...(target.files ?? [])]);
-        // So that the same file can be chosen again.
+        // Allows the user to choose the same file again.
         target.value = '';
         latest().focusSoon();
       },
@@ -69,8 +69,8 @@ export function useComposerFiles(host: FilesHost) {
           return;
         }
         try {
-          const isTaken = await add(files, { deferUpload: true, pastedTextFile: textFile });
-          if (isTaken === false) pasteAsText(text);
+          const isAccepted = await add(files, { deferUpload: true, pastedTextFile: textFile });
+          if (isAccepted === false) pasteAsText(text);
         } catch {
           pasteAsText(text);
         }

@@ -18,27 +18,30 @@ import { createPromptSubmission, type SubmissionHost } from './prompt-submission
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
-/** Pressing again repeats the message in its place. */
-const REFUSAL = 'send-refusal';
-const NO_TROUBLE = {};
+/**
+ * The id of the message that says why a prompt can't be sent. Pressing Enter again replaces the message instead of
+ * adding another.
+ */
+const REFUSAL_TOAST_ID = 'send-refusal';
+const NO_SEND_FACTS = {};
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
 const NO_PILLS: NonNullable<ChatInputProps['contextPills']> = [];
 
-const factsOf = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerFacts =>
+const getFacts = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerFacts =>
   composerFacts({
     hasText,
     isSubmitting,
     attachments: props.attachments ?? NO_ATTACHMENTS,
     contextPills: props.contextPills ?? NO_PILLS,
-    chat: props.sendFacts ?? NO_TROUBLE,
+    chat: props.sendFacts ?? NO_SEND_FACTS,
     takesFiles: Boolean(props.sessionId),
     isTurnRunning: props.showStopButton ?? false,
     takesSteers: props.onSteer !== undefined,
     isSteerReady: props.isSteerReady ?? false,
   });
 
-/** Runs with each further value, not with the first one. */
-function useRequest(key: number, run: () => void): void {
+/** Calls `run` whenever the key changes, but not on the first render. */
+function useRunOnChange(key: number, run: () => void): void {
   const answered = useRef(key);
   const latest = useLatest(run);
   useEffect(() => {
@@ -48,12 +51,12 @@ function useRequest(key: number, run: () => void): void {
   }, [key, latest]);
 }
 
-/** What the composer does; `ChatInput` shows it. */
+/** Provides the state and behavior of the composer, which `ChatInput` renders. */
 export function useComposer(props: ChatInputProps) {
   const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
   const [submitting] = useState(() => createSnapshotStore(false));
   const isSubmitting = useLateSnapshot(submitting);
-  const facts = factsOf(props, !draft.isBlank, isSubmitting);
+  const facts = getFacts(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, facts, isSubmitting, recorder });
   const { field, hasText, read, write, leave } = draft;
@@ -61,7 +64,7 @@ export function useComposer(props: ChatInputProps) {
   const actions = useMemo(() => {
     const history = createInputHistory();
     const factsFor = (text: string) =>
-      factsOf(latest().props, text.trim() !== '', latest().isSubmitting);
+      getFacts(latest().props, text.trim() !== '', latest().isSubmitting);
     const host: SubmissionHost = {
       hasDraft: hasText,
       readDraft: read,
@@ -85,7 +88,8 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // Nobody else has it, also when an agent's question stands in the field's place by now.
+      // The message is no longer in the queue, so it has to be stored in the draft, even if a question from the agent
+      // has replaced the text field in the meantime.
       if (message) leave(withRecalledMessage(read(), before, message));
     };
     const show = (entry: string | null, caret: 'start' | 'end') => {
@@ -104,8 +108,8 @@ export function useComposer(props: ChatInputProps) {
       focusSoon,
       send: () => submission.submit(),
       /**
-       * Takes over what was typed before the chat appeared. If the chat already has a draft, nothing is
-       * sent: the user hadn't seen the draft when pressing Enter.
+       * Inserts the text that the user typed before the chat appeared, and sends its prompts. If the chat already has a
+       * draft, nothing is sent, because the user couldn't see the draft when pressing Enter.
        */
       take({ sent, rest }: AwaitedText) {
         const draft = read();
@@ -118,13 +122,13 @@ export function useComposer(props: ChatInputProps) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();
         if (isDoubleClick) return;
         latest().props.onCancel?.();
-        // The button goes with the turn, and the keyboard's place with it.
+        // The stop button had the focus, but disappears when the turn ends.
         focusSoon();
       },
       onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
         if (!['Enter', 'ArrowUp', 'ArrowDown'].includes(press.key)) return;
         const { key, shiftKey, metaKey, ctrlKey, altKey } = press;
-        // Still held since it has sent a prompt, or has opened this chat in the search.
+        // Ignores Enter while it is held down after sending a prompt, or after opening this chat from the search.
         if (key === 'Enter' && press.repeat && !shiftKey) return press.preventDefault();
         const known = factsFor(read());
         const action = keyAction(
@@ -147,7 +151,7 @@ export function useComposer(props: ChatInputProps) {
         if (isLeft) return;
         press.preventDefault();
         if (action === 'nothing' && known.hasContent && known.sendRefusal) {
-          toast(known.sendRefusal, { id: REFUSAL });
+          toast(known.sendRefusal, { id: REFUSAL_TOAST_ID });
         }
         if (action === 'send' || action === 'steer') submission.submit(action);
         if (action === 'recall') void recall();
@@ -164,15 +168,15 @@ export function useComposer(props: ChatInputProps) {
   }, [field, hasText, read, write, leave, latest, submitting]);
 
   const { submission, focusSoon, dictate, take } = actions;
-  // Before the next page reads what stands in the field.
+  // A layout effect, because `leave` must change the draft before the next page reads it.
   useLayoutEffect(() => submission.leave, [submission]);
-  useRequest(props.focusRequestKey ?? 0, focusSoon);
-  useRequest(props.dictationRequestKey ?? 0, () => void dictate());
+  useRunOnChange(props.focusRequestKey ?? 0, focusSoon);
+  useRunOnChange(props.dictationRequestKey ?? 0, () => void dictate());
 
   useEffect(() => {
     if (!recorder.isRecording) return;
     return () => {
-      // What ended it is gone, and the keyboard's place with it.
+      // The button that ended the recording is gone. If it had the focus, the text field gets it.
       if (document.activeElement === document.body) focusSoon();
     };
   }, [recorder.isRecording, focusSoon]);
@@ -183,7 +187,7 @@ export function useComposer(props: ChatInputProps) {
     const awaited = awaitedField.read();
     const keyboard = awaitedField.keyboard();
     if (keyboard) wantsFocus.current = keyboard === 'here';
-    // At once, so that no letter is lost that is typed while the chat opens.
+    // Focuses the field synchronously, so that letters typed while the chat opens aren't lost.
     const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
     if (wantsFocus.current && mayFocus) field.current?.focus();
     if (awaited) take(awaited);
@@ -195,7 +199,7 @@ export function useComposer(props: ChatInputProps) {
       wantsFocus.current = false;
       if (!isWanted || !document.hasFocus()) return;
       const places = [document.activeElement, document.body];
-      // Whoever goes on at once, such as to a menu, is there before the next frame.
+      // Focuses the field in the next frame, unless the user has opened a menu or focused something else by then.
       focusSoon(
         () => places.includes(document.activeElement) && !document.querySelector(OPEN_SURFACE),
       );
@@ -203,13 +207,13 @@ export function useComposer(props: ChatInputProps) {
     if (!document.querySelector(OPEN_SURFACE)) {
       return decide(document.activeElement === document.body);
     }
-    // Whoever has opened a menu or a dialog meanwhile stays there until it closes.
+    // A menu or dialog is open. Waits until it closes and the focus returns to the page.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;
       listener.abort();
       const isReturning = isFocusReturning();
-      // At once, so that no key presses what lies behind the dialog.
+      // Focuses the field immediately, so that no key press reaches another element behind the dialog.
       if (isReturning && !document.querySelector(OPEN_SURFACE)) field.current?.focus();
       decide(isReturning);
     };

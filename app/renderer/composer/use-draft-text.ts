@@ -6,20 +6,20 @@ import type { PromptField } from './editor/prompt-field';
 
 export interface DraftText {
   field: RefObject<PromptField | null>;
-  /** As of the last time it was written down. */
+  /** The text as the editor last reported it. */
   text: string;
   isBlank: boolean;
-  /** As of now, also before it is drawn. Unlike reading, it tells the page nothing. */
+  /** Returns whether the field contains text. Unlike `read`, doesn't report changes to the page. */
   hasText(): boolean;
   read(): string;
   write(text: string, caret?: 'start' | 'end'): void;
-  /** For the page, too, when the field is gone by now. */
+  /** Replaces the text and reports it to the page, even if the text field is no longer shown. */
   leave(text: string): void;
   onChange(text: string): void;
   onBlankChange(isBlank: boolean): void;
 }
 
-/** The text that the user is writing. The editor has it; this follows, and tells the page. */
+/** Tracks the text in the editor, and reports changes to the page. */
 export function useDraftText(
   initialDraft: string,
   onDraftChange: ((text: string) => void) | undefined,
@@ -41,7 +41,7 @@ export function useDraftText(
       hasText: () => !blank.getSnapshot(),
       read: () => field.current?.read() ?? known.getSnapshot(),
       write(next: string, caret?: 'start' | 'end') {
-        // Who sent it may have left: then the page keeps the text.
+        // If the user has left the chat, the page stores the text itself.
         if (!field.current) return;
         field.current.write(next, caret);
         onChange(next);
@@ -58,7 +58,8 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // The page has not heard yet of what was typed last: only what it puts before that is new.
+    // The page has changed the draft, but doesn't know yet what was typed last. If the new draft ends with the text
+    // that was last reported, only the part before that text is new.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);
@@ -70,7 +71,7 @@ export function useDraftText(
   return {
     field,
     text: useLateSnapshot(known),
-    // Whoever clicks right after the first letter shall meet the button that sends it.
+    // Updated without delay, so that the send button is enabled as soon as the first letter is typed.
     isBlank: useLateSnapshot(blank, false),
     ...access,
     onChange,

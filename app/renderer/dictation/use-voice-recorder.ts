@@ -17,7 +17,7 @@ const createRecorder = () =>
       toast.error(failureText(error, 'The recording could not be transcribed.')),
   });
 
-/** Turns what the user says into text. Escape ends it without one. */
+/** Records the user's speech and returns it as text. Escape cancels the recording. */
 export function useVoiceRecorder(): VoiceRecorderState &
   Omit<VoiceRecorder, 'subscribe' | 'getSnapshot'> & { isOffered: boolean; isSupported: boolean } {
   const [recorder] = useState(createRecorder);

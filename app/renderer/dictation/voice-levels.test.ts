@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { levelOf, quietLevels, shiftLevels } from './voice-levels';
 
-it('moves by one bar every 60 ms, however long a frame took', () => {
+it('adds one volume bar for every 60 ms, regardless of the time between frames', () => {
   const at = (wave: ReturnType<typeof quietLevels>, now: number) => shiftLevels(wave, now, () => 1);
   const loud = ({ levels }: ReturnType<typeof quietLevels>) =>
     levels.filter((level) => level === 1).length;
@@ -13,7 +13,7 @@ it('moves by one bar every 60 ms, however long a frame took', () => {
   expect(loud(at(first, 90_000))).toBe(80);
 });
 
-it('hears from silence to the loudest', () => {
+it('converts frequencies to a volume between silence and the maximum', () => {
   expect(levelOf(null)).toBe(0.04);
   expect(levelOf(new Uint8Array([0, 0]))).toBe(0);
   expect(levelOf(new Uint8Array([255, 255]))).toBe(1);

@@ -1,4 +1,4 @@
-/** How loud it was lately, as bars that move to the left. */
+/** Recent volume levels, which are shown as bars that move to the left. */
 
 export const BAR_COUNT = 80;
 const QUIET = 0.04;
@@ -20,15 +20,15 @@ export function levelOf(frequencies: Uint8Array | null): number {
   return Math.min(1, (sum / frequencies.length / 255) * 3.2);
 }
 
-/** As many steps as have passed since the last one. */
+/** Adds as many levels as there were time steps since the last call. */
 export function shiftLevels(
   { levels, shiftedAt }: VoiceLevels,
   now: number,
-  level: () => number,
+  getLevel: () => number,
 ): VoiceLevels {
   const steps = shiftedAt === null ? 1 : Math.floor((now - shiftedAt) / STEP_MS);
   if (steps < 1) return { levels, shiftedAt };
-  const added = Array.from({ length: Math.min(steps, BAR_COUNT) }, level);
+  const added = Array.from({ length: Math.min(steps, BAR_COUNT) }, getLevel);
   return {
     levels: [...levels, ...added].slice(-BAR_COUNT),
     shiftedAt: shiftedAt === null ? now : shiftedAt + steps * STEP_MS,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createVoiceRecorder } from './voice-recorder';
 
-/** A microphone that is granted when a test says so. */
+/** Replaces the browser's recorder. The tests decide when access to the microphone is granted. */
 class StandInRecorder extends EventTarget {
   static isTypeSupported = () => true;
   state = 'inactive';
@@ -48,7 +48,7 @@ async function recording() {
   return recorder;
 }
 
-it('turns what was said into text, once for all who ask', async () => {
+it('transcribes a recording once, even if the text is requested twice', async () => {
   const recorder = await recording();
   const answers = Promise.all([recorder.stopAndTranscribe(), recorder.stopAndTranscribe()]);
   expect(recorder.getSnapshot().isTranscribing).toBe(true);
@@ -59,7 +59,7 @@ it('turns what was said into text, once for all who ask', async () => {
   expect(recorder.getSnapshot().isTranscribing).toBe(false);
 });
 
-it('lets go of a microphone that is granted after the wish was taken back', async () => {
+it('releases a microphone that is granted after the recording was canceled', async () => {
   const recorder = create();
   const started = recorder.startRecording();
   recorder.cancelRecording();
@@ -69,7 +69,7 @@ it('lets go of a microphone that is granted after the wish was taken back', asyn
   expect(recorder.getSnapshot()).toMatchObject({ isRecording: false, isStarting: false });
 });
 
-it('drops the text of a recording that was cancelled', async () => {
+it('discards the text of a canceled recording', async () => {
   const recorder = await recording();
   transcribe.mockImplementation(
     (_, signal: AbortSignal) =>
@@ -85,7 +85,7 @@ it('drops the text of a recording that was cancelled', async () => {
   expect(recorder.getSnapshot()).toMatchObject({ isTranscribing: false, elapsedMs: 0 });
 });
 
-it('tells when the service gives no text', async () => {
+it('reports a failed transcription', async () => {
   const recorder = await recording();
   const refusal = new Error('Speech to text is not available here.');
   transcribe.mockRejectedValue(refusal);
@@ -93,7 +93,7 @@ it('tells when the service gives no text', async () => {
   expect(onFailure).toHaveBeenCalledWith(refusal);
 });
 
-it('tells when there is no microphone', async () => {
+it('reports a missing microphone', async () => {
   const getUserMedia = () => Promise.reject(new DOMException('Not found', 'NotFoundError'));
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } });
   const recorder = create();

@@ -2,7 +2,7 @@ import { CleanUps } from '../../../base/common/clean-ups';
 import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
 
 export interface VoiceRecorderState {
-  /** Tells how loud it is; null where the browser can't. */
+  /** Measures the volume. Null if the browser doesn't support it. */
   analyser: AnalyserNode | null;
   elapsedMs: number;
   isRecording: boolean;
@@ -12,20 +12,22 @@ export interface VoiceRecorderState {
 
 export interface VoiceRecorder extends Pick<SnapshotStore<VoiceRecorderState>, 'subscribe'> {
   getSnapshot(): VoiceRecorderState;
-  /** False when the microphone can't be had, or something is under way. */
+  /** Returns false if the microphone isn't available, or if a recording is already in progress. */
   startRecording(): Promise<boolean>;
-  /** The words; null when there are none. */
+  /** Returns the recorded text, or null if there is none. */
   stopAndTranscribe(): Promise<string | null>;
   cancelRecording(): void;
 }
 
 export interface Transcription {
   transcribe(recording: Blob, signal: AbortSignal): Promise<{ text: string }>;
-  /** There is no recording, or no text of it. */
+  /** Called if recording or transcribing has failed. */
   onFailure(error: unknown): void;
 }
 
-/** From the wish to record until the text is there. Aborted, it drops all that still arrives. */
+/**
+ * A dictation, from the click that starts it until its text is available. All results are ignored once it is canceled.
+ */
 interface Take {
   signal: AbortSignal;
   cancel(): void;
@@ -63,7 +65,9 @@ function analyse(stream: MediaStream, cleanUps: CleanUps): AnalyserNode | null {
   return analyser;
 }
 
-/** Null when it was cancelled, or nothing was recorded. */
+/**
+ * Stops the recording and returns its audio. Returns null if the dictation was canceled, or if nothing was recorded.
+ */
 function endOfRecording({ recorder, chunks, signal }: Take): Promise<Blob | null> {
   return new Promise((resolve, reject) => {
     if (!recorder) return resolve(null);
@@ -71,7 +75,7 @@ function endOfRecording({ recorder, chunks, signal }: Take): Promise<Blob | null
     signal.addEventListener('abort', () => resolve(null));
     recorder.addEventListener('error', reject, { signal });
     recorder.addEventListener('stop', finish, { signal });
-    // It ends by itself when the microphone is unplugged; what it has is kept.
+    // The recorder stops automatically when the microphone is unplugged. What was recorded until then is used.
     if (recorder.state === 'inactive') finish();
     else recorder.stop();
   });
@@ -79,16 +83,16 @@ function endOfRecording({ recorder, chunks, signal }: Take): Promise<Blob | null
 
 export function createVoiceRecorder({ transcribe, onFailure }: Transcription): VoiceRecorder {
   const store = createSnapshotStore(IDLE);
-  const change = (news: Partial<VoiceRecorderState>) =>
-    store.publish((state) => ({ ...state, ...news }));
+  const change = (changes: Partial<VoiceRecorderState>) =>
+    store.publish((state) => ({ ...state, ...changes }));
   let take: Take | null = null;
 
   function beginTake(): Take {
-    const ending = new AbortController();
+    const cancellation = new AbortController();
     const microphone = new CleanUps();
     return {
-      signal: ending.signal,
-      cancel: () => ending.abort(),
+      signal: cancellation.signal,
+      cancel: () => cancellation.abort(),
       recorder: null,
       chunks: [],
       microphone,

@@ -19,16 +19,16 @@ export interface VoiceRecordingBarProps {
   onSend(): void;
 }
 
-/** Stands in the composer's foot while the microphone is on. */
+/** The bar at the bottom of the composer during a recording. */
 export function VoiceRecordingBar(props: VoiceRecordingBarProps) {
   const duration = formatRecordingDuration(props.elapsedMs);
   const stop = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // The button that began it is gone, and the keyboard's place with it.
+    // The button that started the recording had the focus, but has been removed.
     if (document.activeElement === document.body) stop.current?.focus();
   }, []);
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset would disable what is in it
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div className="voice-recording-bar" role="group" aria-label="Voice recording">
       <IconButton icon={X} size={16} title="Cancel dictation" onClick={props.onCancel} />
       <span

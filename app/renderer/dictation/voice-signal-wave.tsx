@@ -7,7 +7,7 @@ const HEIGHT = 24;
 const MIDDLE = HEIGHT / 2;
 const BARS = Array.from({ length: BAR_COUNT }, (_, index) => ((index + 0.5) / BAR_COUNT) * WIDTH);
 
-/** How loud the microphone hears it. Each frame writes into the drawing itself. */
+/** Shows the volume of the microphone. Each frame changes the SVG directly, without rendering the component. */
 export function VoiceSignalWave({ analyser }: { analyser: AnalyserNode | null }) {
   const drawing = useRef<SVGSVGElement>(null);
   useEffect(() => {

@@ -17,11 +17,11 @@ import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 import { App } from './app';
 
 const PROJECT = { id: 'p1', name: 'Shop', access_role: 'owner' } as never;
-const drawn = vi.hoisted(() => ({ sidebar: 0, chat: 0 }));
+const renders = vi.hoisted(() => ({ sidebar: 0, chat: 0 }));
 
 vi.mock('../sidebar/app-sidebar', () => ({
   AppSidebar({ onOpenSearch, onShareProject }: AppSidebarProps) {
-    drawn.sidebar++;
+    renders.sidebar++;
     return (
       <>
         <button type="button" onClick={onOpenSearch}>
@@ -34,11 +34,11 @@ vi.mock('../sidebar/app-sidebar', () => ({
     );
   },
 }));
-let tellReach: ChatPageProps['chatReachChannel']['publish'];
+let publishReach: ChatPageProps['chatReachChannel']['publish'];
 vi.mock('../chat/chat-page', () => ({
   ChatPage({ chatReachChannel }: ChatPageProps) {
-    tellReach = chatReachChannel.publish;
-    drawn.chat++;
+    publishReach = chatReachChannel.publish;
+    renders.chat++;
     return <p>The chat</p>;
   },
 }));
@@ -48,19 +48,19 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** How often sidebar and chat are drawn for it. */
-async function drawnFor(change: () => void) {
-  // What has come meanwhile is drawn first.
+/** Returns how often a change causes the sidebar and the chat to be rendered. */
+async function countRendersFor(change: () => void) {
+  // Finishes pending updates first.
   await act(async () => {});
-  const before = { ...drawn };
+  const before = { ...renders };
   act(change);
-  return { sidebar: drawn.sidebar - before.sidebar, chat: drawn.chat - before.chat };
+  return { sidebar: renders.sidebar - before.sidebar, chat: renders.chat - before.chat };
 }
 
-const drawnForClick = (name: string | RegExp) =>
-  drawnFor(() => void fireEvent.click(screen.getByRole('button', { name })));
+const countRendersForClick = (name: string | RegExp) =>
+  countRendersFor(() => void fireEvent.click(screen.getByRole('button', { name })));
 
-it('draws neither sidebar nor chat anew for what opens over or beside them', async () => {
+it("doesn't render the sidebar and the chat again when the sidebar or an overlay is toggled", async () => {
   window.history.replaceState(null, '', '/chat/c1');
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   Element.prototype.scrollTo = () => {};
@@ -92,18 +92,18 @@ it('draws neither sidebar nor chat anew for what opens over or beside them', asy
 
   const nothing = { sidebar: 0, chat: 0 };
   const toggleSidebar = () => void fireEvent.keyDown(document, { key: 'b', ctrlKey: true });
-  expect(await drawnFor(toggleSidebar)).toEqual(nothing);
+  expect(await countRendersFor(toggleSidebar)).toEqual(nothing);
   expect(screen.queryByLabelText('Sidebar')?.hasAttribute('inert')).toBe(true);
-  expect(await drawnFor(toggleSidebar)).toEqual(nothing);
-  expect(await drawnForClick('Search')).toEqual(nothing);
+  expect(await countRendersFor(toggleSidebar)).toEqual(nothing);
+  expect(await countRendersForClick('Search')).toEqual(nothing);
   screen.getByRole('textbox', { name: 'Search projects and chats' });
-  expect(await drawnForClick('Close search')).toEqual(nothing);
-  expect(await drawnForClick(/^Project invitations/)).toEqual(nothing);
+  expect(await countRendersForClick('Close search')).toEqual(nothing);
+  expect(await countRendersForClick(/^Project invitations/)).toEqual(nothing);
   screen.getByRole('heading', { name: 'Notifications' });
-  expect(await drawnForClick('Share Shop')).toEqual(nothing);
+  expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // Each chat that is opened tells it anew.
+  // Each chat provides a new object to the side panel when it is opened.
   const reach = { pageMarking: {} } as ChatReach;
-  expect(await drawnFor(() => tellReach(reach))).toEqual(nothing);
+  expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

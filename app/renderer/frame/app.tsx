@@ -28,7 +28,7 @@ import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
 import { useVoiceDecision } from './use-voice-decision';
 
-/** The window of a signed-in user: holds where they are, and gives each screen what it needs. */
+/** The window of a signed-in user. Holds the current selection, and passes each screen its properties. */
 export function App() {
   const client = useQueryClient();
   useEffect(() => subscribeCatalogChannel(client), [client]);
@@ -86,7 +86,7 @@ export function App() {
       ',': () => openSettings(),
       ...(isHome && { f: find.openFindBar }),
     },
-    // The search has the keyboard to itself.
+    // The search dialog handles all keys itself.
     { isPaused: overlays.search.getSnapshot },
   );
   useCloseTabShortcut({

@@ -4,12 +4,12 @@ import { BrowserWorkspaceGuestHost } from '../rail/browser/guests/browser-worksp
 
 interface BrowserPagesProps {
   browser: BrowserWorkspaceController;
-  /** The chats are on screen, and with them their panels. */
+  /** Whether the chats and their side panels are visible. */
   isShown: boolean;
   children: ReactNode;
 }
 
-/** Holds the pages of the in-app browser, wherever in the window the user is. */
+/** Keeps the pages of the built-in browser alive, whichever screen is open. */
 export function BrowserPages({ browser, isShown, children }: BrowserPagesProps) {
   const workspace = useSyncExternalStore(browser.subscribe, () => browser.getView().workspace);
   return (

@@ -18,12 +18,19 @@ const turn: LatestUserTurn = {
 };
 
 it.each<[string, string | null, string, Conversation | null, string, boolean]>([
-  ['its own title', 'c1', 'draft:p:1', chat('Totals'), 'Totals', false],
-  ['its first prompt', null, 'draft:p:1', null, 'Mend the totals', true],
-  ['the same, once it is made', 'c1', 'draft:p:1', chat(null), 'Mend the totals', true],
-  ['nothing of another page', null, 'draft:p:2', null, 'New chat', false],
-  ['nothing until it is loaded', 'c1', 'conversation:c1', null, '', false],
-])('calls a chat after %s', (_, conversationId, sessionKey, conversation, title, isTemporary) => {
+  ['by its own title', 'c1', 'draft:p:1', chat('Totals'), 'Totals', false],
+  ['by its first prompt', null, 'draft:p:1', null, 'Mend the totals', true],
+  [
+    'by its first prompt once it has been created',
+    'c1',
+    'draft:p:1',
+    chat(null),
+    'Mend the totals',
+    true,
+  ],
+  ['as new if the prompt belongs to another page', null, 'draft:p:2', null, 'New chat', false],
+  ['with an empty text until it is loaded', 'c1', 'conversation:c1', null, '', false],
+])('titles a chat %s', (_, conversationId, sessionKey, conversation, title, isTemporary) => {
   const selection = { conversationId, sessionKey, page: 'home', inviteToken: null, project: null };
   expect(chatTitle({ ...selection, page: 'home' }, conversation, turn)).toEqual({
     conversationTitle: title,
@@ -31,7 +38,7 @@ it.each<[string, string | null, string, Conversation | null, string, boolean]>([
   });
 });
 
-it('lists a chat that was begun here until somebody archives it', () => {
+it('returns a sidebar entry for a new chat until it is archived', () => {
   const selection = { conversationId: 'c1', sessionKey: 'draft:p:1', inviteToken: null };
   const shown = (status: Conversation['status']) =>
     optimisticChat({ ...selection, page: 'home', project: null }, { ...chat('A'), status }, turn);

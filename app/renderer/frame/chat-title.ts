@@ -4,7 +4,7 @@ import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import type { OptimisticChat } from '../sidebar/app-sidebar-props';
 import type { Selection } from './selection/selection';
 
-/** A chat that has no title yet is called after its first prompt. */
+/** Returns the title of a chat. Until the chat has one, its first prompt is used. */
 export function chatTitle(
   { conversationId, sessionKey }: Selection,
   conversation: Conversation | null,
@@ -13,13 +13,15 @@ export function chatTitle(
   if (conversation?.title) {
     return { conversationTitle: conversation.title, isConversationTitleTemporary: false };
   }
-  const prompted = latestTurn?.chatSessionKey === sessionKey ? latestTurn.title : null;
-  if (prompted) return { conversationTitle: prompted, isConversationTitleTemporary: true };
+  const promptTitle = latestTurn?.chatSessionKey === sessionKey ? latestTurn.title : null;
+  if (promptTitle) return { conversationTitle: promptTitle, isConversationTitleTemporary: true };
   const isLoading = conversationId !== null && !conversation;
   return { conversationTitle: isLoading ? '' : 'New chat', isConversationTitleTemporary: false };
 }
 
-/** A chat that is being started, once it has a name, and unless somebody has archived it already. */
+/**
+ * Returns a sidebar entry for a chat that is still being created. Returns null if it has no title yet or was archived.
+ */
 export function optimisticChat(
   { sessionKey }: Selection,
   conversation: Conversation | null,

@@ -20,22 +20,25 @@ it.each([
   ['dark', false],
   ['system', true],
   ['system', false],
-] as const)('paints first what the page then keeps: %s, dark system %s', async (mode, isDark) => {
-  vi.stubGlobal('matchMedia', () => ({
-    matches: isDark,
-    addEventListener: () => {},
-    removeEventListener: () => {},
-  }));
-  const { findByText } = render(
-    <ThemeRoot>
-      <Choose mode={mode} />
-    </ThemeRoot>,
-  );
-  await findByText(mode);
-  await waitFor(() => expect(localStorage.getItem('vostrel.theme.mode')).toBe(mode));
-  const { dataset } = document.documentElement;
-  const kept = dataset.theme;
-  dataset.theme = 'unset';
-  new Function(script)();
-  expect(dataset.theme).toBe(kept);
-});
+] as const)(
+  'with the theme mode %s and a dark system theme: %s, starts with the theme that the loaded page uses',
+  async (mode, isDark) => {
+    vi.stubGlobal('matchMedia', () => ({
+      matches: isDark,
+      addEventListener: () => {},
+      removeEventListener: () => {},
+    }));
+    const { findByText } = render(
+      <ThemeRoot>
+        <Choose mode={mode} />
+      </ThemeRoot>,
+    );
+    await findByText(mode);
+    await waitFor(() => expect(localStorage.getItem('vostrel.theme.mode')).toBe(mode));
+    const { dataset } = document.documentElement;
+    const kept = dataset.theme;
+    dataset.theme = 'unset';
+    new Function(script)();
+    expect(dataset.theme).toBe(kept);
+  },
+);

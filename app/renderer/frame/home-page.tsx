@@ -17,13 +17,13 @@ import { OpenCheckout } from './open-checkout';
 
 interface HomePageProps {
   header: ReactNode;
-  /** Null until the user's projects say in which one a new chat begins. */
+  /** Null until the user's projects are loaded. A new chat can't be shown before, because it belongs to one of them. */
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
   findBarProps: Omit<FindBarProps, 'viewport'>;
   panelProps: Omit<ChatPageLayoutProps, 'children'>;
   /** Each new value moves the focus to the chat's message field. */
   focusRequest: number;
-  /** Given when the projects could not be read. */
+  /** Only set if the projects could not be loaded. */
   retryProjects: (() => void) | null;
 }
 
@@ -34,9 +34,15 @@ function ChatFindBar({
   return <FindInChatBar {...bar} viewport={useSyncExternalStore(subscribe, getSnapshot)} />;
 }
 
-/** Is drawn once this has come: until then the page that was left, or a placeholder, stays in sight. */
-function After({ read, children }: { read: Promise<unknown> | null; children: ReactNode }) {
-  if (read) use(read);
+/** Renders its children once the promise has resolved. Until then, the previous page or a placeholder stays visible. */
+function RenderAfter({
+  read: promise,
+  children,
+}: {
+  read: Promise<unknown> | null;
+  children: ReactNode;
+}) {
+  if (promise) use(promise);
   return children;
 }
 
@@ -68,7 +74,7 @@ export function HomePage({
             </PanelPlace>
           }
         >
-          <After read={turns}>
+          <RenderAfter read={turns}>
             <OpenCheckout
               conversationId={chatProps.conversationId}
               projectSurface={chatProps.projectSurface}
@@ -94,7 +100,7 @@ export function HomePage({
                 </ChatPageLayout>
               </PullRequestLinkProvider>
             </OpenCheckout>
-          </After>
+          </RenderAfter>
         </LatePage>
       ) : (
         header

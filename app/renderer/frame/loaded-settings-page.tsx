@@ -10,12 +10,15 @@ async function loadPage(): Promise<Page> {
   return page;
 }
 
-/** Else the first look at them would begin with an empty window. Whoever opens them hears of a failure. */
+/**
+ * Loads the settings page in advance, so that the window isn't empty when it is first opened. Ignores errors, which
+ * appear when the user opens the page.
+ */
 export const preloadSettingsPage = () => void loadPage().catch(() => {});
 
 /**
- * The settings, loaded when they are first opened, or before. Not by `lazy`: React would hold the page back for
- * 300 ms after it has come.
+ * The settings page, loaded when it is first opened if it wasn't preloaded. Doesn't use `lazy`, because React would
+ * delay the loaded page by 300 ms.
  */
 export function LoadedSettingsPage(props: SettingsPageProps) {
   const [Loaded, setLoaded] = useState(() => page);

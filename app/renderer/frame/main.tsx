@@ -20,6 +20,6 @@ if (root) {
   );
 }
 
-// Else the first code on the page asks for its font, and all is laid out anew when that comes.
+// Loads the font for code in advance. Otherwise the whole page would be laid out again when the first code appears.
 setTimeout(() => whenIdle(() => void document.fonts.load('1em "JetBrains Mono Variable"')), 500);
 setTimeout(() => whenIdle(preloadSettingsPage), 3000);

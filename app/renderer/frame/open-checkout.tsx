@@ -10,7 +10,7 @@ interface OpenCheckoutProps {
   children: ReactNode;
 }
 
-/** Follows the checkout of the open chat, for all that the window shows of it. */
+/** Provides the state of the open chat's checkout to the whole window. */
 export function OpenCheckout({
   conversationId,
   projectSurface,
@@ -24,15 +24,17 @@ export function OpenCheckout({
       conversation={conversation}
       projectPath={projectSurface.projectPath ?? null}
       remoteConversationId={projectSurface.remoteConversationId ?? null}
-      onConversationUpdated={({ id, metadata, host_runtime: told }) => {
+      onConversationUpdated={({ id, metadata, host_runtime: newHostRuntime }) => {
         if (id !== conversation?.id) return;
         if (JSON.stringify(metadata) === JSON.stringify(conversation.metadata)) return;
-        // All else of the record may have changed since it was read.
+        // Updates only the changed fields, because the rest of the response may be outdated.
         setConversation((held) => {
           const host = held?.host_runtime;
-          // The agent's first change gave the chat a folder of its own: its files are there now.
+          // The chat has another folder after the agent's first change has created a worktree.
           const host_runtime =
-            host && told ? { ...host, workspace_path: told.workspace_path } : host;
+            host && newHostRuntime
+              ? { ...host, workspace_path: newHostRuntime.workspace_path }
+              : host;
           return held && { ...held, metadata, host_runtime };
         });
         onConversationUpdated();

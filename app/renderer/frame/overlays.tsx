@@ -9,7 +9,10 @@ import type { Project } from '../services/cloud/projects/project';
 import { useAuth } from '../services/session/auth-provider';
 import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
 
-/** What may be open over the window. Only what is opened follows it: nothing else is drawn anew. */
+/**
+ * Creates the state of the dialogs and panels that can open over the window. Only the overlays subscribe to it, so
+ * nothing else is rendered again when one opens.
+ */
 export const createOverlays = () => ({
   search: createSnapshotStore(false),
   sharedProject: createSnapshotStore<Project | null>(null),

@@ -30,7 +30,7 @@ beforeEach(() => {
   });
 });
 
-it('begins one chat with what went wrong, and opens it', async () => {
+it('creates a single repair chat with the details of the failure, and opens it', async () => {
   await Promise.all([repair?.(run, 'No such module'), repair?.(run, 'No such module')]);
   expect(cloudApi.createConversation).toHaveBeenCalledExactlyOnceWith({
     project_id: 'p',
@@ -48,7 +48,7 @@ it('begins one chat with what went wrong, and opens it', async () => {
   ]);
 });
 
-it('keeps a chat for later whose project was left meanwhile', async () => {
+it('creates the repair chat without opening it if the user has left the project', async () => {
   const { project } = inputs;
   const done = repair?.(null, 'Offline', '/shop-worktrees/a');
   inputs.project = null;

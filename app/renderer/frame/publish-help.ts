@@ -7,7 +7,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 
-/** How things stand in the window at the moment in which somebody needs help. */
+/** The window's state at the moment when the user clicks on one of the actions. */
 export interface PublishHelpInputs {
   project: Project | null;
   projectPath: string | null;
@@ -17,13 +17,13 @@ export interface PublishHelpInputs {
   invalidateSidebar(): void;
 }
 
-/** Where a failed publish can lead the user. */
-export function createPublishHelp(now: () => PublishHelpInputs): PublishHelp {
+/** Creates the actions that are offered after a failed publish: opening the settings, and starting a repair chat. */
+export function createPublishHelp(getInputs: () => PublishHelpInputs): PublishHelp {
   let isCreating = false;
   return {
-    openSettings: (section) => now().openSettings(section),
+    openSettings: (section) => getInputs().openSettings(section),
     async repair(run, failure, folder) {
-      const { project, projectPath, newChatDefaults } = now();
+      const { project, projectPath, newChatDefaults } = getInputs();
       if (!project) throw new Error('Open the project before starting a repair chat.');
       if (isCreating) return;
       isCreating = true;
@@ -34,14 +34,14 @@ export function createPublishHelp(now: () => PublishHelpInputs): PublishHelp {
           ...(checkout_binding_id && { checkout_binding_id }),
           ...newChatDefaults(),
         });
-        // The chat begins with it whenever it is opened.
+        // Stores the prompt with which the repair chat begins. It is sent when the chat is opened for the first time.
         saveSetupKickoff({
           conversationId: conversation.id,
           message: buildPublishRepairPrompt(run, failure, folder ?? projectPath),
           clientMessageId: `deployment-repair:${conversation.id}`,
         });
-        now().invalidateSidebar();
-        if (now().project?.id === project_id) now().openConversation(conversation);
+        getInputs().invalidateSidebar();
+        if (getInputs().project?.id === project_id) getInputs().openConversation(conversation);
       } finally {
         isCreating = false;
       }

@@ -12,7 +12,7 @@ function Broken(): never {
   throw new Error('no such chat');
 }
 
-it('takes the place of a broken interface, and says what to do when it cannot restart', async () => {
+it('replaces a broken interface, and explains what to do if restarting fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const restartApp = vi.fn(() => Promise.reject(new Error('busy')));
   vi.stubGlobal('DesktopBridge', { restartApp });

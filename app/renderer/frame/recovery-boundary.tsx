@@ -10,7 +10,7 @@ interface RecoveryState {
   hasRestartFailed: boolean;
 }
 
-/** Takes the place of the whole interface once any part of it can't be drawn. */
+/** Replaces the whole interface by an error page if any part of it can't be rendered. */
 export class RecoveryBoundary extends Component<{ children: ReactNode }, RecoveryState> {
   override state: RecoveryState = { hasFailed: false, hasRestartFailed: false };
 

@@ -11,7 +11,9 @@ import { AuthProvider, useAuth } from '../services/session/auth-provider';
 import { AuthGate } from '../sign-in/auth-gate';
 import { RecoveryBoundary } from './recovery-boundary';
 
-/** Asked for at once, but in a piece of its own: the first paint does not wait for all screens. */
+/**
+ * Loads the application's screens immediately, but as a separate file, so that the first paint doesn't wait for them.
+ */
 const app = import('./app');
 const App = lazy(async () => ({ default: (await app).App }));
 
@@ -22,7 +24,7 @@ function AccountScope({ children }: { children: ReactNode }) {
   );
 }
 
-/** Nothing that shows what the user has written is drawn before it is there. */
+/** Doesn't render its children until the user's unsent texts are loaded. */
 function KeptTextsGate({ children }: { children: ReactNode }) {
   const { user } = useAuth();
   if (user) use(openKeptTexts(user.id));

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** What the App does with a key that is pressed with Command or Control. */
+/** Maps keys to actions that run when they are pressed together with Command or Control. */
 export type AppShortcuts = Partial<Record<string, () => void>>;
 
 interface ShortcutOptions {
-  /** An editor may take the key for its own: bold text, say. */
+  /** Whether an editor can use the key itself, for example for bold text. */
   yieldsToEditor?: boolean;
   isPaused?(): boolean;
 }
@@ -13,7 +13,7 @@ export function useAppShortcuts(
   shortcuts: AppShortcuts,
   { yieldsToEditor = false, isPaused }: ShortcutOptions = {},
 ): void {
-  const answer = useEffectEvent((event: KeyboardEvent) => {
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (!event.metaKey && !event.ctrlKey) return;
     if (isPaused?.() || (yieldsToEditor && event.defaultPrevented)) return;
     const run = shortcuts[event.key.toLowerCase()];
@@ -22,7 +22,7 @@ export function useAppShortcuts(
     run();
   });
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => answer(event);
+    const listen = (event: KeyboardEvent) => handleKey(event);
     document.addEventListener('keydown', listen);
     return () => document.removeEventListener('keydown', listen);
   }, []);

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { Workspace } from './selection/use-workspace';
 import { useChatNews } from './use-chat-news';
 
-it('takes no chat for busy because the one before was', () => {
+it("doesn't show a chat as busy just because the previously opened one was busy", () => {
   const at = (sessionKey: string) =>
     ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
   const { result, rerender } = renderHook(useChatNews, { initialProps: at('one') });

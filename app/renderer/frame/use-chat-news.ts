@@ -5,10 +5,11 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import { chatTitle, optimisticChat } from './chat-title';
 import type { Workspace } from './selection/use-workspace';
 
-/** What the open chat tells the other screens of itself. */
+/** Returns what the sidebar and other parts of the window show about the open chat, such as its title. */
 export function useChatNews({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
-  // All screens are drawn with it: a chat that has its name has no need of that.
+  // The latest prompt is only needed as the title of a chat without one. Otherwise, it is ignored, because each change
+  // would render the whole window.
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
     isNamed ? null : latestUserTurnChannel.getSnapshot(),
@@ -17,16 +18,19 @@ export function useChatNews({ selection, conversation }: Workspace) {
   const { sessionKey } = selection;
   const [busySession] = useState(() => createSnapshotStore<string | null>(null));
   return {
-    /** For the sidebar alone: the other screens are not drawn with it. */
+    /**
+     * Whether the open chat is busy. Only the sidebar subscribes to this, so that nothing else is rendered when it
+     * changes.
+     */
     busy: useMemo(
       () => ({
         subscribe: busySession.subscribe,
-        // The page that was left says nothing of the next one.
+        // Ignores the state of a chat that is no longer open.
         getSnapshot: () => busySession.getSnapshot() === sessionKey,
       }),
       [busySession, sessionKey],
     ),
-    /** What an action on the chat's changes may be called after. */
+    /** Returns the latest prompt of the open chat, which is used to generate the texts of pull requests. */
     latestUserText: useCallback(() => {
       const turn = latestUserTurnChannel.getSnapshot();
       return conversationId && turn?.conversationId === conversationId ? turn.text : null;

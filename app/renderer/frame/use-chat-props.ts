@@ -17,7 +17,7 @@ interface ChatInputs extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavi
   invalidateSidebar(): void;
 }
 
-/** What the open chat gets; null until it is known in which project a new one begins. */
+/** Returns the properties of the open chat. Returns null until the project for a new chat is known. */
 export function useChatProps({
   workspace,
   chat,

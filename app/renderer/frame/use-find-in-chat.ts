@@ -2,12 +2,12 @@ import { useState } from 'react';
 import type { FindBarProps, FindViewport } from '../conversation/find/find-viewport';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-/** A shared chat may be all that somebody has. */
-const NO_PROJECT = '';
+/** The key for chats outside of projects, such as a chat that was shared alone. */
+const WITHOUT_PROJECT = '';
 
-/** The find bar belongs to the project that it was opened in. */
+/** Manages the find bar, which closes when the user goes to another project. */
 export function useFindInChat(selectedProjectId: string | null) {
-  const projectId = selectedProjectId ?? NO_PROJECT;
+  const projectId = selectedProjectId ?? WITHOUT_PROJECT;
   const [viewportChannel] = useState(() => createSnapshotStore<FindViewport | null>(null));
   const [openIn, setOpenIn] = useState<string | null>(null);
   if (openIn !== null && openIn !== projectId) setOpenIn(null);

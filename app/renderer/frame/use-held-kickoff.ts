@@ -2,14 +2,16 @@ import { useMemo, useState } from 'react';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { clearSetupKickoff, readSetupKickoff } from '../projects/setup-kickoff-outbox';
 
-/** The prompt with which the open chat is to begin, until it has been sent. */
+/**
+ * Returns the prompt that must be sent automatically in the open chat, or null if there is none or it has been sent.
+ */
 export function useHeldKickoff(
   conversationId: string | null,
 ): Pick<ChatPageProps, 'setupKickoff' | 'onSetupKickoffHandled'> {
-  const held = useMemo(() => readSetupKickoff(conversationId), [conversationId]);
+  const stored = useMemo(() => readSetupKickoff(conversationId), [conversationId]);
   const [handledId, setHandledId] = useState<string | null>(null);
   return {
-    setupKickoff: held?.clientMessageId === handledId ? null : held,
+    setupKickoff: stored?.clientMessageId === handledId ? null : stored,
     onSetupKickoffHandled(id, clientMessageId) {
       clearSetupKickoff(id, clientMessageId);
       setHandledId(clientMessageId);

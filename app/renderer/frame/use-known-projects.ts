@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { Project } from '../services/cloud/projects/project';
 import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 
-/** What the sidebar tells of the user's projects: it reads them for the whole window. */
+/** Returns the user's projects, which the sidebar loads and reports for the whole window. */
 export function useKnownProjects() {
   const [projects, setProjects] = useState<readonly Project[] | null>(null);
   const [isWorkspaceEmpty, setIsWorkspaceEmpty] = useState<boolean | null>(null);

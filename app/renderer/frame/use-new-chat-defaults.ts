@@ -2,7 +2,7 @@ import { useUserPreferences } from '../account/preferences/user-preferences';
 import { useLatest } from '../kit/use-latest';
 import type { NewChatDefaults } from '../projects/setup-chat';
 
-/** What the account has chosen for chats that begin without their composer. */
+/** Returns the account's default settings for chats that are created without the composer. */
 export function useNewChatDefaults(): () => NewChatDefaults {
   const latest = useLatest(useUserPreferences().preferences);
   return () => ({

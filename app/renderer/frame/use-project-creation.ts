@@ -7,7 +7,10 @@ import type { SelectionOwner } from './selection/selection-owner';
 import type { WorkspaceTabsOwner } from './selection/workspace-tabs-owner';
 import { useNewChatDefaults } from './use-new-chat-defaults';
 
-/** Makes a project of a folder and opens it, for as long as its user stays there. */
+/**
+ * Returns a function that creates a project from a folder and opens it. Then it also opens the project's first chat,
+ * unless the user has opened something else in the meantime.
+ */
 export function useProjectCreation(
   owner: SelectionOwner,
   tabsOwner: WorkspaceTabsOwner,

@@ -5,7 +5,10 @@ import { createPublishHelp, type PublishHelpInputs } from './publish-help';
 import type { Workspace } from './selection/use-workspace';
 import { useNewChatDefaults } from './use-new-chat-defaults';
 
-/** Help with failed publishes, wherever the user is by then. */
+/**
+ * Returns the actions that are offered after a failed publish. They use the state of the window at the time of the
+ * click.
+ */
 export function usePublishHelp(
   { activeProject, projectSurface, actions }: Workspace,
   openSettings: PublishHelpInputs['openSettings'],

@@ -1,25 +1,30 @@
 import { useEffect, useState } from 'react';
 import { createThrottle } from '../../../base/common/throttle';
 
-/** However much happens at once, the lists are read again in steps that far apart. */
-const STEP_MS = 100;
+/** The minimum interval between two refreshes of the sidebar. */
+const MIN_INTERVAL_MS = 100;
 
-/** Numbers that grow whenever something may have changed, and the calls that say so. */
+/**
+ * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. When its
+ * key changes, a list is loaded again.
+ */
 export function useRefreshKeys() {
   const [sidebarKey, setSidebarKey] = useState(0);
   const [collaboratorKey, setCollaboratorKey] = useState(0);
-  const [steps] = useState(() => createThrottle(STEP_MS, () => setSidebarKey((key) => key + 1)));
-  useEffect(() => steps.stop, [steps]);
-  const [say] = useState(() => {
+  const [throttle] = useState(() =>
+    createThrottle(MIN_INTERVAL_MS, () => setSidebarKey((key) => key + 1)),
+  );
+  useEffect(() => throttle.stop, [throttle]);
+  const [requests] = useState(() => {
     const refreshCollaborators = () => setCollaboratorKey((key) => key + 1);
     return {
-      invalidateSidebar: steps.ask,
+      invalidateSidebar: throttle.ask,
       refreshCollaborators,
       accessChanged() {
-        steps.ask();
+        throttle.ask();
         refreshCollaborators();
       },
     };
   });
-  return { sidebarKey, collaboratorKey, ...say };
+  return { sidebarKey, collaboratorKey, ...requests };
 }

@@ -3,7 +3,7 @@ import { trackScreenView } from '../services/analytics/analytics';
 import { screenOf } from '../services/analytics/screen';
 import type { Selection } from './selection/selection';
 
-/** Counts where the user goes, in builds that do. */
+/** Reports to the analytics which screens the user opens, in builds with analytics. */
 export function useScreenViews({ page, conversationId }: Selection): void {
   useEffect(() => {
     trackScreenView({

@@ -4,20 +4,20 @@ const CONTROLS =
   'a, button, input, textarea, select, [contenteditable], [role="group"], [role="menu"]';
 
 /**
- * Where nothing can be marked, the browser keeps what is marked elsewhere when one clicks there. A
- * click on a control leaves it, since the control may be about it.
+ * Clears the text selection when the user clicks on an empty area, where the browser would keep it. Clicks on buttons
+ * and other controls keep it, because these may use the selected text.
  */
 export function useSelectionEnd(): void {
   useEffect(() => {
-    const end = ({ button, target }: MouseEvent) => {
-      const isBeside =
+    const clearSelection = ({ button, target }: MouseEvent) => {
+      const isOutsideText =
         button === 0 &&
         target instanceof Element &&
         !target.closest(CONTROLS) &&
         getComputedStyle(target).userSelect === 'none';
-      if (isBeside) document.getSelection()?.removeAllRanges();
+      if (isOutsideText) document.getSelection()?.removeAllRanges();
     };
-    document.addEventListener('mousedown', end);
-    return () => document.removeEventListener('mousedown', end);
+    document.addEventListener('mousedown', clearSelection);
+    return () => document.removeEventListener('mousedown', clearSelection);
   }, []);
 }

@@ -12,7 +12,7 @@ const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
   'github-integration': 'code-backup',
 };
 
-/** Where the user is in the settings, and the ways into them and out again. */
+/** Manages the open section of the settings, and returns functions to open and close them. */
 export function useSettings(owner: SelectionOwner) {
   const [section, setSection] = useState<SettingsSectionId>('account');
   const [reconnectRequest, setReconnectRequest] = useState<ReconnectRequest | null>(null);
@@ -31,7 +31,7 @@ export function useSettings(owner: SelectionOwner) {
     [owner],
   );
 
-  // A page in the in-app browser has the keys: the main process then hears the shortcut.
+  // While a page in the built-in browser has the focus, only the main process receives the keyboard shortcut.
   useEffect(() => onOpenSettingsShortcut(() => openSettings()), [openSettings]);
 
   return {

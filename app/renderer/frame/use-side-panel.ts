@@ -8,7 +8,10 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import type { Confirmation } from './messages/confirmation';
 import type { Workspace } from './selection/use-workspace';
 
-/** The panel beside the chat, and the ways to chats that it must not cover. */
+/**
+ * Returns the state of the side panel, and functions that open a chat. If the panel fills the window, they make it
+ * smaller, because it would cover the chat.
+ */
 export function useSidePanel(
   workspace: Workspace,
   latestUserText: () => string | null,
@@ -51,7 +54,7 @@ export function useSidePanel(
   }, [changesOf, conversationId, openTab]);
 
   const [openedChats] = useState(() => createSnapshotStore(0));
-  /** For chats that the user opens from the list or the search. */
+  /** Opens a chat that the user has selected in the sidebar or the search, and focuses its message field. */
   const selectConversation = (chat: Conversation) => {
     rail.setFullscreen(false);
     openedChats.publish((count) => count + 1);

@@ -22,7 +22,7 @@ interface SidebarInputs
   invalidateSidebar(): void;
 }
 
-/** What the sidebar shows of the window, and how it leads to other places in it. */
+/** Returns the properties of the sidebar. */
 export function useSidebarProps({
   workspace,
   chat,

@@ -7,7 +7,7 @@ import type { RuntimeHandoffView } from './runtime-handoff-view';
 
 export interface PreviewState {
   cloudUrl: string | null;
-  /** What the app itself takes for its address there. */
+  /** The address of the preview inside the cloud sandbox. */
   expectedUrl: string | null;
   cloudError: string | null;
   localUrl: string | null;
@@ -25,9 +25,9 @@ export interface CloudReadiness {
 
 export interface HandoffState {
   record: RuntimeHandoffStatus | null;
-  /** The first answer takes longer than anybody would notice. */
+  /** Whether the chat has to show that it is still looking for the computer on which it runs. */
   isLocating: boolean;
-  /** What this window does itself. */
+  /** The handoff that this window has started and that is still running. */
   action: 'start' | 'return' | null;
   failure: string | null;
   isWaking: boolean;
@@ -45,8 +45,8 @@ const NO_PREVIEW: PreviewState = {
   opensByItself: true,
 };
 
-export const createHandoffState = (record: RuntimeHandoffStatus | null): HandoffState => ({
-  record,
+export const createHandoffState = (status: RuntimeHandoffStatus | null): HandoffState => ({
+  record: status,
   isLocating: false,
   action: null,
   failure: null,
@@ -68,19 +68,20 @@ export const isConnected = (record: RuntimeHandoffStatus): boolean =>
 export const needsHandoffPolling = (record: RuntimeHandoffStatus): boolean =>
   isHandoffInFlight(record) || isCloudAuthority(record);
 
-const SOON_MS = 1000;
-const LATER_MS = 15_000;
-const LATEST_MS = 30_000;
+const SHORT_DELAY_MS = 1000;
+const LONG_DELAY_MS = 15_000;
+const MAX_DELAY_MS = 30_000;
 
-/** After how long the record is read again; a service that fails is left alone for longer. */
-export function pollDelay(record: RuntimeHandoffStatus | null, failures: number): number {
-  const isSettled = record !== null && isCloudAuthority(record);
-  const usual = isSettled && record.cloud_runtime_state !== 'waking' ? LATER_MS : SOON_MS;
-  const base = record?.recovery_required ? LATEST_MS : usual;
-  return Math.min(base * 2 ** failures, LATEST_MS);
+/** Returns the delay before the status is requested again. The delay grows with the number of failures. */
+export function pollDelay(status: RuntimeHandoffStatus | null, failureCount: number): number {
+  const isSettled = status !== null && isCloudAuthority(status);
+  const usual =
+    isSettled && status.cloud_runtime_state !== 'waking' ? LONG_DELAY_MS : SHORT_DELAY_MS;
+  const base = status?.recovery_required ? MAX_DELAY_MS : usual;
+  return Math.min(base * 2 ** failureCount, MAX_DELAY_MS);
 }
 
-type Facts = {
+type ViewProperties = {
   [Name in keyof RuntimeHandoffView as RuntimeHandoffView[Name] extends (
     ...args: never[]
   ) => unknown
@@ -88,16 +89,16 @@ type Facts = {
     : Name]: RuntimeHandoffView[Name];
 };
 
-const ACTIONS = {
+const ACTION_TEXTS = {
   start: { phase: 'securing', message: 'Saving code and preparing the move…' },
   return: { phase: 'resuming_local', message: 'Fetching the saved GitHub commit…' },
 } as const;
 
-export function viewOf(state: HandoffState): Facts {
+export function viewOf(state: HandoffState): ViewProperties {
   const { record, action, preview, readiness } = state;
-  const own = action && ACTIONS[action];
+  const own = action && ACTION_TEXTS[action];
   const isInCloud = record !== null && isCloudAuthority(record);
-  const isHere = record?.phase === 'idle';
+  const isLocal = record?.phase === 'idle';
   return {
     locationPending: record === null && state.isLocating,
     phase: own?.phase ?? record?.phase ?? null,
@@ -123,8 +124,8 @@ export function viewOf(state: HandoffState): Facts {
     cloudReadinessError: readiness.error,
     cloudPreviewUrl: record && isConnected(record) ? preview.cloudUrl : null,
     cloudPreviewError: isInCloud ? preview.cloudError : null,
-    localPreviewUrl: isHere ? preview.localUrl : null,
-    localPreviewError: isHere ? preview.localError : null,
+    localPreviewUrl: isLocal ? preview.localUrl : null,
+    localPreviewError: isLocal ? preview.localError : null,
     previewAutoOpen: preview.opensByItself,
   };
 }

@@ -2,7 +2,7 @@ import type { Conversation } from '../services/cloud/conversations/conversation'
 import { currentDeviceId, currentOriginRuntimeId } from '../services/session/device-identity';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
-/** Whether this very run of the application does the conversation's work. */
+/** Returns whether the agent runtime of this application instance runs the conversation. */
 export function isLocallyHostedConversation(
   conversation: Conversation | null | undefined,
   conversationId: string | null,
@@ -13,14 +13,14 @@ export function isLocallyHostedConversation(
   }
   const { access_role, host_runtime: host, runtime_access: access } = conversation;
   const isOwn = conversation.user_id === userId && (!access_role || access_role === 'host');
-  const here = currentDeviceId();
+  const deviceId = currentDeviceId();
   const runtime = currentOriginRuntimeId();
   return (
     isOwn &&
     host?.location === 'local' &&
     host.status === 'connected' &&
-    here !== null &&
-    host.device_id === here &&
+    deviceId !== null &&
+    host.device_id === deviceId &&
     runtime !== null &&
     host.runtime_id === runtime &&
     (!access || access.placement === 'device') &&

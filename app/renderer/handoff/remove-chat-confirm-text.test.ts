@@ -21,13 +21,16 @@ beforeEach(() => {
 it.each([
   ['idea', '1 commit will stay in /c, on the branch idea.'],
   ['HEAD', '1 commit will stay in /c.'],
-])('tells where unmerged work stays: %s', async (branch, place) => {
-  const work = { success: true, branch, commitCount: 1, changedFileCount: 0 };
-  vi.stubGlobal('DesktopBridge', { getUnmergedWork: async () => work });
-  expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(`${place}\n`);
-});
+])(
+  'tells the user where unmerged commits of the branch %s will stay when a chat is removed',
+  async (branch, place) => {
+    const work = { success: true, branch, commitCount: 1, changedFileCount: 0 };
+    vi.stubGlobal('DesktopBridge', { getUnmergedWork: async () => work });
+    expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(`${place}\n`);
+  },
+);
 
-it('says that work on another computer stays there, as nobody can look at it from here', async () => {
+it('tells the user that work on another computer stays there when a chat is removed', async () => {
   const chat = await cloudApi.getConversation('c');
   const host_runtime = { device_id: 'desk', location: 'local' };
   const remote = { ...chat, host_runtime };
@@ -35,7 +38,7 @@ it('says that work on another computer stays there, as nobody can look at it fro
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
     'will stay there, in /c, on the branch idea.',
   );
-  // Each chat that is asked for once more makes the question of a large project later.
+  // The chats are not loaded again one by one, which would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await tellUnmergedWork([remote, remote] as never)).toMatch(
     /^The work of 2 chats is on another/,
@@ -45,7 +48,7 @@ it('says that work on another computer stays there, as nobody can look at it fro
   expect(cloudApi.getConversation).not.toHaveBeenCalled();
 });
 
-it('says what it does while git takes long, and then asks without its answer', async () => {
+it('shows a progress message while git is slow, and asks for confirmation without git’s result after five seconds', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('DesktopBridge', { getUnmergedWork: () => new Promise(() => {}) });
   const loading = vi.spyOn(toast, 'loading');

@@ -10,31 +10,31 @@ import { platformService } from '../services/platform/platform-service';
 import { mayBeAtWork, WORK_ENDS } from '../services/work-under-way';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
-const LOOK_MS = 5000;
-const LOOKS_AT_A_TIME = 4;
+const GIT_TIMEOUT_MS = 5000;
+const MAX_PARALLEL_CHECKS = 4;
 export const LOOKING_FOR_WORK = 'Looking for work that isn’t merged yet…';
-const REMOVED = 'This will permanently remove this chat.';
-const FOR_GOOD = 'This action cannot be undone.';
-/** What goes with a chat whose work is in the cloud. */
+const PERMANENT_REMOVAL = 'This will permanently remove this chat.';
+const NO_UNDO = 'This action cannot be undone.';
+/** The warning for a chat that runs in a cloud sandbox, which is deleted together with it. */
 export const SANDBOX_WARNING =
   'This will permanently delete the VM container and all data stored in it. We recommend using “Work locally” to transfer your project to your computer before deleting.';
 
-/** Whether the chat has a machine of its own in the cloud. */
+/** Returns whether the chat has a cloud sandbox. */
 export async function hasActiveRuntimeHandoff(conversationId: string): Promise<boolean> {
   const status = await runtimeHandoffClient.getStatus(conversationId);
   return status !== null && status.phase !== 'idle';
 }
 
 interface UnmergedWork {
-  /** Null on another computer: nobody can look there from here. */
+  /** A description such as "2 commits". Null if the work is on another computer, where it can't be inspected. */
   what: string | null;
   folder: string;
   branch: string;
 }
 
 /**
- * Without the chat nothing leads to the worktree any more. Null where it has nothing of its own. The
- * conversation must have just been read: what the window holds may be older than the worktree.
+ * Returns the unmerged work in a chat's worktree, or null if there is none. The conversation must have been loaded just
+ * now, because an older version may not mention its worktree.
  */
 async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWork | null> {
   const { git, pull_request: pr } = (conversation.metadata ?? {}) as NonNullable<
@@ -45,13 +45,13 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
   const folder = git.resolved_project_path;
   const isMerged = pr?.state.toLowerCase() === 'merged' && pr.branch === git.branch;
   if (remoteHostConversationId(conversation) !== null) {
-    // A machine in the cloud goes with its chat.
+    // A cloud sandbox is deleted together with its chat, so no work stays there.
     const isKept = !isMerged && conversation.host_runtime?.location !== 'cloud';
     return isKept ? { what: null, folder, branch: git.branch } : null;
   }
   const work = await withDeadline(
     () => platformService.getUnmergedWork(folder, baseBranch, isMerged ? pr.head_sha : null),
-    LOOK_MS,
+    GIT_TIMEOUT_MS,
     'Git did not answer in time.',
   );
   if (!work.success) return null;
@@ -62,14 +62,17 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
   return parts.length > 0 ? { what: parts.join(' and '), folder, branch: work.branch } : null;
 }
 
-/** What goes on lying in the worktrees of a project's chats, which were just listed, a line for each. */
+/**
+ * Returns one line for each chat whose worktree contains unmerged work. Removing the chat doesn't delete that work. The
+ * chats must have been loaded just now.
+ */
 export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<string> {
   let elsewhere = 0;
-  const lines = await mapWithConcurrency(LOOKS_AT_A_TIME, chats, async (chat) => {
+  const lines = await mapWithConcurrency(MAX_PARALLEL_CHECKS, chats, async (chat) => {
     const { id, title } = chat;
-    const look = async () =>
+    const findWork = async () =>
       findUnmergedWork(chat.metadata ? chat : await cloudApi.getConversation(id));
-    const work = await look().catch(() => null);
+    const work = await findWork().catch(() => null);
     if (work?.what) return [`“${title || 'New chat'}”: ${work.what} in ${work.folder}\n`];
     if (work) elsewhere++;
     return [];
@@ -81,7 +84,10 @@ export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<
     : here;
 }
 
-/** What goes with a chat is asked first: work in the cloud would go as well. */
+/**
+ * Returns the text that asks the user to confirm the removal of a chat. It mentions unmerged work that will stay, and a
+ * cloud sandbox that will be deleted.
+ */
 export async function removeChatConfirmText(
   conversationId: string,
   { hasUndo }: { hasUndo: boolean },
@@ -102,7 +108,7 @@ export async function removeChatConfirmText(
   const unmerged = work?.what
     ? `Its work isn’t merged yet: ${work.what} will stay ${place}`
     : work && `Its work is on another computer. What isn’t merged yet will stay there, ${place}`;
-  const ending = isAtWork ? ` ${WORK_ENDS}` : '';
-  const end = [hasSandbox && SANDBOX_WARNING, !hasUndo && FOR_GOOD].filter(Boolean);
-  return `Remove chat?\n${unmerged ?? ''}${[REMOVED + ending, ...end].join(' ')}`;
+  const workEndNotice = isAtWork ? ` ${WORK_ENDS}` : '';
+  const warnings = [hasSandbox && SANDBOX_WARNING, !hasUndo && NO_UNDO].filter(Boolean);
+  return `Remove chat?\n${unmerged ?? ''}${[PERMANENT_REMOVAL + workEndNotice, ...warnings].join(' ')}`;
 }

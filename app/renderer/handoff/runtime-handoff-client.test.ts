@@ -23,19 +23,19 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-describe('who works on a conversation', () => {
+describe('the cached handoff status', () => {
   it.each([
     [status({ phase: 'provisioning' }), true],
     [status({ phase: 'failed', direction: 'to_local' }), true],
     [status({ phase: 'failed', direction: 'to_cloud' }), false],
     [status({ phase: 'idle' }), false],
-  ])('%j: the cloud is %s', (record, isCloud) => {
+  ])('of %j says that the cloud runs the chat: %s', (record, isCloud) => {
     client.reconcileAuthorityStatus(status());
     client.reconcileAuthorityStatus(record);
     expect(client.getCachedAuthorityStatus('c') !== null).toBe(isCloud);
   });
 
-  it('is remembered for the conversations that were looked at last', () => {
+  it('is kept for the 256 conversations that were updated last', () => {
     for (let id = 0; id <= 256; id++) {
       client.reconcileAuthorityStatus(status({ conversation_id: `${id}` }));
       client.reconcileAuthorityStatus(status({ conversation_id: '0' }));
@@ -44,22 +44,22 @@ describe('who works on a conversation', () => {
     expect([known(0), known(1), known(2), known(256)]).toEqual([true, false, true, true]);
   });
 
-  it('stays the cloud when the service suddenly knows of no handoff', async () => {
+  it('prevents the chat from running on this computer if the service suddenly reports no handoff', async () => {
     stubService(() => reply({}, 404));
     expect(await client.getStatus('c')).toBeNull();
     client.reconcileAuthorityStatus(status());
     await expect(client.getStatus('c')).rejects.toThrow('Local execution is blocked');
   });
 
-  it('does not change by an answer that would let both sides work', async () => {
+  it('rejects a response with which the cloud and this computer could both run the chat', async () => {
     stubService(() => status({ phase: 'provisioning', protocol_version: 2 }));
     await expect(client.start('c', {})).rejects.toThrow('requires a compatible Vostrel backend');
     expect(client.getCachedAuthorityStatus('c')).toBeNull();
   });
 });
 
-describe('a sleeping agent', () => {
-  it('is asked for ever more rarely until it is there', async () => {
+describe('waking a cloud agent', () => {
+  it('asks for its state in growing intervals until it is connected', async () => {
     vi.useFakeTimers();
     const askedAt: number[] = [];
     const { sent } = stubService(({ method, path }) => {
@@ -75,7 +75,7 @@ describe('a sleeping agent', () => {
     expect(sent.at(-1)?.path).toBe('/runtime-handoff/c/status');
   });
 
-  it('that cannot wake says why', async () => {
+  it("reports the reason if the agent can't be woken", async () => {
     stubService(({ method }) =>
       method === 'POST' ? {} : { state: 'suspended', failure_reason: 'No credits are left.' },
     );

@@ -13,9 +13,12 @@ import { apiPath, read, send, withMessage, withSentence } from '../services/clou
 import { wait } from '../services/cloud/wait';
 import { apiFetch, jsonRequest } from '../services/session/api-fetch';
 
-const MOST_KNOWN = 256;
+const MAX_KNOWN = 256;
 
-/** No work may move to a cloud that would let both sides take prompts. */
+/**
+ * Validates a response of the cloud service. Throws an error for a move to the cloud if the service can't guarantee
+ * that only one side accepts prompts.
+ */
 function parseRuntimeHandoffStatus(value: unknown): RuntimeHandoffStatus {
   if (!isRecord(value)) throw new Error('The cloud runtime returned an invalid response.');
   const status = value as unknown as RuntimeHandoffStatus;
@@ -28,11 +31,11 @@ function parseRuntimeHandoffStatus(value: unknown): RuntimeHandoffStatus {
 const pathOf = (conversationId: string) => apiPath`/runtime-handoff/${conversationId}`;
 
 /**
- * Follows which conversations the cloud holds or is taking over. While one is known to be there,
- * this computer must not work on it, whatever a single request says.
+ * Manages the moves of chats to the cloud and back, and remembers which chats run there. This computer must not run
+ * such a chat, even if the cloud service suddenly knows nothing about it.
  */
 export class RuntimeHandoffClient {
-  /** The one reconciled last stands last. */
+  /** The status of each conversation that runs in the cloud or is being moved. The latest update comes last. */
   private readonly lastKnownStatus = new Map<string, RuntimeHandoffStatus>();
 
   start(conversationId: string, request: object): Promise<RuntimeHandoffStatus> {
@@ -50,7 +53,7 @@ export class RuntimeHandoffClient {
     return this.change(conversationId, 'resume-local', request, fallback);
   }
 
-  /** Null when the conversation was never handed off. */
+  /** Returns null if the conversation was never handed off. */
   async getStatus(
     conversationId: string,
     signal?: AbortSignal,
@@ -66,7 +69,7 @@ export class RuntimeHandoffClient {
     return parseRuntimeHandoffStatus(await response.json());
   }
 
-  /** Wakes the agent in the cloud and waits until it is there; that can take many minutes. */
+  /** Wakes the cloud agent and waits until it is connected, which can take several minutes. */
   async wake(conversationId: string, signal?: AbortSignal): Promise<RuntimeHandoffStatus> {
     signal?.throwIfAborted();
     const answer = await read<CloudActivity>(
@@ -83,7 +86,7 @@ export class RuntimeHandoffClient {
     return woken || this.waitUntilAwake(conversationId, signal);
   }
 
-  /** Tells that somebody is working, so that the cloud keeps the agent awake. */
+  /** Reports activity, so that the cloud service keeps the agent awake. */
   async touch(conversationId: string): Promise<void> {
     const refusal = withSentence('Could not update cloud activity.');
     await send(`${pathOf(conversationId)}/activity`, { method: 'POST' }, refusal);
@@ -98,7 +101,7 @@ export class RuntimeHandoffClient {
     this.lastKnownStatus.delete(id);
     if (isCloudAuthority(status) || isHandoffInFlight(status)) this.lastKnownStatus.set(id, status);
     const [oldest] = this.lastKnownStatus.keys();
-    if (this.lastKnownStatus.size > MOST_KNOWN && oldest) this.lastKnownStatus.delete(oldest);
+    if (this.lastKnownStatus.size > MAX_KNOWN && oldest) this.lastKnownStatus.delete(oldest);
     return status;
   }
 

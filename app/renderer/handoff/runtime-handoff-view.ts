@@ -1,19 +1,19 @@
 import type { HandoffDirection, RuntimeHandoffPhase } from '../../shared/runtime-handoff';
 import { createHandoffState, viewOf } from './handoff-state';
 
-/** What the chat knows of its conversation's way to the cloud, there, and back. */
+/** The state of a conversation's handoff, with the actions that the chat can start. */
 export interface RuntimeHandoffView {
-  /** Where the conversation works is being asked for. */
+  /** Whether it is still being determined where the conversation runs. */
   locationPending: boolean;
   phase: RuntimeHandoffPhase | null;
   direction: HandoffDirection | null;
   origin: unknown;
   runtimeConnected: boolean;
-  /** "waking", "stopping", "degraded" and others. */
+  /** The state of the cloud sandbox, such as "waking", "stopping" or "degraded". */
   cloudRuntimeState: string | null;
   recoveryRequired: boolean;
   safeToClose: boolean;
-  /** Why an older session can't come back as it is. */
+  /** Explains why a chat in an older cloud sandbox can't be moved back directly. */
   migrationMessage: string | null;
   failureReason: string | null;
   statusMessage: string | null;
@@ -31,26 +31,26 @@ export interface RuntimeHandoffView {
   cloudPreviewError: string | null;
   localPreviewUrl: string | null;
   localPreviewError: string | null;
-  /** The preview on offer may open by itself. */
+  /** Whether the preview opens automatically when it is available. */
   previewAutoOpen: boolean;
 
   wakeAgent(): Promise<void>;
-  /** Answers the address of the preview. */
+  /** Requests the preview's address again, and returns it. */
   refreshPreview(): Promise<string | null>;
   refreshStatus(): Promise<void>;
   retryRecovery(): Promise<void>;
   retryCloudReadiness(): Promise<void>;
-  /** Takes the chat to the cloud; answers what the user should know of it. */
+  /** Moves the chat to a cloud sandbox. Returns warnings for the user. */
   shiftToVm(
     conversationId: string,
     projectPath: string,
     localOriginRuntimeId: string,
   ): Promise<string[]>;
-  /** Brings it back here. */
+  /** Moves the chat back to this computer. Returns warnings for the user. */
   resumeLocal(conversationId: string, localOriginRuntimeId: string): Promise<string[]>;
 }
 
-/** Of a conversation that never left its computer. */
+/** The view of a conversation that was never handed off. */
 export const IDLE_HANDOFF_VIEW: RuntimeHandoffView = {
   ...viewOf(createHandoffState(null)),
   wakeAgent: async () => {},

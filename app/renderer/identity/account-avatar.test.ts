@@ -10,9 +10,9 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const forge = (person: number) => `https://avatars.githubusercontent.com/u/${person}`;
+const githubAvatar = (person: number) => `https://avatars.githubusercontent.com/u/${person}`;
 
-it('asks the cloud service for pictures of known hosts, and lets each go with its address', async () => {
+it('loads images from known hosts through the cloud service, and releases each one when the address changes', async () => {
   const sources = new Set<string>();
   Object.assign(URL, {
     createObjectURL: () => {
@@ -22,22 +22,24 @@ it('asks the cloud service for pictures of known hosts, and lets each go with it
     },
     revokeObjectURL: (source: string) => sources.delete(source),
   });
-  const answers: ((response: Response) => void)[] = [];
-  service.apiFetch.mockImplementation(() => new Promise((answer) => answers.push(answer)));
-  const answer = (index: number, status = 200) =>
-    act(async () => answers[index]?.(new Response('picture', { status })));
+  const responses: ((response: Response) => void)[] = [];
+  service.apiFetch.mockImplementation(() => new Promise((answer) => responses.push(answer)));
+  const respond = (index: number, status = 200) =>
+    act(async () => responses[index]?.(new Response('picture', { status })));
 
-  const { result, rerender, unmount } = renderHook(useAccountAvatar, { initialProps: forge(1) });
+  const { result, rerender, unmount } = renderHook(useAccountAvatar, {
+    initialProps: githubAvatar(1),
+  });
   expect(result.current).toBeUndefined();
-  await answer(0);
+  await respond(0);
   expect([...sources]).toEqual([result.current]);
 
-  // The second one's picture comes after the third one was asked for.
-  rerender(forge(2));
-  rerender(forge(3));
+  // The second image arrives after the third one was requested.
+  rerender(githubAvatar(2));
+  rerender(githubAvatar(3));
   expect(result.current).toBeUndefined();
-  await answer(1);
-  await answer(2, 500);
+  await respond(1);
+  await respond(2, 500);
   expect(result.current).toBeUndefined();
   expect(sources.size).toBe(0);
 
@@ -45,8 +47,8 @@ it('asks the cloud service for pictures of known hosts, and lets each go with it
   expect(result.current).toBe('https://example.com/ada.png');
   expect(service.apiFetch).toHaveBeenCalledTimes(3);
 
-  rerender(forge(4));
-  await answer(3);
+  rerender(githubAvatar(4));
+  await respond(3);
   expect(sources.size).toBe(1);
   unmount();
   expect(sources.size).toBe(0);

@@ -3,9 +3,11 @@ import { readApiError } from '../services/session/api-error';
 import { apiFetch } from '../services/session/api-fetch';
 import { tryUntilDone } from '../services/try-until-done';
 
-const AGAIN_MS = 10_000;
+const RETRY_MS = 10_000;
 
-/** Their pictures come through the cloud service: these hosts don't hear where a user is at work. */
+/**
+ * Images from these hosts are loaded through the cloud service, so that the hosts don't learn the user's IP address.
+ */
 const proxiedAvatarHosts = ['avatars.githubusercontent.com', 'lh3.googleusercontent.com'];
 
 function isProxiedAvatarUrl(url: string): boolean {
@@ -13,12 +15,12 @@ function isProxiedAvatarUrl(url: string): boolean {
   return proxiedAvatarHosts.includes(new URL(url).hostname);
 }
 
-/** The source of the account's own picture; none while it loads or where there is none. */
+/** Returns the source of the account's own image. Returns undefined while it is loading, or if there is none. */
 export function useAccountAvatar(url: string | null | undefined): string | undefined {
   const isProxied = Boolean(url && isProxiedAvatarUrl(url));
   const [picture, setPicture] = useState<string>();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another address is another picture
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load the image again whenever `url` changes
   useEffect(() => {
     if (!isProxied) return;
     let isWanted = true;
@@ -32,8 +34,8 @@ export function useAccountAvatar(url: string | null | undefined): string | undef
       source = URL.createObjectURL(image);
       setPicture(source);
     };
-    // The initials stand there meanwhile, and stay where there is no picture.
-    const stop = tryUntilDone(load, AGAIN_MS);
+    // The initials are shown while the image is loading, and if there is none.
+    const stop = tryUntilDone(load, RETRY_MS);
     return () => {
       isWanted = false;
       stop();

@@ -14,14 +14,14 @@ it.each([
   ['🌸ada', '🌸A'],
   ['@example.com', ''],
   ['', ''],
-])('shortens %j to %j', (text, initials) => {
+])('shortens the name %j to the initials %j', (text, initials) => {
   expect(initialsOf(text)).toBe(initials);
 });
 
-// Its hash is the lowest number there is, whose magnitude 32 bits can't hold.
+// The hash of this text is -2³¹, whose absolute value doesn't fit into a signed 32-bit integer.
 const lowest = 'polygenelubricants';
 
-it('gives each text one colour and one gradient', () => {
+it('assigns the same color and gradient to the same text', () => {
   expect(textHash('abc')).toBe(96354);
   expect(textHash(lowest)).toBe(2 ** 31);
   const looks = ['abc', '', lowest].map((seed) => [

@@ -2,7 +2,7 @@ import { textHash } from './text-hash';
 
 const avatarHues = [210, 150, 275, 25, 340, 190, 95, 55];
 
-/** The colours of whoever the seed names: an e-mail, a user id, a name. */
+/** Returns a person's colors. The seed is an email address, user ID or name. */
 export function avatarColorStyle(seed: string) {
   const ink = `hsl(${avatarHues[textHash(seed) % avatarHues.length]} 45% 32%)`;
   return {
@@ -11,21 +11,21 @@ export function avatarColorStyle(seed: string) {
   };
 }
 
-/** An emoji counts as one, too: half of it would be drawn as a question mark. */
-const firstOf = (text: string, count: number) => [...text].slice(0, count).join('');
+/** Splits by code points, because half of an emoji would be shown as a question mark. */
+const firstCharacters = (text: string, count: number) => [...text].slice(0, count).join('');
 
 export const firstLetters = (words: string[]): string =>
   words
     .slice(0, 2)
-    .map((word) => firstOf(word, 1))
+    .map((word) => firstCharacters(word, 1))
     .join('')
     .toUpperCase();
 
-/** Up to two letters for a name or an e-mail. */
+/** Returns up to two letters for a name or an email address. */
 export function initialsOf(text: string): string {
   const words = text.trim().split(/\s+/);
   if (words.length > 1) return firstLetters(words);
   const [name = ''] = text.trim().split('@');
   const pieces = name.split(/[._-]+/).filter(Boolean);
-  return pieces.length > 1 ? firstLetters(pieces) : firstOf(name, 2).toUpperCase();
+  return pieces.length > 1 ? firstLetters(pieces) : firstCharacters(name, 2).toUpperCase();
 }

@@ -9,7 +9,7 @@ import {
 import type { Conversation } from '../services/cloud/conversations/conversation';
 
 export interface ChatStatus {
-  /** None while the chat runs. */
+  /** Null while the chat is running. */
   icon: LucideIcon | null;
   tone: 'primary' | 'success' | 'muted' | 'default';
   label: string;
@@ -21,7 +21,11 @@ interface PullRequest {
   number?: number;
 }
 
-const still = (icon: LucideIcon, tone: ChatStatus['tone'], label: string): ChatStatus => ({
+const createIdleStatus = (
+  icon: LucideIcon,
+  tone: ChatStatus['tone'],
+  label: string,
+): ChatStatus => ({
   icon,
   tone,
   label,
@@ -29,12 +33,16 @@ const still = (icon: LucideIcon, tone: ChatStatus['tone'], label: string): ChatS
 });
 
 function pullRequestStatus({ state, number }: PullRequest): ChatStatus {
-  if (state === 'MERGED') return still(GitMerge, 'primary', `PR #${number} merged`);
-  if (state === 'OPEN') return still(GitPullRequest, 'success', `PR #${number} open`);
-  return still(GitPullRequest, 'muted', `PR #${number} ${state?.toLowerCase() ?? ''}`.trim());
+  if (state === 'MERGED') return createIdleStatus(GitMerge, 'primary', `PR #${number} merged`);
+  if (state === 'OPEN') return createIdleStatus(GitPullRequest, 'success', `PR #${number} open`);
+  return createIdleStatus(
+    GitPullRequest,
+    'muted',
+    `PR #${number} ${state?.toLowerCase() ?? ''}`.trim(),
+  );
 }
 
-/** What a chat is about at the moment. */
+/** Returns the icon and label for a chat's current state. */
 export function chatStatusIcon(
   conversation: Pick<Conversation, 'project_id' | 'is_shared' | 'access_role' | 'metadata'>,
   isBusy: boolean,
@@ -42,9 +50,9 @@ export function chatStatusIcon(
   if (isBusy) return { icon: null, tone: 'primary', label: 'Running', isBusy };
   const { project_id, is_shared, access_role, metadata } = conversation;
   if (!project_id && (is_shared || access_role === 'collaborator')) {
-    return still(Users, 'primary', 'Shared conversation');
+    return createIdleStatus(Users, 'primary', 'Shared conversation');
   }
   if (metadata?.pull_request) return pullRequestStatus(metadata.pull_request as PullRequest);
-  if (metadata?.git) return still(GitBranch, 'default', 'Has git context');
-  return still(MessageSquare, 'default', 'Chat');
+  if (metadata?.git) return createIdleStatus(GitBranch, 'default', 'Has git context');
+  return createIdleStatus(MessageSquare, 'default', 'Chat');
 }

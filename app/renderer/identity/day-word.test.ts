@@ -3,7 +3,7 @@ import { dayWord } from './day-word';
 
 afterEach(() => vi.unstubAllEnvs());
 
-it('knows yesterday also in the night after the clocks have changed', () => {
+it('recognizes yesterday right after a change to daylight saving time', () => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   const monday = Date.parse('2026-03-30T00:30+02:00');
   expect(dayWord(Date.parse('2026-03-29T12:00+02:00'), monday)).toBe('Yesterday');

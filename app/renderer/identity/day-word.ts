@@ -1,4 +1,7 @@
-/** Null for any other day. The day on which the clocks change is shorter or longer than others. */
+/**
+ * Returns the name of a recent day, or null for any other day. Compares dates, because a day doesn't always have 24
+ * hours.
+ */
 export function dayWord(time: number, now: number): 'Today' | 'Yesterday' | null {
   const day = new Date(time).toDateString();
   const today = new Date(now);

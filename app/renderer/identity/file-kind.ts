@@ -28,7 +28,7 @@ const kindByExtension = new Map(
   ),
 );
 
-/** A name without a dot stands for a folder. */
+/** Returns the kind of a file by its extension. A name without a dot counts as a folder. */
 export function fileKindFromPath(path: string): FileKind {
   const trimmed = path.trim();
   if (!trimmed) return 'file';

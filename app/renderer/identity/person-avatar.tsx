@@ -3,25 +3,27 @@ import { authSession } from '../services/session/auth-session';
 import { avatarColorStyle, initialsOf } from './avatar-look';
 
 export type PersonAvatarProps = Omit<AvatarProps, 'children'> & {
-  /** A name or an e-mail. */
+  /** A name or an email address. */
   name: string;
-  /** What gives the colour: the e-mail wherever it is known, so that each person has one colour. */
+  /**
+   * Determines the color. Should be the email address if it is known, so that each person always has the same color.
+   */
   seed?: string | null;
-  /** The picture, shown once it has loaded. */
+  /** The address of the image, which is shown once it has loaded. */
   src?: string | null;
 };
 
-/** For whoever is signed in, where only the name says that it is them. */
+/** Returns the email address of the signed-in user if the name is theirs. */
 export function ownSeedOf(name: string): string | undefined {
   const { user } = authSession.getState();
   return (user?.display_name === name && user.primary_email) || undefined;
 }
 
-/** A person's picture or initials; whoever reads the page aloud finds the name beside it. */
+/** Shows a person's image or initials. Hidden from screen readers, because the name is shown next to it. */
 export function PersonAvatar({ name, seed, src, style, ...props }: PersonAvatarProps) {
-  const colours = avatarColorStyle(seed || ownSeedOf(name) || name);
+  const colors = avatarColorStyle(seed || ownSeedOf(name) || name);
   return (
-    <Avatar aria-hidden="true" style={{ ...colours, ...style }} {...props}>
+    <Avatar aria-hidden="true" style={{ ...colors, ...style }} {...props}>
       {src && <AvatarImage src={src} />}
       <AvatarFallback>{initialsOf(name)}</AvatarFallback>
     </Avatar>

@@ -10,6 +10,9 @@ it.each([
   ['README', 'Text/Markdown; charset=utf-8', false, 'markdown'],
   ['notes.', 'text/x-unheard-of', false, 'text'],
   ['folder.d/file', null, false, 'unknown'],
-])('shows %s of type %s (verified: %s) as %s', (filename, mimeType, mimeTypeIsVerified, kind) => {
-  expect(previewKindFor({ filename, mimeType, mimeTypeIsVerified })).toBe(kind);
-});
+])(
+  'previews %s of the type %s (verified: %s) as %s',
+  (filename, mimeType, mimeTypeIsVerified, kind) => {
+    expect(previewKindFor({ filename, mimeType, mimeTypeIsVerified })).toBe(kind);
+  },
+);

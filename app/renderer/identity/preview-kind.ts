@@ -30,13 +30,13 @@ const kindsByName = (table: Partial<Record<PreviewKind, string>>) =>
 const byExtension = kindsByName(extensions);
 const byMimeType = kindsByName(mimeTypes);
 
-/** Without its point; a name that only begins with one has none. */
+/** Returns the extension without its dot. A name such as ".env" has none. */
 export function fileExtension(path: string): string {
   const name = path.trim().split(/[\\/]/).at(-1) ?? '';
   return name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
 }
 
-/** Without what follows, such as a character set. */
+/** Returns the type without its parameters, such as the character set. */
 export const mimeBaseType = (mimeType: string | null | undefined): string =>
   (mimeType ?? '').split(';')[0]?.trim().toLowerCase() ?? '';
 
@@ -46,11 +46,11 @@ export const isImageMimeType = (mimeType: string | null | undefined): boolean =>
 interface PreviewedFile {
   filename: string;
   mimeType?: string | null;
-  /** Somebody has looked into the file. */
+  /** Whether `mimeType` was determined from the file's content, and not from its name. */
   mimeTypeIsVerified?: boolean;
 }
 
-/** How a file can be shown. */
+/** Returns how a file can be previewed. */
 export function previewKindFor(file: PreviewedFile): PreviewKind {
   const mimeType = mimeBaseType(file.mimeType);
   const kindOfType =

@@ -24,17 +24,20 @@ const pictures = {
 
 export type ProjectGradientId = keyof typeof pictures;
 
-/** In the order in which they are offered. */
+/** In the order in which the user can choose them. */
 export const projectGradientIds: ProjectGradientId[] = [1, 2, 3, 4, 5, 6];
 
 const isGradient = (id: unknown): id is ProjectGradientId =>
   projectGradientIds.some((known) => known === id);
 
-/** The gradient of what has no project to name one. */
+/** Returns the gradient for something that is no project, such as a background agent. It only depends on the name. */
 export const projectGradientForName = (name: string): ProjectGradientId =>
   projectGradientIds[textHash(name) % projectGradientIds.length] ?? 1;
 
-/** What a surface draws a project with; records of a newer version get the first gradient. */
+/**
+ * Returns the CSS variables with a project's background and icon color. Unknown gradients, which a newer version may
+ * have stored, are replaced by the first one.
+ */
 export function projectGradientStyle(gradient?: number | null): CSSProperties {
   const id = isGradient(gradient) ? gradient : 1;
   return {

@@ -26,7 +26,7 @@ import {
 } from 'lucide-react';
 import type { IconGlyph } from '../kit';
 
-/** What a project may be marked with, in the order in which it is offered. */
+/** The icons that a project can have, in the order in which the user can choose them. */
 export const projectIcons: { id: string; label: string; icon: IconGlyph }[] = [
   { id: 'folder', label: 'Folder', icon: Folder },
   { id: 'book', label: 'Book', icon: Book },

@@ -6,7 +6,7 @@ const DAY_MS = 24 * HOUR_MS;
 
 const words = new Intl.RelativeTimeFormat(undefined, { numeric: 'auto' });
 
-/** "2 hours ago"; empty where the time can't be read. */
+/** Returns a text such as "2 hours ago", or an empty text if the time is invalid. */
 export function formatRelativeTime(time: string | null | undefined, now = Date.now()): string {
   const since = parseServiceTimestamp(time);
   if (since === null) return '';

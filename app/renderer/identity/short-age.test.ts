@@ -14,6 +14,6 @@ it.each([
   ['2025-03-31T12:00:00Z', '12mo'],
   ['yesterday', ''],
   [null, ''],
-])('calls %j %j', (time, age) => {
+])('formats the age of %j as %j', (time, age) => {
   expect(formatAgeShort(time, now)).toBe(age);
 });

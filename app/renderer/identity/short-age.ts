@@ -1,14 +1,14 @@
 const MINUTE_MS = 60_000;
 const HAS_ZONE = /(?:Z|[+-]\d{2}:\d{2})$/;
 
-/** Reads a time of the cloud service, which leaves out the zone where it is UTC. */
+/** Parses a time from the cloud service. Times without a time zone are in UTC. */
 export function parseServiceTimestamp(time: string | null | undefined): number | null {
   if (!time) return null;
   const parsed = Date.parse(HAS_ZONE.test(time) ? time : `${time}Z`);
   return Number.isNaN(parsed) ? null : parsed;
 }
 
-/** "now", "5m", "3h", "2d" or "4mo"; empty where the time can't be read. */
+/** Returns a text such as "now", "5m", "3h", "2d" or "4mo", or an empty text if the time is invalid. */
 export function formatAgeShort(time: string | null | undefined, now = Date.now()): string {
   const since = parseServiceTimestamp(time);
   if (since === null) return '';

@@ -1,4 +1,4 @@
-/** The same number for the same text, on every computer and in every version. */
+/** Returns a number that is always the same for the same text, on every computer and in every version. */
 export function textHash(text: string): number {
   let hash = 0;
   for (let index = 0; index < text.length; index++) {

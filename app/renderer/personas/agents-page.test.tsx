@@ -27,7 +27,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('opens a copy in the editor, and sends back what it has no fields for', async () => {
+it("opens a cloned persona in the editor, and keeps the fields that the form doesn't show", async () => {
   const clone = persona('b', { source: 'cloned', is_mutable: true, owns: ['Billing'] });
   vi.spyOn(personasClient, 'clonePersona').mockResolvedValue(clone);
   render(<AgentsPage />);
@@ -55,7 +55,7 @@ it('opens a copy in the editor, and sends back what it has no fields for', async
   );
 });
 
-it('sends no new persona without a name, and keeps what was written when it is refused', async () => {
+it('rejects a new persona without a name, and keeps the form when creating it fails', async () => {
   const create = vi
     .spyOn(personasClient, 'createPersona')
     .mockRejectedValue(new Error('Too many.'));
@@ -71,7 +71,7 @@ it('sends no new persona without a name, and keeps what was written when it is r
   expect(screen.getByLabelText<HTMLInputElement>('Name *').value).toBe('Ada');
 });
 
-it('leaves whoever has gone on to another persona while one is saved', async () => {
+it('keeps a persona open that was selected while another one was being saved', async () => {
   const own = persona('b', { source: 'custom', is_mutable: true });
   vi.spyOn(personasClient, 'listPersonas').mockResolvedValue([persona('a'), own]);
   let answer = (_saved: ReviewerPersona) => {};
@@ -90,7 +90,7 @@ it('leaves whoever has gone on to another persona while one is saved', async () 
   screen.getByRole('article', { name: 'Persona a' });
 });
 
-it('calls no list empty that could not be read', async () => {
+it('shows an error instead of an empty list if the personas could not be loaded', async () => {
   vi.spyOn(personasClient, 'listPersonas').mockRejectedValue(new Error('Away'));
   render(<AgentsPage />);
   await screen.findByText('Failed to load personas');

@@ -10,7 +10,7 @@ import './agents-page.css';
 const filters = { all: 'All', builtin: 'Built-in', custom: 'Custom', cloned: 'Cloned' };
 type Filter = keyof typeof filters;
 
-const isKeptBy = (filter: Filter) => (persona: ReviewerPersona) =>
+const matchesFilter = (filter: Filter) => (persona: ReviewerPersona) =>
   filter === 'all' || persona.source === filter;
 
 interface PersonaEntryProps {
@@ -34,7 +34,7 @@ function PersonaEntry({ persona, isSelected, onSelect, onToggle }: PersonaEntryP
   );
 }
 
-/** The reviewers of product requirement documents. */
+/** The page with the personas that review product requirement documents. */
 export function AgentsPage() {
   const [desk] = useState(() => new PersonasDesk());
   const state = useSyncExternalStore(desk.state.subscribe, desk.state.getSnapshot);
@@ -44,7 +44,7 @@ export function AgentsPage() {
   const { personas, selectedId, form, isSaving, error } = state;
 
   if (!personas) return <main className="sheet agents-page__loading">Loading personas...</main>;
-  const shown = personas.filter(isKeptBy(filter));
+  const shown = personas.filter(matchesFilter(filter));
   const selected = personas.find(({ id }) => id === selectedId);
   return (
     <main className="sheet agents-page">
@@ -71,7 +71,7 @@ export function AgentsPage() {
         >
           {Object.entries(filters).map(([value, label]) => (
             <option key={value} value={value}>
-              {label} ({personas.filter(isKeptBy(value as Filter)).length})
+              {label} ({personas.filter(matchesFilter(value as Filter)).length})
             </option>
           ))}
         </select>

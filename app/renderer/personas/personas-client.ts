@@ -1,7 +1,7 @@
 import { apiPath, read, send, withStatus } from '../services/cloud/request';
 import { jsonRequest } from '../services/session/api-fetch';
 
-/** What a reviewer looks at, and how. */
+/** The editable properties of a persona that reviews documents. */
 export interface PersonaForm {
   name: string;
   perspective: string;

@@ -15,10 +15,10 @@ export const emptyPersonaForm: PersonaForm = {
 };
 
 interface PersonasState {
-  /** Null until they are read. */
+  /** Null until they are loaded. */
   personas: ReviewerPersona[] | null;
   selectedId: string | null;
-  /** What is being written: a new persona while none is selected. */
+  /** The form that is being edited. It belongs to a new persona if none is selected. */
   form: PersonaForm | null;
   isSaving: boolean;
   error: string | null;
@@ -33,7 +33,7 @@ const formOf = ({
   ...form
 }: ReviewerPersona): PersonaForm => structuredClone(form);
 
-/** The reviewers of one account, and the one that is looked at or written. */
+/** Manages the personas of one account, the selected one and the edited form. */
 export class PersonasDesk {
   readonly state = createSnapshotStore<PersonasState>({
     personas: null,
@@ -47,7 +47,7 @@ export class PersonasDesk {
     await this.attempt('Failed to load personas', async () =>
       this.change({ personas: await personasClient.listPersonas() }),
     );
-    // The others can be written even so.
+    // Replaces null, which stands for a list that is still loading. The user can also create personas if loading fails.
     this.state.publish((state) => ({ ...state, personas: state.personas ?? [] }));
   }
 
@@ -58,7 +58,7 @@ export class PersonasDesk {
   write = (changes: Partial<PersonaForm>) =>
     this.state.publish((state) => ({
       ...state,
-      // What is being saved stays as it is sent.
+      // The form can't be changed while it is being saved.
       form: state.form && !state.isSaving ? { ...state.form, ...changes } : state.form,
     }));
   cancel = () => this.change({ form: null });
@@ -75,7 +75,7 @@ export class PersonasDesk {
         ? personasClient.updatePersona(selectedId, form)
         : personasClient.createPersona(form));
       this.put(persona);
-      // Whoever has gone on to another one stays there.
+      // Selects the saved persona, unless the user has opened another one in the meantime.
       if (this.state.getSnapshot().form === form) this.select(persona.id);
     } catch (error) {
       this.change({ error: failureText(error, 'Failed to save') });
@@ -110,7 +110,7 @@ export class PersonasDesk {
     this.state.publish((state) => ({ ...state, ...changes }));
   }
 
-  /** In its place, or as the last one. */
+  /** Replaces the persona in the list, or adds it at the end. */
   private put(persona: ReviewerPersona): void {
     const { personas } = this.state.getSnapshot();
     const isKnown = personas?.some(({ id }) => id === persona.id);

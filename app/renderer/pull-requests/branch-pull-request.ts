@@ -10,9 +10,12 @@ import {
   runHostOperation,
 } from '../services/cloud/host-operations/run-host-operation';
 
-/** The pull request of a conversation's branch, through the computer that it works on. */
+/**
+ * Reads, creates and merges the pull request of a conversation's branch, through the computer that runs the
+ * conversation.
+ */
 
-const PASSED_ON = [
+const OPTIONAL_FIELDS = [
   'title',
   'draft',
   'repository',
@@ -32,7 +35,7 @@ export type HostPullRequest = {
   url: string;
   state: string;
   headSha?: unknown;
-} & Partial<Record<(typeof PASSED_ON)[number], unknown>>;
+} & Partial<Record<(typeof OPTIONAL_FIELDS)[number], unknown>>;
 
 export function readPullRequest(value: unknown): HostPullRequest | undefined {
   const fields = asFields(value);
@@ -41,12 +44,12 @@ export function readPullRequest(value: unknown): HostPullRequest | undefined {
   if (typeof number !== 'number' || typeof url !== 'string' || typeof state !== 'string') {
     return undefined;
   }
-  const told = PASSED_ON.filter((name) => fields[name] !== undefined);
+  const presentFields = OPTIONAL_FIELDS.filter((name) => fields[name] !== undefined);
   return {
     number,
     url,
     state,
-    ...Object.fromEntries(told.map((name) => [name, fields[name]])),
+    ...Object.fromEntries(presentFields.map((name) => [name, fields[name]])),
     ...(headSha !== undefined && headSha !== null && { headSha }),
   };
 }
@@ -83,7 +86,7 @@ const readMerge = (result: Fields) => ({
   pr: readPullRequest(result.pr),
 });
 
-async function ask<Answer>(
+async function callHost<Answer>(
   conversationId: string,
   request: HostOperationRequest,
   read: (result: Fields) => Answer,
@@ -94,7 +97,7 @@ async function ask<Answer>(
 
 export const branchPullRequest = {
   getPullRequest: (conversationId: string, branch: string) =>
-    ask(
+    callHost(
       conversationId,
       {
         name: 'github.pr.get',
@@ -105,7 +108,7 @@ export const branchPullRequest = {
     ),
 
   createPullRequest: (conversationId: string, request: object) =>
-    ask(
+    callHost(
       conversationId,
       {
         name: 'github.pr.create',
@@ -116,7 +119,7 @@ export const branchPullRequest = {
     ),
 
   mergePullRequest: (conversationId: string, request: object) =>
-    ask(
+    callHost(
       conversationId,
       {
         name: 'github.pr.merge',

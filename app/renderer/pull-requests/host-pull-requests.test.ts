@@ -8,8 +8,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-describe('pull requests', () => {
-  it('are asked for once each, and once more after a pause', async () => {
+describe('hostPullRequests', () => {
+  it('requests each pull request once, and tries again after a failure', async () => {
     const pullRequest = { number: 3, url: 'https://git.example/3' };
     const { operations } = stubHost([
       failure('DEADLINE_EXCEEDED'),
@@ -27,7 +27,7 @@ describe('pull requests', () => {
     expect(second?.action_id).not.toBe(first?.action_id);
   });
 
-  it('are not waited for when the host wants a long pause', async () => {
+  it("doesn't try again if the host asks for a long pause", async () => {
     const { operations } = stubHost([failure('HOST_OFFLINE', { retryAfterMs: 6000 })]);
     const details = await hostPullRequests.getRepositoryPullRequestDetails('c', 1);
     expect(details.success).toBe(false);

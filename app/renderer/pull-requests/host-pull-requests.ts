@@ -2,7 +2,7 @@ import { runHostOperation } from '../services/cloud/host-operations/run-host-ope
 import { branchPullRequest } from './branch-pull-request';
 import { createRepositoryPullRequestReader } from './repository-pull-requests';
 
-/** Reads, makes and merges pull requests through the computer that a conversation works on. */
+/** Reads, creates and merges pull requests through the computer that runs a conversation. */
 export const hostPullRequests = {
   ...createRepositoryPullRequestReader(runHostOperation),
   ...branchPullRequest,

@@ -21,7 +21,7 @@ const conversationWith = (id: string): Conversation => ({
   metadata: { worktrees: { items: [{}, { pull_request: { url: OWN } }] } },
 });
 
-it("opens the conversation's own pull requests, and no other link", async () => {
+it("opens links to the conversation's own pull requests inside the application, and no others", async () => {
   stubService(() => ({ enabled: true, push_base_url: 'https://git.example/' }));
   const onOpen = vi.fn();
   let conversation = conversationWith('c1');

@@ -11,19 +11,19 @@ import {
 import { useManagedForgeBase } from './use-managed-forge-base';
 
 interface OpenRequest {
-  /** The conversation in which the link was opened. */
+  /** The ID of the conversation that contains the link. */
   scope: string;
   url: string;
-  /** Rises with each request: the same link may be opened again. */
+  /** A new number for each click, so that the same link can be opened again. */
   sequence: number;
 }
 
 interface PullRequestLinks {
   managedBaseUrl: string | null;
-  /** The conversation's pull request that a link means; null for all other links. */
+  /** If a link leads to one of the conversation's pull requests, returns its address. Otherwise, returns null. */
   resolve(link: string): string | null;
   open(url: string): void;
-  /** What the view of pull requests shall show, until it does. */
+  /** The pull request that the side panel has to open now. Null if there is none. */
   request: (OpenRequest & { managedBaseUrl: string | null }) | null;
   requestDone(): void;
 }
@@ -41,7 +41,7 @@ function pullRequestsOf(conversation: Conversation | null): PullRequestMetadata[
   return [...inWorktrees, metadata?.pull_request].filter((found) => found != null);
 }
 
-/** Links to the conversation's own pull requests open inside the application. */
+/** Makes links to the conversation's own pull requests open inside the application. */
 export function PullRequestLinkProvider({
   conversation,
   project,

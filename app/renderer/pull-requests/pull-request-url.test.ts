@@ -15,11 +15,11 @@ it.each([
   ['https://me@github.com/a/b/pull/4', null],
   ['ftp://github.com/a/b/pull/4', null],
   ['a/b/pull/4', null],
-])('%s is the pull request %s', (link, expected) => {
+])("returns the pull request's address for %s: %s", (link, expected) => {
   expect(canonicalPullRequestUrl(link)).toBe(expected);
 });
 
-it('knows a pull request also by another address, but only by one of its own', () => {
+it('recognizes a pull request by any of its alternative addresses, but not by other ones', () => {
   const url = 'https://github.com/a/b/pull/4';
   const aliases = new Map([[url, ['https://mirror.example/a/b/pull/4/files']]]);
   const match = (link: string) => matchConversationPullRequest(link, [url], aliases);
@@ -28,21 +28,36 @@ it('knows a pull request also by another address, but only by one of its own', (
   expect(match('https://other.example/a/b/pull/4')).toBeNull();
 });
 
-describe('on the managed host', () => {
+describe('a pull request in Vostrel Git', () => {
   const project = 'proj_ab0123456789';
   const base = 'https://git.example/root';
   const place = `/ab/${project}/pulls`;
 
   it.each([
-    ['a page of it', `${base}${place}/7/files`, project, `${base}${place}/7`],
-    ['an unsafe number', `${base}${place}/99999999999999999999`, project, null],
-    ['another host', `https://evil.example/root${place}/7`, project, null],
-    ['a project without such an id', `${base}/AB/proj_AB/pulls/7`, 'proj_AB', null],
+    [
+      'is recognized by a link to one of its pages',
+      `${base}${place}/7/files`,
+      project,
+      `${base}${place}/7`,
+    ],
+    [
+      'is not recognized if its number is too large',
+      `${base}${place}/99999999999999999999`,
+      project,
+      null,
+    ],
+    ['is not recognized on another host', `https://evil.example/root${place}/7`, project, null],
+    [
+      'is not recognized if the project ID is invalid',
+      `${base}/AB/proj_AB/pulls/7`,
+      'proj_AB',
+      null,
+    ],
   ])('%s', (_, link, projectId, expected) => {
     expect(matchManagedPullRequestUrl(link, projectId, `${base}//`)).toBe(expected);
   });
 
-  it('tells by the path alone while the base is not known', () => {
+  it('is recognized by its path alone while the base address is unknown', () => {
     expect(isManagedPullRequestUrl(`https://any.example${place}/7`, project, null)).toBe(true);
     expect(isManagedPullRequestUrl(`https://any.example${place}/7`, project, base)).toBe(false);
   });
@@ -53,7 +68,7 @@ describe('on the managed host', () => {
     ['https://a:b@git.example', null],
     ['https://git.example/?a', null],
     [null, null],
-  ])('has the base %s: %s', (push_base_url, expected) => {
+  ])('has, for the configured address %s, the base address %s', (push_base_url, expected) => {
     expect(readForgeBase({ enabled: true, push_base_url })).toBe(expected);
     expect(readForgeBase({ enabled: false, push_base_url })).toBeNull();
   });

@@ -1,4 +1,4 @@
-/** Which links lead to a pull request, and to which one. */
+/** Recognizes links to pull requests. */
 
 const PULL_REQUEST_PATH = /^(\/[^/]+\/[^/]+\/pulls?\/[1-9]\d*)(?:\/(?:files|commits))?\/?$/;
 const MANAGED_REST = /^([1-9]\d*)(?:\/(?:files|commits))?\/?$/;
@@ -7,7 +7,7 @@ const PROJECT_ID = /^proj_[\da-f]{12}$/;
 const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null);
 const hasCredentials = ({ username, password }: URL) => Boolean(username || password);
 
-/** One address for all pages of a pull request; null for other links. */
+/** Returns the address of a pull request, for a link to any of its pages. Returns null for other links. */
 export function canonicalPullRequestUrl(link: string): string | null {
   const url = parseUrl(link);
   if (!url || !/^https?:$/.test(url.protocol) || hasCredentials(url)) return null;
@@ -15,29 +15,34 @@ export function canonicalPullRequestUrl(link: string): string | null {
   return path ? url.origin + path : null;
 }
 
-/** Which of the conversation's pull requests a link means, also by another of its addresses. */
+/**
+ * Returns the address in `urls` of the pull request that a link leads to, or null if it isn't among them. `aliases`
+ * contains further addresses of each pull request.
+ */
 export function matchConversationPullRequest(
   link: string,
   urls: readonly string[],
   aliases: ReadonlyMap<string, readonly string[]> = new Map(),
 ): string | null {
-  const wanted = canonicalPullRequestUrl(link);
-  if (!wanted) return null;
-  const isMeant = (url: string) => {
+  const linkUrl = canonicalPullRequestUrl(link);
+  if (!linkUrl) return null;
+  const matchesLink = (url: string) => {
     const known = canonicalPullRequestUrl(url);
-    if (!known || known === wanted) return known === wanted;
-    const hasSamePath = new URL(known).pathname === new URL(wanted).pathname;
+    if (!known || known === linkUrl) return known === linkUrl;
+    const hasSamePath = new URL(known).pathname === new URL(linkUrl).pathname;
     const others = aliases.get(url) ?? [];
-    return hasSamePath && others.some((other) => canonicalPullRequestUrl(other) === wanted);
+    return hasSamePath && others.some((other) => canonicalPullRequestUrl(other) === linkUrl);
   };
-  return urls.find(isMeant) ?? null;
+  return urls.find(matchesLink) ?? null;
 }
 
-/** Where the managed host keeps a project's pull requests, below its base. */
+/** Returns the path of a project's pull requests in Vostrel Git, relative to its base address. */
 const managedPath = (projectId: string) =>
   PROJECT_ID.test(projectId) ? `/${projectId.slice(5, 7)}/${projectId}/pulls/` : null;
 
-/** The one address of a pull request on the managed host; null for other links. */
+/**
+ * Returns the address of a pull request in Vostrel Git, for a link to any of its pages. Returns null for other links.
+ */
 export function matchManagedPullRequestUrl(
   link: string,
   projectId: string,
@@ -54,7 +59,10 @@ export function matchManagedPullRequestUrl(
   return number && Number.isSafeInteger(Number(number)) ? url.origin + prefix + number : null;
 }
 
-/** Without a base only the path can tell. */
+/**
+ * Returns whether a link leads to a pull request in Vostrel Git. If the base address is unknown, only the path is
+ * checked.
+ */
 export function isManagedPullRequestUrl(
   link: string,
   projectId: string,

@@ -60,7 +60,7 @@ const readFile = (file: Fields) => {
   };
 };
 
-/** Reads pull requests through the computer that a conversation works on. */
+/** Creates functions that read pull requests through the computer that runs a conversation. */
 export function createRepositoryPullRequestReader(run: typeof runHostOperation) {
   const read = (
     conversationId: string,
@@ -78,14 +78,14 @@ export function createRepositoryPullRequestReader(run: typeof runHostOperation) 
       numbers: readonly number[],
       signal?: AbortSignal,
     ) {
-      const asked = [...new Set(numbers)].filter((n) => Number.isSafeInteger(n) && n > 0);
+      const validNumbers = [...new Set(numbers)].filter((n) => Number.isSafeInteger(n) && n > 0);
       const nothing = { pullRequests: [], truncated: false };
-      if (asked.length === 0) return { success: true, failedNumbers: [], ...nothing };
+      if (validNumbers.length === 0) return { success: true, failedNumbers: [], ...nothing };
       const outcome = await read(
         conversationId,
         {
           name: 'repository.pr.list',
-          payload: { numbers: asked },
+          payload: { numbers: validNumbers },
           fallback: 'Could not load pull requests from the trusted host.',
         },
         signal,
@@ -96,7 +96,9 @@ export function createRepositoryPullRequestReader(run: typeof runHostOperation) 
         success: Boolean(result.success),
         error: asText(result.error),
         pullRequests: readList(result.pullRequests, readSummary),
-        failedNumbers: asList(result.failedNumbers).filter((n) => asked.includes(n as number)),
+        failedNumbers: asList(result.failedNumbers).filter((n) =>
+          validNumbers.includes(n as number),
+        ),
         truncated: Boolean(result.truncated),
       };
     },

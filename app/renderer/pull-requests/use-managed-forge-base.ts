@@ -3,13 +3,15 @@ import type { Project } from '../services/cloud/projects/project';
 import { isAuthRejection } from '../services/session/api-error';
 import { apiJson } from '../services/session/api-fetch';
 
-interface CustodyAnswer {
+interface CustodyResponse {
   enabled: boolean;
   push_base_url?: string | null;
 }
 
-/** Only a plain https address will do. */
-export function readForgeBase({ enabled, push_base_url }: CustodyAnswer): string | null {
+/**
+ * Returns the base address of Vostrel Git. Returns null if it is disabled or its address isn't a plain HTTPS address.
+ */
+export function readForgeBase({ enabled, push_base_url }: CustodyResponse): string | null {
   const url = enabled && URL.canParse(push_base_url ?? '') ? new URL(push_base_url ?? '') : null;
   if (url?.protocol !== 'https:') return null;
   if (url.username || url.password || url.search || url.hash) return null;
@@ -18,15 +20,15 @@ export function readForgeBase({ enabled, push_base_url }: CustodyAnswer): string
 
 async function loadForgeBase(signal: AbortSignal): Promise<string | null> {
   try {
-    return readForgeBase(await apiJson<CustodyAnswer>('/forge/custody', { signal }));
+    return readForgeBase(await apiJson<CustodyResponse>('/forge/custody', { signal }));
   } catch (error) {
-    // To whom the host is closed, it has no address.
+    // The user has no access to Vostrel Git.
     if (isAuthRejection(error)) return null;
     throw error;
   }
 }
 
-/** Where the managed git host keeps the project; null for projects that are kept elsewhere. */
+/** Returns the base address of Vostrel Git if it hosts the project, else null. */
 export function useManagedForgeBase(project: Project | null): string | null {
   const { data } = useQuery({
     queryKey: ['managed-forge-base', project?.id],

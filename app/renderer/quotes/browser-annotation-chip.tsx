@@ -10,7 +10,7 @@ import './annotations.css';
 
 export interface BrowserAnnotationChipProps {
   annotation: BrowserAnnotationPill;
-  /** Of the composer: the picture of the mark is one of them. */
+  /** The attachments of the composer, which include the annotation's screenshot. */
   attachments?: readonly ComposerAttachment[];
   readOnly?: boolean;
   uploading?: boolean;
@@ -30,7 +30,7 @@ export function AnnotationScreenshotPreview({ file, label }: { file?: File; labe
   );
 }
 
-/** An element or a region of a page that the user has marked. */
+/** Shows an element or a region of a web page that the user has annotated. */
 export function BrowserAnnotationChip({
   annotation,
   attachments = [],

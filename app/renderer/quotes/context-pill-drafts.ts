@@ -13,11 +13,14 @@ import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-st
 
 type Places = ReadonlyMap<string, HeldPills>;
 
-/** The context that an account's half-written prompts take along, chat by chat. */
+/** Stores the context items of an account's unsent prompts by chat. */
 export class ContextPillDrafts implements AccountDraft {
   private readonly places: SnapshotStore<Places>;
   private readonly kept: KeptTexts;
-  /** Marks on which the user is writing: nobody sees them here until they are done, or after a crash. */
+  /**
+   * Annotations whose comments the user is still writing. They are only stored in case of a crash, and not shown as
+   * items.
+   */
   private readonly unfinished = new Map<string, BrowserAnnotationPill>();
   private isRetired = false;
 
@@ -38,21 +41,27 @@ export class ContextPillDrafts implements AccountDraft {
     this.put(place, { ...this.at(place), pills });
   }
 
-  /** Holds the pills of a send in flight: they are only counted. */
+  /**
+   * Hides the context items of a prompt that is being sent. Until `settle` is called, they still count toward the
+   * limit.
+   */
   reserve(place: string, group: ContextPill[]): void {
     const held = this.at(place);
     this.put(place, { ...held, reserved: [...held.reserved, group] });
   }
 
-  /** Ends a reservation; its pills go where `restoreTo` says, before what was added since. */
+  /**
+   * Must be called when the prompt has been sent or refused. A refused prompt's items are restored to the chat
+   * `restoreTo`, before those that were added since.
+   */
   settle(group: ContextPill[], restoreTo: string | null): void {
     for (const [place, held] of this.places.getSnapshot()) {
       if (!held.reserved.includes(group)) continue;
       this.put(place, { ...held, reserved: held.reserved.filter((other) => other !== group) });
       if (restoreTo === null) return;
       const { pills } = this.at(restoreTo);
-      const isGone = ({ id }: ContextPill) => !pills.some((pill) => pill.id === id);
-      this.set(restoreTo, [...group.filter(isGone), ...pills]);
+      const isMissing = ({ id }: ContextPill) => !pills.some((pill) => pill.id === id);
+      this.set(restoreTo, [...group.filter(isMissing), ...pills]);
       return;
     }
   }

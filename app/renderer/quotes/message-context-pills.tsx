@@ -6,7 +6,7 @@ import type {
 import { BrowserAnnotationList } from './browser-annotation-list';
 import { SelectedTextAnnotations } from './selected-text-annotations';
 
-/** What a sent message took along besides its files. */
+/** Shows the context items of a sent prompt. */
 export function MessageContextPills({ contextPills }: { contextPills: readonly ContextPill[] }) {
   const quotes = contextPills.filter(
     (pill): pill is SelectedTextPill => pill.kind === 'selected_text',

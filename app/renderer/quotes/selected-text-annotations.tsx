@@ -21,7 +21,7 @@ export interface SelectedTextAnnotationsProps {
   annotations: readonly SelectedTextPill[];
   readOnly?: boolean;
   onRemove?(id: string): void;
-  /** False when there is no room for the comment. */
+  /** Returns false if the comment exceeds the limit for context. */
   onUpdateComment?(id: string, comment: string): boolean;
 }
 
@@ -86,7 +86,7 @@ function CommentEditor({
   );
 }
 
-/** All quoted passages of a draft or message, behind one chip. */
+/** Shows all quoted passages of a draft or prompt behind a single chip. */
 export function SelectedTextAnnotations({
   annotations,
   readOnly = false,
@@ -99,7 +99,7 @@ export function SelectedTextAnnotations({
   const remove = readOnly ? undefined : onRemove;
   const update = readOnly ? undefined : onUpdateComment;
   const latest = useLatest({ edit, update });
-  // Whoever looks into another chat before he saves has not cancelled.
+  // Saves an unfinished comment when the component is removed, for example because the user has opened another chat.
   useEffect(
     () => () => {
       const { edit, update } = latest();

@@ -22,7 +22,7 @@ import './selection-bubble.css';
 
 export interface SelectionBubbleProps {
   messageId: string;
-  /** The message's element. */
+  /** The element that contains the message. */
   containerRef: RefObject<HTMLElement | null>;
   onAddSelectedTextPill?(pill: SelectedTextPill): boolean;
   onUpdateSelectedTextComment?(id: string, comment: string): boolean;
@@ -36,7 +36,7 @@ const NO_ROOM = 'This comment could not be added. Check the available context li
 const isTyping = (element: Element | null) =>
   element?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false;
 
-/** Above the passage, and inside the window. */
+/** Places the bubble above the passage, within the window. */
 function place(bubble: HTMLElement, { left, top, width }: DOMRect): void {
   const box = bubble.getBoundingClientRect();
   const within = (start: number, length: number, room: number) =>
@@ -57,7 +57,7 @@ function Bubble({
   rect: DOMRect;
   error: string | null;
   className: string;
-  /** By Escape. */
+  /** Called when the user presses Escape. */
   onDismiss(): void;
   onPressOutside(): void;
   children: ReactNode;
@@ -96,7 +96,7 @@ function CommentBubble({
   onClose,
 }: {
   selection: ChatSelection;
-  /** False when there is no room for it. */
+  /** Returns false if the comment exceeds the limit for context. */
   onSave(comment: string): boolean;
   onClose(): void;
 }) {
@@ -108,7 +108,7 @@ function CommentBubble({
 
   useEffect(() => {
     showSelectionHighlight(range);
-    // The composer grows for the new quote, and moves the passage.
+    // Keeps the bubble next to the quoted passage when the passage moves.
     const follow = () => {
       const moved = range.getBoundingClientRect();
       if (moved.width > 0) setRect(moved);
@@ -122,7 +122,7 @@ function CommentBubble({
 
   useEffect(() => {
     let before: Element | null = null;
-    // Whatever else takes the focus for the new quote has done so by then.
+    // Takes the focus after a moment, because other elements may also take it when a quote is added.
     const timer = window.setTimeout(() => {
       before = document.activeElement;
       field.current?.focus({ preventScroll: true });
@@ -133,7 +133,7 @@ function CommentBubble({
     };
   }, []);
 
-  // A prompt may take the quote along at any moment, and the message may leave the page.
+  // Saves each change immediately, because the user may send the prompt or leave the chat at any moment.
   const change = (text: string) => {
     setComment(text);
     setError(onSave(cutComment(text)) ? null : NO_ROOM);
@@ -183,7 +183,8 @@ function ActionBubble({
     const close = () => latestOnClose()();
     window.addEventListener('scroll', close, options);
     window.addEventListener('resize', close, options);
-    // The bubble stands at the end of the page, far from the text for the keyboard.
+    // Moves the focus to the bubble when Tab is pressed. The bubble is at the end of the page, so the focus would
+    // otherwise reach it much later.
     const enter = (event: KeyboardEvent) => {
       const { activeElement } = document;
       if (event.key !== 'Tab' || event.shiftKey || isTyping(activeElement)) return;
@@ -207,7 +208,7 @@ function ActionBubble({
         variant="ghost"
         size="sm"
         title="Add selected text to chat"
-        // The selection stays.
+        // Keeps the text selection.
         onMouseDown={(event) => event.preventDefault()}
         onClick={onAdd}
       >
@@ -224,7 +225,7 @@ type Shown =
   | { step: 'action'; selection: ChatSelection; error: string | null }
   | { step: 'editor'; selection: ChatSelection; pillId: string };
 
-/** Offers to quote what the user selects in a message, and then to comment on it. */
+/** Offers to quote the text that the user selects in a message, and then to comment on it. */
 export function SelectionBubble({
   messageId,
   containerRef,

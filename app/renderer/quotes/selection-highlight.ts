@@ -1,9 +1,12 @@
 const NAME = 'chat-annotation-selection';
 
-/** Absent where the page can't mark a text without changing its elements. */
+/** Returns undefined if the browser doesn't support the CSS Custom Highlight API. */
 const registry = (): HighlightRegistry | undefined => globalThis.CSS?.highlights;
 
-/** Keeps a passage marked while the focus, and with it the selection, is elsewhere. */
+/**
+ * Highlights a passage, also while the browser shows no text selection because another element has the focus. Returns
+ * false if the browser doesn't support this.
+ */
 export function showSelectionHighlight(range: Range): boolean {
   registry()?.set(NAME, new Highlight(range));
   return registry() !== undefined;

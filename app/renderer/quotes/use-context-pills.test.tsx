@@ -19,7 +19,7 @@ function openPills() {
       const passage = { text, blockId: text, sourceKind: 'assistant_markdown' } as const;
       act(() => void held().addSelectedTextPill(selectedTextPillFrom(passage, 'm')));
     },
-    /** Answers how the send ends. */
+    /** Sends the prompt's context items, and returns a function that ends the sending. */
     send() {
       const { submission } = held();
       const sent = submission.list();
@@ -32,7 +32,7 @@ function openPills() {
   };
 }
 
-it('brings back what a refused prompt took along, before what was added since', () => {
+it('restores the quotes of a failed prompt before those that were added later', () => {
   const pills = openPills();
   pills.quote('first');
   const settle = pills.send();
@@ -45,7 +45,7 @@ it('brings back what a refused prompt took along, before what was added since', 
   expect(pills.held().reservedContextPills).toEqual([]);
 });
 
-it('follows a new chat into its conversation, and brings nothing into another chat', () => {
+it('moves the quotes of a new chat to its conversation, and restores none in another chat', () => {
   const pills = openPills();
   pills.quote('first');
   const settle = pills.send();
@@ -60,7 +60,7 @@ it('follows a new chat into its conversation, and brings nothing into another ch
   expect(pills.texts()).toEqual(['first', 'second']);
 });
 
-it('shows nothing of it to the next account', async () => {
+it('hides quotes after another user has signed in', async () => {
   const pills = openPills();
   pills.quote('first');
   const settle = pills.send();

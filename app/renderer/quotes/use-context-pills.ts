@@ -24,7 +24,9 @@ import { ContextPillDrafts } from './context-pill-drafts';
 
 function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
   const { key } = place;
-  /** False for a refusal. */
+  /**
+   * Changes the context items. Returns false if `withChange` returns null, which means that they would exceed a limit.
+   */
   const change = (withChange: (held: HeldPills) => ContextPill[] | null): boolean => {
     const pills = withChange(drafts.at(key));
     if (pills) drafts.set(key, pills);
@@ -54,14 +56,17 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
       drafts.keepUnfinished(key, pill),
     updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
       change((held) => withAnnotationComment(held, annotationId, comment)),
-    /** False when there is no room for what is new. */
+    /** Returns false if the change exceeds the limit for context. */
     patchBrowserAnnotation: (id: string, changes: Partial<BrowserAnnotationPill>) =>
       change((held) => withChangedAnnotation(held, id, changes)),
     removeContextPill: (id: string) => remove([id]),
   };
 }
 
-/** The context that goes with a chat's next prompt. `submission` is what sending needs of it. */
+/**
+ * Returns the context items of the prompt that the user is writing, with functions to change them. `submission`
+ * contains the functions that must be called when the prompt is sent.
+ */
 export function useContextPills(chat: ComposerChat) {
   const drafts = useAccountDraft(ContextPillDrafts);
   const place = useComposerPlace(chat, drafts.move);

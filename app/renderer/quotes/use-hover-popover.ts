@@ -3,11 +3,10 @@ import { type MouseEvent, useEffect, useRef, useState } from 'react';
 const LEAVE_MS = 100;
 
 /**
- * A popover that opens under the pointer and closes with it. A click keeps it open, and so does
- * whatever has the focus in it.
+ * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
-export function useHoverPopover(isBusy: boolean) {
-  // How it was opened still counts while it closes.
+export function useHoverPopover(staysOpen: boolean) {
+  // A single state, so that `isPinned` keeps its value while the popover closes.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
   const chip = useRef<HTMLElement>(null);
   const surface = useRef<HTMLDivElement>(null);
@@ -28,9 +27,9 @@ export function useHoverPopover(isBusy: boolean) {
       stay();
       setState((held) => (held.isOpen ? held : { isOpen: true, isPinned: false }));
     },
-    onPointerLeave: isBusy ? stay : leave,
+    onPointerLeave: staysOpen ? stay : leave,
   };
-  /** The focus stays where it is. */
+  /** Doesn't move the focus if the popover was opened by hovering. */
   const leaveFocus = (event: Event) => {
     if (!isPinned) event.preventDefault();
   };
@@ -48,7 +47,10 @@ export function useHoverPopover(isBusy: boolean) {
       onOpenAutoFocus: leaveFocus,
       onCloseAutoFocus: leaveFocus,
     },
-    /** Before the trigger's own answer, which would close what the pointer has opened. */
+    /**
+     * Keeps the popover open if it was opened by hovering. Must run before the library's own handler, which would close
+     * it.
+     */
     onTriggerClick(event: MouseEvent) {
       if (!isOpen || isPinned) return;
       event.preventDefault();

@@ -1,7 +1,7 @@
-/** How long "Saved" stands. */
+/** How long “Saved” is shown. */
 export const SAVED_MARK_MS = 2000;
 
-/** Answers how to call it off. */
+/** Calls `run` after a delay. Returns a function that cancels this. */
 export type RunLater = (milliseconds: number, run: () => void) => () => void;
 
 export const runLater: RunLater = (milliseconds, run) => {

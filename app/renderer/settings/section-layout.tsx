@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** The heading of a section, with what stands beside it. */
+/** The heading of a section, with optional controls next to it. */
 export function SectionHeader({
   title,
   description,
@@ -9,7 +9,7 @@ export function SectionHeader({
 }: {
   title: string;
   description: ReactNode;
-  /** Hangs outside the column. */
+  /** Placed in the margin to the left of the heading. */
   leading?: ReactNode;
   actions?: ReactNode;
 }) {
@@ -27,7 +27,7 @@ export function SectionHeader({
   );
 }
 
-/** What belongs together in a section. */
+/** A group of related settings within a section. */
 export function SettingsBlock({
   title,
   description,
@@ -53,7 +53,7 @@ export function SettingsBlock({
   );
 }
 
-/** A row between two hairlines: what it is about, and the control that changes it. */
+/** A setting between two lines: its title and description, and the control that changes it. */
 export function SettingRow({
   mark,
   title,
@@ -64,7 +64,7 @@ export function SettingRow({
   mark?: ReactNode;
   title: ReactNode;
   description?: ReactNode;
-  /** Lines of their own below it. */
+  /** Additional lines below the description. */
   details?: ReactNode;
   children?: ReactNode;
 }) {
@@ -81,7 +81,7 @@ export function SettingRow({
   );
 }
 
-/** In place of what is not there. */
+/** Shown instead of a list that is empty. */
 export function EmptySection({
   title,
   description,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { listedSections, markedSection, settingsSections, shownSection } from './sections';
 
-it('lists billing or the keys, and nothing that is not there yet', () => {
+it('lists either billing or API keys, and no sections that don’t exist yet', () => {
   const labels = (isBillingEnabled: boolean) =>
     listedSections(isBillingEnabled).map(({ label }) => label);
   expect(labels(true)).toContain('Billing');
@@ -18,7 +18,10 @@ it.each([
   ['api-keys', true, 'api-keys', 'billing'],
   ['api-keys', false, 'api-keys', 'api-keys'],
   ['code-backup', true, 'code-backup', 'code-backup'],
-] as const)('shows for %s (with billing: %s) %s in row %s', (requested, hasBilling, shown, row) => {
-  expect(shownSection(requested, hasBilling)).toBe(shown);
-  expect(markedSection(shown, hasBilling)).toBe(row);
-});
+] as const)(
+  'for a request to open %s (with billing: %s), shows %s and marks the row %s',
+  (requested, hasBilling, shown, row) => {
+    expect(shownSection(requested, hasBilling)).toBe(shown);
+    expect(markedSection(shown, hasBilling)).toBe(row);
+  },
+);

@@ -25,7 +25,7 @@ import type { SettingsSectionId } from './settings-page-props';
 import type { SettingsSection } from './settings-section';
 import { KeyboardShortcutsSettings } from './shortcuts/keyboard-shortcuts-settings';
 
-/** In the order of the navigation. */
+/** All sections, in the order of the navigation. */
 export const settingsSections: readonly SettingsSection[] = [
   { id: 'account', label: 'Account', icon: UserRound, component: AccountSettingsSection },
   {
@@ -85,21 +85,27 @@ export const listedSections = (isBillingEnabled: boolean): SettingsSection[] =>
     ({ component, isListed }) => component && (isListed?.(isBillingEnabled) ?? true),
   );
 
-/** The row of a section or, where it has none, of the one that leads to it. */
+/**
+ * Returns the section that is highlighted in the navigation. If the open section isn't listed there, this is the one
+ * from which the user can open it.
+ */
 export function markedSection(
-  active: SettingsSectionId,
+  openSection: SettingsSectionId,
   isBillingEnabled: boolean,
 ): SettingsSectionId {
-  const isListed = listedSections(isBillingEnabled).some(({ id }) => id === active);
-  const leadsFrom = settingsSections.find(({ id }) => id === active)?.leadsFrom;
-  return isListed ? active : (leadsFrom ?? active);
+  const isListed = listedSections(isBillingEnabled).some(({ id }) => id === openSection);
+  const leadsFrom = settingsSections.find(({ id }) => id === openSection)?.leadsFrom;
+  return isListed ? openSection : (leadsFrom ?? openSection);
 }
 
-/** Keys can be reached while billing is there instead of them; billing only where there is some. */
+/**
+ * Returns the requested section, or the account section if the requested one can't be opened. API keys can always be
+ * opened, even if the navigation lists billing in their place.
+ */
 export function shownSection(
   requested: SettingsSectionId,
   isBillingEnabled: boolean,
 ): SettingsSectionId {
-  const isThere = settingsSections.some(({ id, component }) => id === requested && component);
-  return isThere && (requested !== 'billing' || isBillingEnabled) ? requested : 'account';
+  const exists = settingsSections.some(({ id, component }) => id === requested && component);
+  return exists && (requested !== 'billing' || isBillingEnabled) ? requested : 'account';
 }

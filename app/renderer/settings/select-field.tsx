@@ -11,9 +11,9 @@ export interface SelectOption<Value extends string> {
 }
 
 interface SelectFieldProps<Value extends string> {
-  /** Names the menu. */
+  /** The name of the menu. */
   menuLabel: string;
-  /** Whether the name also stands in the menu. */
+  /** Whether the menu shows `menuLabel` as a heading. */
   hasHeading?: boolean;
   value: Value;
   options: readonly SelectOption<Value>[];
@@ -27,7 +27,7 @@ interface SelectFieldProps<Value extends string> {
 
 const WIDTH = 240;
 
-/** A field whose value is one of a few. */
+/** A field that opens a menu with a few options. */
 export function SelectField<Value extends string>({
   menuLabel,
   hasHeading = false,
@@ -55,7 +55,7 @@ export function SelectField<Value extends string>({
         aria-labelledby={`${label} ${valueId}`}
         className="u-model-picker__field"
         disabled={isLocked}
-        // The focus stays on it while it waits.
+        // A disabled button keeps the focus only if it has a `disabledReason`.
         disabledReason={isSaving ? trigger.title : undefined}
         onClick={() => setOpen(!isOpen)}
       >

@@ -17,7 +17,7 @@ export function SettingsNav({
 }) {
   const marked = markedSection(activeSection, isBillingEnabled);
   const list = useRef<HTMLElement>(null);
-  // The keyboard begins where the user is.
+  // Focuses the current section when the settings open.
   useEffect(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus(), []);
   return (
     <nav ref={list} aria-label="Settings sections" className="sidebar__scroll">

@@ -14,9 +14,9 @@ export type SettingsSectionId =
   | 'archived-chats'
   | 'diagnostics';
 
-/** The user wants ChatGPT connected anew: the settings begin with that. */
+/** A request to connect the user's ChatGPT account again. Signing in starts as soon as the settings are open. */
 export interface ReconnectRequest {
-  /** Another number is another request. */
+  /** Identifies the request: each has a new id. */
   id: number;
   onHandled(): void;
 }
@@ -24,15 +24,15 @@ export interface ReconnectRequest {
 export interface SettingsPageProps {
   section: SettingsSectionId;
   onSectionChange(section: SettingsSectionId): void;
-  /** The place in the sidebar for the list of sections; null until it is there. */
+  /** The element in the sidebar in which the list of sections is rendered. Null until it exists. */
   navigationPlace: HTMLElement | null;
   onBackToChat(): void;
   reconnectRequest: ReconnectRequest | null;
   availableProviders: ProviderAvailability;
   /** Null until it is loaded. */
   readiness: CredentialReadiness | null;
-  /** Reads anew with what the user can work, after keys or connected accounts have changed. */
+  /** Loads the available providers and models again after API keys or connected accounts have changed. */
   onCredentialStateChanged(): Promise<unknown>;
-  /** Chats were brought back. */
+  /** Called after chats were unarchived. */
   onConversationsChanged(): void;
 }

@@ -7,7 +7,7 @@ import type { SettingsPageProps, SettingsSectionId } from './settings-page-props
 import type { SettingsSectionProps } from './settings-section';
 import './settings-page.css';
 
-/** Is not drawn anew while it waits behind another one. */
+/** A section of the settings. Isn't rendered again while it is hidden. */
 const KeptSection = memo(
   ({
     component: Section,
@@ -18,10 +18,13 @@ const KeptSection = memo(
   (before, next) => !before.active && !next.active,
 );
 
-/** A link to another section takes the focus along as it goes: the keyboard then begins there. */
+/**
+ * Moves the focus to the section that the user has opened by a link in another section. The link is hidden now, and has
+ * lost the focus.
+ */
 function useFocusInSection(shown: SettingsSectionId) {
   const page = useRef<HTMLElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new one
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever another section is shown
   useEffect(() => {
     const isLost = document.activeElement?.matches('body, [hidden] *');
     if (isLost)
@@ -30,7 +33,7 @@ function useFocusInSection(shown: SettingsSectionId) {
   return page;
 }
 
-/** The sections of the settings, one on screen; the sidebar lists them. */
+/** Shows one section of the settings, and lists all of them in the sidebar. */
 export function SettingsPage({
   section,
   onSectionChange,

@@ -9,9 +9,9 @@ type PageInputs =
   | 'readiness'
   | 'reconnectRequest';
 
-/** What every section gets; it draws its own heading (`SectionHeader`). */
+/** The properties of all sections. Each section renders its own heading with `SectionHeader`. */
 export interface SettingsSectionProps extends Pick<SettingsPageProps, PageInputs> {
-  /** Whether it is the one on screen. */
+  /** Whether the section is on screen. */
   active: boolean;
   isBillingEnabled: boolean;
   openSection(section: SettingsSectionId): void;
@@ -21,16 +21,18 @@ export interface SettingsSection {
   id: SettingsSectionId;
   label: string;
   icon: IconGlyph;
-  /** Absent for a section that is always listed. */
+  /** Missing for a section that is always listed. */
   isListed?(isBillingEnabled: boolean): boolean;
-  /** Where one comes from while the section has no row of its own. */
+  /**
+   * The section from which the user can open this one. It is highlighted in the navigation if this one isn't listed
+   * there.
+   */
   leadsFrom?: SettingsSectionId;
-  /** Null until there is one: the section is not listed then, and nothing leads to it. */
+  /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;
   /**
-   * Such a section is there only while it is on screen. The others stay mounted from when they are
-   * first shown until the page closes: what is typed in them waits there, and what they leave open
-   * they finish as they unmount.
+   * Whether the section is removed whenever the user opens another one. All other sections stay mounted until the
+   * settings close, so that typed text is preserved.
    */
   startsAfresh?: true;
 }

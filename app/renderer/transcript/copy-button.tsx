@@ -12,18 +12,21 @@ const ICON_SIZE = 14;
 const ICON_SECONDS = 0.6;
 
 interface CopyButtonProps {
-  /** A function for one that is only put together when it is wanted. */
+  /** The text to copy, or a function that returns it. */
   text: string | (() => string);
   label: string;
   copiedLabel: string;
-  /** Where a tooltip of the kit stands, which goes on to say that the text was copied. */
+  /**
+   * Where the tooltip appears, which also confirms that the text was copied. If undefined, the button only has a
+   * `title`.
+   */
   tooltipSide?: 'top' | 'bottom';
   resetDelayMs?: number;
   disabled?: boolean;
   className?: string;
 }
 
-/** Its check mark shows only after a copy that worked. */
+/** A button that copies a text, and shows a check mark after the text was copied successfully. */
 export function CopyButton({
   text,
   label,
@@ -35,16 +38,16 @@ export function CopyButton({
 }: CopyButtonProps) {
   const { copied, copy } = useCopyToClipboard({ resetDelayMs });
   const { ref, hoverProps } = useAnimatedIconHover();
-  const words = copied ? copiedLabel : label;
+  const currentLabel = copied ? copiedLabel : label;
   const button = (
     <Button
       variant="ghost"
       size="icon-sm"
       className={className}
-      title={tooltipSide ? undefined : words}
-      aria-label={words}
+      title={tooltipSide ? undefined : currentLabel}
+      aria-label={currentLabel}
       disabled={disabled}
-      // Else a tooltip closes with the press.
+      // Keeps the tooltip open when the button is pressed.
       onPointerDown={(event) => tooltipSide && event.preventDefault()}
       onClick={(event) => {
         event.preventDefault();
@@ -60,7 +63,7 @@ export function CopyButton({
     </Button>
   );
   return tooltipSide ? (
-    <ShortcutTooltip label={words} side={tooltipSide}>
+    <ShortcutTooltip label={currentLabel} side={tooltipSide}>
       {button}
     </ShortcutTooltip>
   ) : (

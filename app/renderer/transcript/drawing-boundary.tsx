@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import './drawing-boundary.css';
 
 interface DrawingBoundaryProps {
-  /** What is drawn; when it changes, it is tried anew. */
+  /** The data that the children show. If rendering has failed, it is tried again when this value changes. */
   of: unknown;
   children: ReactNode;
 }
@@ -12,7 +12,7 @@ interface DrawingState {
   hasFailed: boolean;
 }
 
-/** What cannot be drawn says so in its place, and all around it stays. */
+/** Shows a message in place of content that can't be rendered, so that the rest of the chat stays visible. */
 export class DrawingBoundary extends Component<DrawingBoundaryProps, DrawingState> {
   override state: DrawingState = { of: this.props.of, hasFailed: false };
 

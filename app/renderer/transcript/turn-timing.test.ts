@@ -6,7 +6,7 @@ import {
   recordTurnSendClick,
 } from './turn-timing';
 
-it('tells each step of a turn once, and how long it took', () => {
+it('logs each step of a turn once, with the time that it took', () => {
   const info = vi.spyOn(console, 'info').mockImplementation(() => {});
   recordTurnObservedStart('unknown', 1);
   recordTurnSendClick('a', 100);

@@ -1,4 +1,4 @@
-/** Tells in the console how long a turn takes, from the click on "Send" to its end. */
+/** Logs to the console how long a turn takes, from the click on "Send" to its end. */
 
 interface TurnTiming {
   clickMs: number;
@@ -7,11 +7,11 @@ interface TurnTiming {
   done: boolean;
 }
 
-const MOST_ENTRIES = 100;
+const MAX_ENTRIES = 100;
 
 const turnTimingEntries = new Map<string, TurnTiming>();
 
-/** Milliseconds since the page was opened. */
+/** Returns the milliseconds since the page was opened. */
 const now = () => performance.now();
 
 function log(event: string, commandId: string, time: number, durations = {}): void {
@@ -19,7 +19,7 @@ function log(event: string, commandId: string, time: number, durations = {}): vo
   console.info(`[chat-turn-timing] ${JSON.stringify(payload, null, 2)}`);
 }
 
-const unfinished = (commandId: string) => {
+const findUnfinished = (commandId: string) => {
   const entry = turnTimingEntries.get(commandId);
   return entry?.done ? undefined : entry;
 };
@@ -30,27 +30,27 @@ const between = (from: number | undefined, to: number | undefined) =>
 export function recordTurnSendClick(commandId: string, clickMs: number): void {
   if (!Number.isFinite(clickMs) || turnTimingEntries.has(commandId)) return;
   const [oldest] = turnTimingEntries.keys();
-  if (turnTimingEntries.size >= MOST_ENTRIES && oldest) turnTimingEntries.delete(oldest);
+  if (turnTimingEntries.size >= MAX_ENTRIES && oldest) turnTimingEntries.delete(oldest);
   turnTimingEntries.set(commandId, { clickMs, done: false });
   log('send_click', commandId, clickMs);
 }
 
 export function recordTurnObservedStart(commandId: string, time = now()): void {
-  const entry = unfinished(commandId);
+  const entry = findUnfinished(commandId);
   if (!entry || entry.startMs !== undefined) return;
   entry.startMs = time;
   log('observed_agent_start', commandId, time);
 }
 
 export function recordTurnFirstRender(commandId: string, time = now()): void {
-  const entry = unfinished(commandId);
+  const entry = findUnfinished(commandId);
   if (!entry || entry.renderedMs !== undefined) return;
   entry.renderedMs = time;
   log('first_rendered_content_approx', commandId, time);
 }
 
 export function recordTurnCompletion(commandId: string, time = now()): void {
-  const entry = unfinished(commandId);
+  const entry = findUnfinished(commandId);
   if (!entry) return;
   entry.done = true;
   const { clickMs, startMs, renderedMs } = entry;

@@ -73,7 +73,7 @@ beforeEach(() => {
   requests.length = 0;
 });
 
-it('takes each mark along with its picture, as long as the mark is there', async () => {
+it('adds each annotation with its screenshot, and deletes the screenshot once the annotation is gone', async () => {
   const picker = start();
   await answer(mark('a', { screenshot: picture, comment: ' Too small ' }));
   expect(
@@ -89,7 +89,7 @@ it('takes each mark along with its picture, as long as the mark is there', async
   picker.follow();
   expect(only().screenshotAttachmentId).toBe(id);
 
-  // While a send holds it, the picture stays; when it is removed for good, it goes.
+  // While the prompt is being sent, its screenshot must stay. Once the annotation is gone, the screenshot is removed.
   [pills, reserved] = [[], pills];
   picker.follow();
   await Promise.resolve();
@@ -100,7 +100,7 @@ it('takes each mark along with its picture, as long as the mark is there', async
   expect(removeAttachment).toHaveBeenCalledWith('browser-a.jpg');
 });
 
-it('finds the picture of a mark that came back with its message', async () => {
+it('tracks the screenshot of an annotation that was restored together with a queued message', async () => {
   const id = `att_${'0'.repeat(32)}`;
   const back = {
     kind: 'browser_annotation',
@@ -119,7 +119,7 @@ it('finds the picture of a mark that came back with its message', async () => {
   expect(removeAttachment).toHaveBeenCalledWith('restored');
 });
 
-it('keeps a mark whose picture is lost', async () => {
+it('keeps an annotation with a warning if its screenshot is invalid or fails to upload', async () => {
   const picker = start();
   await answer(mark('a', { screenshot: 'data:text/html,<b>' }));
   expect(only().warning).toBe('upload_failed');
@@ -132,7 +132,7 @@ it('keeps a mark whose picture is lost', async () => {
   expect(only()).toMatchObject({ warning: 'upload_failed', attachmentLocalId: undefined });
 });
 
-it('takes what the user was writing when they stopped', async () => {
+it('adds the annotation that the user was still writing when they stopped annotating', async () => {
   const picker = start();
   void picker.toggle('w', 't');
   await answer(mark('a', { comment: 'Green', warning: 'capture_failed' }));
@@ -140,7 +140,7 @@ it('takes what the user was writing when they stopped', async () => {
   expect(picker.phase.getSnapshot()).toBe('idle');
 });
 
-it('asks for no more marks than there is room for, and adds none after it was ended', async () => {
+it('requests no annotations if the prompt is full, and ignores those that arrive after the user has canceled', async () => {
   const annotation = { kind: 'browser_annotation' } as ContextPill;
   pills = Array.from({ length: 4 }, () => annotation);
   reserved = [annotation];

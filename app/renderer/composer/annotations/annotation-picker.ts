@@ -18,20 +18,20 @@ import { screenshotFile } from './screenshot-file';
 const MAX_ATTACHMENTS = 20;
 const ATTACHMENT_ID = /^att_[0-9a-f]{32}$/;
 
-/** The in-app browser, as far as marking goes. */
+/** The part of the built-in browser's API that annotates pages. */
 type PageAnnotations = NonNullable<ReturnType<typeof browserWorkspaces>>['annotations'];
 
-/** What the composer holds, and how marks change it. */
+/** The contents of the composer, and the functions with which annotations change them. */
 interface AnnotationPickerInputs {
   pills(): readonly ContextPill[];
   reserved(): readonly ContextPill[];
   attachments(): readonly PromptAttachment[];
   add(pill: BrowserAnnotationPill): boolean;
-  /** The mark on which the user is writing, if any: a crash must not take it. */
+  /** Stores the annotation whose comment the user is still writing, so that a crash doesn't lose it. Null clears it. */
   keepUnfinished(pill: BrowserAnnotationPill | null): void;
   updateComment(annotationId: string, comment: string): void;
   remove(pillId: string): void;
-  /** False when there is no room for the changed pill. */
+  /** Returns false if there is no room for the changed context item. */
   patch(pillId: string, changes: Partial<BrowserAnnotationPill>): boolean;
   upload(conversationId: string, file: File): string;
   removeAttachment(localId: string): void;
@@ -39,24 +39,27 @@ interface AnnotationPickerInputs {
   onError(message: string): void;
 }
 
-/** One time of marking, in one tab. */
+/** One session of annotating a page, in one browser tab. */
 interface PickRun {
   id: string;
   workspaceId: string;
   tabId: string;
   documentId?: string;
   revision: number;
-  /** Requests reach the page in their order. */
+  /**
+   * The latest update of the annotations that the page shows. The next update waits for it, so that they arrive in
+   * order.
+   */
   sync: Promise<void>;
 }
 
 type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
-/** Whoever stops in the middle of a comment has it all the same. */
+/** Whether the user stopped annotating before finishing the comment. The annotation is added to the prompt anyway. */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>
   comment !== '' && screenshot === undefined;
 
-const pillOf = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
+const createPill = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
   kind: 'browser_annotation',
   id: `pill-${crypto.randomUUID()}`,
   annotationId: mark.target.id,
@@ -68,11 +71,11 @@ const pillOf = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
   ...(mark.warning && { warning: mark.warning }),
 });
 
-/** Lets the user mark things on a page of the in-app browser, and takes them along as context. */
+/** Lets the user annotate a page in the built-in browser, and adds the annotations to the prompt as context items. */
 export class AnnotationPicker {
   readonly phase = createSnapshotStore<AnnotationPhase>('idle');
   private run: PickRun | null = null;
-  /** The pictures on their way, by local id. */
+  /** The annotation to which each screenshot belongs: annotation ids by the local ids of the attachments. */
   private readonly screenshots = new Map<string, string>();
 
   constructor(
@@ -101,7 +104,7 @@ export class AnnotationPicker {
     }
   }
 
-  /** The draft has changed: the page shows the same marks, and each picture finds its mark. */
+  /** Handles a change of the draft: updates the annotations that the page shows, and the state of each screenshot. */
   follow(): void {
     const { run } = this;
     if (run) {
@@ -116,7 +119,10 @@ export class AnnotationPicker {
     for (const [localId, annotationId] of this.screenshots) this.settle(localId, annotationId);
   }
 
-  /** Of marks that were there before, or came back with a message. */
+  /**
+   * Starts to track the screenshots of annotations that the draft already contained, or that a recalled message
+   * restored.
+   */
   private adoptScreenshots(): void {
     for (const pill of this.inputs.pills().filter(isAnnotation)) {
       const { attachmentLocalId, screenshotAttachmentId, annotationId } = pill;
@@ -136,7 +142,7 @@ export class AnnotationPicker {
   private async pick(run: PickRun): Promise<void> {
     const isCurrent = () => this.run === run;
     const stopFollowing = this.browser.onDraft(({ modeId, mark }) => {
-      if (modeId === run.id) this.inputs.keepUnfinished(mark && pillOf(mark));
+      if (modeId === run.id) this.inputs.keepUnfinished(mark && createPill(mark));
     });
     try {
       while (isCurrent()) {
@@ -182,7 +188,7 @@ export class AnnotationPicker {
     if (!isCurrent()) return;
     const isRefused =
       (screenshot && !picture) || this.inputs.attachments().length >= MAX_ATTACHMENTS;
-    const pill = pillOf(picked);
+    const pill = createPill(picked);
     if (screenshot && isRefused) pill.warning ??= 'upload_failed';
     if (!this.inputs.add(pill) || !picture || isRefused) return;
     const localId = this.inputs.upload(picture.conversationId, picture.file);
@@ -190,7 +196,10 @@ export class AnnotationPicker {
     this.inputs.patch(pill.id, { attachmentLocalId: localId });
   }
 
-  /** Null when the mark has to do without its picture; the user knows why by then. */
+  /**
+   * Converts the screenshot to a file, and creates the chat's conversation if necessary. If that fails, shows the error
+   * and returns null.
+   */
   private async prepare(targetId: string, screenshot: string, isCurrent: () => boolean) {
     this.phase.publish('preparing');
     try {
@@ -205,18 +214,21 @@ export class AnnotationPicker {
   }
 
   private settle(localId: string, annotationId: string): void {
-    const isIts = (pill: ContextPill): pill is BrowserAnnotationPill =>
+    const isAnnotationOfScreenshot = (pill: ContextPill): pill is BrowserAnnotationPill =>
       isAnnotation(pill) &&
       pill.annotationId === annotationId &&
       pill.attachmentLocalId === localId;
-    // A send in flight holds it.
-    if (this.inputs.reserved().some(isIts)) return;
-    const pill = this.inputs.pills().find(isIts);
+    // The prompt with this annotation is still being sent, and needs the screenshot.
+    if (this.inputs.reserved().some(isAnnotationOfScreenshot)) return;
+    const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
     if (!pill) {
-      // It may only be on its way into a send.
+      // Checks again in a moment, because the annotation may just be moving from the draft to a prompt that is being
+      // sent.
       queueMicrotask(() => {
-        const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(isIts);
+        const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(
+          isAnnotationOfScreenshot,
+        );
         if (!isHeld && this.screenshots.delete(localId)) this.inputs.removeAttachment(localId);
       });
       return;

@@ -1,6 +1,6 @@
 const DATA_ADDRESS = /^data:(image\/(?:png|jpeg));base64,/;
 
-/** The picture of a mark as a file. The page may not fetch data addresses, and need not. */
+/** Converts an annotation's screenshot from a data URL to a file. The page isn't allowed to `fetch` data URLs. */
 export function screenshotFile(targetId: string, dataUrl: string): File {
   const [header, type] = DATA_ADDRESS.exec(dataUrl) ?? [];
   if (!header || !type) throw new Error('The screenshot is no picture.');

@@ -2,17 +2,17 @@ import type { Editor } from '@tiptap/core';
 import type { Selection } from '@tiptap/pm/state';
 import { withoutTypedEnd } from './prompt-blocks';
 
-/** The language of a fence that begins code; null for any other line. */
-function languageBegun({ $from, empty }: Selection): string | null {
+/** Returns the language of the opening code fence at the cursor. Returns null if the line is anything else. */
+function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
   const [, language] = /^```([a-z]*)$/.exec($from.parent.textContent) ?? [];
   if (language === undefined || !empty) return null;
-  // Code that was pasted without its end has its first fence as text.
+  // If there is an opening fence above, this line is the closing fence of pasted code, and doesn't begin a code block.
   const endsCode = /^```/m.test($from.doc.textBetween(0, $from.start(), '\n'));
   return endsCode ? null : language;
 }
 
-/** Behind a fence the code is over. */
-function endCode(editor: Editor): boolean {
+/** Leaves a code block if the user has typed a closing fence at its end. Returns false otherwise. */
+function leaveCodeBlock(editor: Editor): boolean {
   const { $from, empty } = editor.state.selection;
   const { textContent, content } = $from.parent;
   const code = withoutTypedEnd(textContent);
@@ -21,21 +21,24 @@ function endCode(editor: Editor): boolean {
   return editor.chain().deleteRange(fence).exitCode().run();
 }
 
-/** What Shift+Enter does. */
+/**
+ * Starts a new line when Shift+Enter is pressed. Depending on the line, this adds a list item, or begins or ends a
+ * block.
+ */
 export function beginLine(editor: Editor): boolean {
   const { commands, state } = editor;
   const { $from } = state.selection;
   const { parent } = $from;
-  if (parent.type.spec.code) return endCode(editor) || commands.newlineInCode();
-  const around = $from.node(-1)?.type.name;
-  if (around === 'listItem') {
+  if (parent.type.spec.code) return leaveCodeBlock(editor) || commands.newlineInCode();
+  const parentType = $from.node(-1)?.type.name;
+  if (parentType === 'listItem') {
     return commands.splitListItem('listItem') || commands.liftListItem('listItem');
   }
-  const language = languageBegun(state.selection);
+  const language = getOpeningFenceLanguage(state.selection);
   if (language !== null) {
     const line = { from: $from.start(), to: $from.end() };
     return editor.chain().deleteRange(line).setCodeBlock({ language }).run();
   }
-  const endsQuotation = around === 'blockquote' && parent.childCount === 0;
+  const endsQuotation = parentType === 'blockquote' && parent.childCount === 0;
   return endsQuotation ? commands.liftEmptyBlock() : commands.splitBlock();
 }

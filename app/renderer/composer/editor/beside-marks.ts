@@ -2,7 +2,10 @@ import { Extension } from '@tiptap/core';
 import type { Mark } from '@tiptap/pm/model';
 import { Plugin, type Selection } from '@tiptap/pm/state';
 
-/** The marks of what is written behind code, for example, or before it; null where nothing ends. */
+/**
+ * Returns the formatting, such as bold, for text that is typed at the edge of formatted text: only marks that both
+ * neighbors have. Returns null if no formatting begins or ends at the cursor.
+ */
 export function marksBeside({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();
   const around = [$from.nodeBefore, $from.nodeAfter];
@@ -10,7 +13,9 @@ export function marksBeside({ $from }: Selection): Mark[] | null {
   return marks.length < inherited.length ? marks : null;
 }
 
-/** Whoever goes to the end of a mark writes behind it. Whoever is typing there stays within it. */
+/**
+ * Ends a mark, such as bold, when the cursor is moved to its edge. Text typed without moving the cursor keeps the mark.
+ */
 export const besideMarks = Extension.create({
   name: 'besideMarks',
   addProseMirrorPlugins: () => [

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createIdleText } from './idle-text';
 
-it('writes down within a second what somebody types without a pause', () => {
+it('reports the typed text within a second even if the user never pauses', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const onChange = vi.fn();

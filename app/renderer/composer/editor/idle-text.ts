@@ -1,15 +1,18 @@
-/** Writing a long prompt down takes longer than a key may. */
+/**
+ * The pause in typing after which the text is converted. For a long prompt, that takes too long to do on every key
+ * press.
+ */
 const IDLE_MS = 300;
-/** Who never rests does not lose more than this. */
+/** The longest time without an update while the user types without a pause. A crash loses no more text than that. */
 const LONGEST_WAIT_MS = 1000;
 
 /**
- * An editor's text, written down when nobody has typed for a moment, when it is asked for, and now
- * and then while somebody types on.
+ * An editor's text that is converted and reported after a pause in typing, when it is read, and at regular intervals
+ * while the user keeps typing.
  */
 export interface IdleText {
   read(): string;
-  /** Somebody has typed; `write` will tell what stands there then. */
+  /** Reports that the user has typed. `write` returns the new text once it is needed. */
   edited(write: () => string): void;
   replaced(text: string): void;
 }
@@ -18,14 +21,14 @@ export function createIdleText(onChange: (text: string) => void): IdleText {
   let text = '';
   let pending: { write: () => string; timer: ReturnType<typeof setTimeout>; since: number } | null =
     null;
-  const forget = () => {
+  const cancelPending = () => {
     if (pending) clearTimeout(pending.timer);
     const { write } = pending ?? {};
     pending = null;
     return write;
   };
   const read = () => {
-    const written = forget()?.() ?? text;
+    const written = cancelPending()?.() ?? text;
     if (written !== text) {
       text = written;
       onChange(text);
@@ -37,12 +40,12 @@ export function createIdleText(onChange: (text: string) => void): IdleText {
     edited(write) {
       const now = performance.now();
       const since = pending?.since ?? now;
-      forget();
+      cancelPending();
       const wait = Math.min(IDLE_MS, Math.max(0, since + LONGEST_WAIT_MS - now));
       pending = { write, timer: setTimeout(read, wait), since };
     },
     replaced(next) {
-      forget();
+      cancelPending();
       text = next;
     },
   };

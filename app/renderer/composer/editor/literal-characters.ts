@@ -5,23 +5,22 @@ import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/l
 import { referenceOf, writeReference } from './reference-of';
 
 /**
- * What somebody typed reads as typed, also for an agent: `Map<T>`, `snake_case` and `C:\temp` stay as
- * they are.
+ * Preserves characters that the user typed as plain text, as in `Map<T>`, `snake_case` and `C:\temp`.
  *
- * The library's writer escapes such characters, and its reader takes them for marks of the format. So
- * they go through both as characters that no text holds.
+ * The markdown library would escape these characters when it writes markdown, and interpret them as markup when it
+ * parses it. Therefore, they are replaced by Unicode noncharacters before each of these steps, and restored afterwards.
  */
 const CHARACTERS = '\\`*~[_]&<>! :';
 const FIRST_STAND_IN = 0xfdd0;
 const STAND_INS = /[\ufdd0-\ufddc]/g;
 
-const standIn = (character: string) =>
+const standInFor = (character: string) =>
   String.fromCharCode(FIRST_STAND_IN + CHARACTERS.indexOf(character));
-const characterOf = (stand: string) => CHARACTERS.charAt(stand.charCodeAt(0) - FIRST_STAND_IN);
+const characterOf = (standIn: string) => CHARACTERS.charAt(standIn.charCodeAt(0) - FIRST_STAND_IN);
 
 const isCode = ({ marks }: JSONContent) => marks?.some(({ type }) => type === 'code') ?? false;
 
-function protectLines(pieces: JSONContent[]): JSONContent[] {
+function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
   return pieces.map((piece, at) => {
     const before = pieces[at - 1];
     const beginsLine = !before || before.type === 'hardBreak';
@@ -31,8 +30,8 @@ function protectLines(pieces: JSONContent[]): JSONContent[] {
   });
 }
 
-/** An address would take in a word right behind it; one that has a name ends there. */
-function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
+/** Gives a bare address a label if the text right after it would otherwise be read as part of the address. */
+function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = referenceOf(piece);
   const [letter] = (!isCode(next) && /^[\p{L}\p{N}]/u.exec(next.text ?? '')) || [];
@@ -41,48 +40,48 @@ function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONCont
   return { ...piece, attrs: { href, label: label ?? href } };
 }
 
-const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standIn);
+const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standInFor);
 
-/** The library's writer ends all marks before anything but text. */
-const asText = (reference: JSONContent): JSONContent => ({
+/** Converts a link or image to markdown text. The library would end bold text and other formatting before the link. */
+const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',
   text: protect(writeReference(reference)),
   marks: reference.marks?.filter(({ type }) => type !== 'code'),
 });
 
-/** Before a document is written. */
+/** Replaces literal characters in a document before it is written as markdown. */
 export function protectLiterals(node: JSONContent): JSONContent {
-  if (node.attrs?.href !== undefined) return asText(node);
+  if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
-  // The writer would put blanks at the ends of code beside it.
-  if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standIn) };
-  const content = node.type === 'paragraph' ? protectLines(node.content ?? []) : node.content;
+  // The library would add spaces inside the backticks if the code begins or ends with a space.
+  if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standInFor) };
+  const content = node.type === 'paragraph' ? protectLineStarts(node.content ?? []) : node.content;
   return {
     ...node,
     ...(node.text && { text: protect(withLiteralMarks(node.text)) }),
     ...(content && {
-      content: content.map((piece, at) => protectLiterals(endAddress(piece, content[at + 1]))),
+      content: content.map((piece, at) => protectLiterals(separateAddress(piece, content[at + 1]))),
     }),
   };
 }
 
-/** After it was written. */
+/** Restores the characters that `protectLiterals` or `hideLiterals` has replaced. */
 export const revealLiterals = (markdown: string): string =>
   markdown.replace(STAND_INS, characterOf);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
-/** Before a text is read. */
+/** Replaces characters that are marked as plain text, so that the markdown parser doesn't interpret them. */
 export const hideLiterals = (markdown: string): string =>
-  markdown.replace(HIDDEN, (mark) => standIn(mark.slice(LITERAL_MARK.length)));
+  markdown.replace(HIDDEN, (mark) => standInFor(mark.slice(LITERAL_MARK.length)));
 
-/** After it was read. */
+/** Restores the literal characters in a document after it was parsed. */
 export function revealDocument(node: JSONContent): JSONContent {
   const { text, attrs, content } = node;
   return {
     ...node,
     ...(text && { text: revealLiterals(text) }),
-    // An address, for example.
+    // Attributes, such as the address of a link, can contain replaced characters too.
     ...(attrs && {
       attrs: Object.fromEntries(
         Object.entries(attrs).map(([name, value]) => [

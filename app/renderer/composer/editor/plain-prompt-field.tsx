@@ -3,7 +3,7 @@ import { isComposing } from '../../kit/is-composing';
 import { useCaretAtEnd } from '../../kit/use-caret-at-end';
 import type { PromptFieldProps } from './prompt-field';
 
-/** Takes the text while the editor is being loaded, and for good when it can't be. */
+/** A plain text field, used while the rich editor is loading, and permanently if loading fails. */
 export function PlainPromptField(props: PromptFieldProps) {
   const { ref, defaultText, onChange, onBlankChange, onKeyDown, onPaste } = props;
   const field = useRef<HTMLTextAreaElement>(null);

@@ -2,16 +2,21 @@ import type { JSONContent } from '@tiptap/core';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
 
 /**
- * The blocks of a prompt, read and written in one way only: a line that would be written otherwise is a
- * line of text. Each line is a paragraph of its own, also an empty one.
+ * Parses and writes the markdown blocks of a prompt. Only one notation is recognized for each type of block, such as
+ * "-" for lists. Every line of text, even an empty one, is a paragraph of its own.
  */
 
 const FENCED = /^(`{3,})([^`\n]*)\n(.*?)\n\1(?:\n|$)/s;
-/** Between other lines it is a comment, as in a script. */
+/**
+ * Matches a heading that is followed by an empty line or the end of the text. Otherwise, "#" more likely begins a
+ * comment in a script.
+ */
 const HEADING = /^(#{1,6}) (?=[^\n]*\S)([^\n]*)(?:\n(?=\n|$)|$)/;
 const QUOTED = /^(?:>(?: [^\n]*)?(?:\n|$))+/;
 const MARKER = /^(?:-|(0|[1-9]\d{0,8})\.) /;
-/** Looking for the marks of a longer one, such as of a minified file, would hold up the window. */
+/**
+ * The longest line in which inline markup is recognized. A longer one, as in a minified file, would block the window.
+ */
 const LONGEST_MARKED_LINE = 3000;
 
 type Token = { type: string; raw: string; text?: string; tokens?: Token[] };
@@ -25,27 +30,27 @@ interface Reader {
 const EMPTY_LINE = { type: 'paragraph', raw: '', text: '', tokens: [] } satisfies Token;
 const isEmptyLine = (block: Token | undefined) => block?.type === 'paragraph' && !block.text;
 
-/** Text right below them would belong to them. */
+/** The blocks that need an empty line after them. Markdown would include text on the next line in the block. */
 const TAKES_TEXT_BELOW = ['list', 'blockquote', 'bulletList', 'orderedList'];
 
-function lineEnd(source: string, from: number): number {
+function findLineEnd(source: string, from: number): number {
   const at = source.indexOf('\n', from);
   return at < 0 ? source.length : at + 1;
 }
 
-/** What stands in a block, of whose lines each begins with as many signs of the format. */
-function blocksWithin(raw: string, width: number, reader: Reader): Token[] {
+/** Parses the content of a block whose lines all begin with `width` characters of markup. */
+function readInnerBlocks(raw: string, width: number, reader: Reader): Token[] {
   const lines = raw.replace(/\n$/, '').split('\n');
   return reader.blockTokens(lines.map((line) => `${line.slice(width)}\n`).join(''));
 }
 
-/** All that is indented by the width of the marker belongs to the item. */
-function itemEnd(source: string, from: number, indent: string): number {
-  let end = lineEnd(source, from);
+/** Returns where a list item ends. It includes all following lines that are indented by the width of its marker. */
+function findItemEnd(source: string, from: number, indent: string): number {
+  let end = findLineEnd(source, from);
   let next = end;
   while (next < source.length) {
     if (source.startsWith(indent, next)) {
-      end = lineEnd(source, next);
+      end = findLineEnd(source, next);
       next = end;
     } else if (source[next] === '\n') next += 1;
     else break;
@@ -61,8 +66,8 @@ function readList(source: string, digits: string | undefined, reader: Reader): B
     const marker = start === undefined ? '- ' : `${start + items.length}. `;
     if (!source.startsWith(marker, end)) break;
     const from = end;
-    end = itemEnd(source, from, ' '.repeat(marker.length));
-    const tokens = blocksWithin(source.slice(from, end), marker.length, reader);
+    end = findItemEnd(source, from, ' '.repeat(marker.length));
+    const tokens = readInnerBlocks(source.slice(from, end), marker.length, reader);
     const beginsWithText = tokens[0]?.type === 'paragraph';
     items.push({
       type: 'list_item',
@@ -73,11 +78,14 @@ function readList(source: string, digits: string | undefined, reader: Reader): B
   return { type: 'list', raw: source.slice(0, end), ordered: start !== undefined, start, items };
 }
 
-/** The block that a text begins with. `before` are those above it. */
-export function readBlock(source: string, before: Token[], reader: Reader): Block {
+/**
+ * Parses the block at the beginning of `source`. `blocksAbove` contains the blocks above it. If its last one is an empty
+ * line that only separates a list or quotation from this text, it is removed.
+ */
+export function readBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
   const [code, , lang, text] = FENCED.exec(source) ?? [];
   if (code) return { type: 'code', raw: code, lang, text };
-  const isApart = before.length === 0 || isEmptyLine(before.at(-1));
+  const isApart = blocksAbove.length === 0 || isEmptyLine(blocksAbove.at(-1));
   const [heading, signs = '', title = ''] = (isApart && HEADING.exec(source)) || [];
   if (heading) {
     const tokens = reader.inline(withoutLiteralStarts(title));
@@ -85,16 +93,20 @@ export function readBlock(source: string, before: Token[], reader: Reader): Bloc
   }
   const [quoted] = QUOTED.exec(source) ?? [];
   if (quoted) {
-    return { type: 'blockquote', raw: quoted, tokens: blocksWithin(quoted, '> '.length, reader) };
+    return {
+      type: 'blockquote',
+      raw: quoted,
+      tokens: readInnerBlocks(quoted, '> '.length, reader),
+    };
   }
   const marker = MARKER.exec(source);
   if (marker) return readList(source, marker[1], reader);
 
-  const raw = source.slice(0, lineEnd(source, 0));
+  const raw = source.slice(0, findLineEnd(source, 0));
   const line = withoutLiteralStarts(raw.replace(/\n$/, ''));
-  if (line.trim() && isEmptyLine(before.at(-1))) {
-    const above = before.findLast((block) => !isEmptyLine(block));
-    if (TAKES_TEXT_BELOW.includes(above?.type ?? '')) before.pop();
+  if (line.trim() && isEmptyLine(blocksAbove.at(-1))) {
+    const above = blocksAbove.findLast((block) => !isEmptyLine(block));
+    if (TAKES_TEXT_BELOW.includes(above?.type ?? '')) blocksAbove.pop();
   }
   const isMarked = line.length <= LONGEST_MARKED_LINE;
   const tokens = isMarked ? reader.inline(line) : [{ type: 'escape', raw: line, text: line }];
@@ -120,11 +132,11 @@ export function writeBlocks(
 
 const fencesIn = (code: string) => code.match(/^`{3,}/gm) ?? [];
 
-/** Whoever types the fence that ends the code means the one that is there already. */
+/** Removes a closing fence that the user typed at the end of a code block, which already has one. */
 export const withoutTypedEnd = (code: string): string =>
   fencesIn(code).length % 2 === 1 ? code.replace(/(?:^|\n)```$/, '') : code;
 
-/** In a fence that is longer than those within the code. */
+/** Writes a code block with a fence that is longer than any fence within the code. */
 export function writeCode(language: string | null | undefined, text = ''): string {
   const code = withoutTypedEnd(text);
   const longest = Math.max(2, ...fencesIn(code).map(({ length }) => length));

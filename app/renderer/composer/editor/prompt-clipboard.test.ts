@@ -8,7 +8,7 @@ import { promptEditorExtensions } from './prompt-editor-extensions';
 const editor = new Editor({ extensions: promptEditorExtensions, injectCSS: false });
 afterAll(() => editor.destroy());
 
-/** Each "|" is an end of the selection. */
+/** Sets the draft and selection. Each "|" marks an end of the selection. */
 function open(draft: string): void {
   const { doc, tr } = editor.state;
   editor.view.dispatch(
@@ -40,7 +40,7 @@ it.each([
   ['See: |', '> one\n> two\n\nthree', 'See: > one\n> two\n\nthree|'],
   ['See: |', '```\nnpm ci\n```', 'See: \n```\nnpm ci\n```\n|'],
   ['|Why?', '- one\n', '- one\n\n|Why?'],
-])('into %j comes %j', (draft, pasted, result) => {
+])('in the draft %j, pasting the text %j results in %j', (draft, pasted, result) => {
   open(draft);
   paste(editor, pasted);
   expect(written()).toBe(result);
@@ -56,7 +56,7 @@ it.each([
   '# Ti|tle\n\nTe|xt',
   '```\nnpm |ci\n```\nWh|y?',
   'Wh|y?\n```\nnpm |ci\n```\nHow?',
-])('what is cut out of %j comes back as it was', (draft) => {
+])('restores the draft %j when the cut text is pasted back', (draft) => {
   open(draft);
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);
@@ -68,7 +68,7 @@ it.each([
 it.each([
   ['```\n|npm ci\nnpm test|\n```', '```\nnpm ci\nnpm test\n```'],
   ['Ru|n\n```\nnpm ci|\n```', 'n\n```\nnpm ci\n```'],
-])('code that is copied out of %j comes twice as two blocks', (draft, code) => {
+])('creates two code blocks when code copied from %j is pasted twice', (draft, code) => {
   open(draft);
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);
@@ -78,7 +78,7 @@ it.each([
   expect(written()).toBe(`${code}\n${code}\n|`);
 });
 
-it('a draft that is nothing but code comes twice over itself as two blocks', () => {
+it('creates two code blocks when the draft is a single code block that is copied and pasted twice', () => {
   const code = { type: 'codeBlock', content: [{ type: 'text', text: 'npm ci' }] };
   editor.commands.setContent({ type: 'doc', content: [code] });
   editor.commands.selectAll();
@@ -89,7 +89,7 @@ it('a draft that is nothing but code comes twice over itself as two blocks', () 
   expect(written()).toBe('```\nnpm ci\n```\n```\nnpm ci\n```\n|');
 });
 
-it('what is cut comes to another place as it does when it is copied', () => {
+it('treats cut text like copied text when it is pasted at another place', () => {
   open('- |one\n- tw|o\n\nBoth');
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);

@@ -7,19 +7,22 @@ import { documentOf, textOf } from './prompt-document';
 import { withLineFeeds } from './prompt-markdown';
 import { referenceOf } from './reference-of';
 
-/** The lines at both ends join those that they come into. */
-function sliceOf(content: Fragment): Slice {
+/** Creates a slice whose first and last paragraphs merge with the lines into which it is pasted. */
+function createMergingSlice(content: Fragment): Slice {
   const openAt = (end: DocumentNode | null) => (end?.type.name === 'paragraph' ? 1 : 0);
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
 
-/** "24. December" is no second item. */
-function isCounted({ content }: Slice, { $from }: Selection): boolean {
+/** Whether the number of a pasted list fits the list at the cursor. A line such as "24. December" usually doesn't. */
+function continuesNumbering({ content }: Slice, { $from }: Selection): boolean {
   const number = $from.node(-2)?.attrs.start + $from.index(-2) + ($from.parentOffset > 0 ? 1 : 0);
   return [undefined, 1, number].includes(content.firstChild?.attrs.start);
 }
 
-/** A list that comes to an item of its own kind goes on there; null for all else. */
+/**
+ * Adds the items of a pasted list to a list of the same type at the cursor. Returns null if there is none, or if the
+ * pasted content is more than a list.
+ */
 function insertItems({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
   const { $from, empty } = selection;
   const { parent, parentOffset } = $from;
@@ -34,15 +37,20 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   return tr.setSelection(Selection.near(tr.doc.resolve(at + list.content.size), -1));
 }
 
-/** What stands within one line, with its marks and links. */
-function wordsOf({ content }: Slice): Slice {
+/** Returns the text of a slice without the blocks around it, but with its marks and links. */
+function getInlineContent({ content }: Slice): Slice {
   const { childCount, firstChild } = content;
   const isWithin = childCount === 1 && firstChild && !firstChild.isInline;
-  return isWithin ? wordsOf(new Slice(firstChild.content, 0, 0)) : new Slice(content, 0, 0);
+  return isWithin
+    ? getInlineContent(new Slice(firstChild.content, 0, 0))
+    : new Slice(content, 0, 0);
 }
 
-/** Whether a part of a list comes into one, for example: there it goes on with the same words. */
-function isWithinSame({ content, openStart }: Slice, { $from }: Selection): boolean {
+/**
+ * Whether a slice comes from the same types of nested blocks as those at the cursor, such as a part of a list that is
+ * pasted into another list.
+ */
+function hasSameParents({ content, openStart }: Slice, { $from }: Selection): boolean {
   let node = content.firstChild;
   for (let depth = $from.depth - openStart + 1; depth <= $from.depth; depth++) {
     if (depth < 1 || node?.type !== $from.node(depth).type) return false;
@@ -51,24 +59,27 @@ function isWithinSame({ content, openStart }: Slice, { $from }: Selection): bool
   return openStart > 0;
 }
 
-const isOfBlocks = ({ content, openStart }: Slice) =>
+const hasWholeBlocks = ({ content, openStart }: Slice) =>
   openStart === 0 && !content.firstChild?.isInline;
 
-/** What a draft was when something was last copied or cut out of it. */
+/** The editor's state and the copied text when text was last copied or cut. */
 let lastCopied: { state: EditorState; text: string } | null = null;
 
-/** A cut that is taken back at once: the slice alone doesn't tell whole items from parts of them. */
+/**
+ * Restores the draft if text is cut and pasted back at the same place. Pasting the text alone could change the draft,
+ * because the clipboard doesn't show whether whole list items were cut, or only parts of them.
+ */
 function restoreCut({ doc, selection, tr }: EditorState, text: string): Transaction | null {
   if (!lastCopied || lastCopied.text !== text) return null;
   const { state: former } = lastCopied;
-  const cut = former.tr.deleteSelection();
-  if (!cut.doc.eq(doc) || !cut.selection.eq(selection)) return null;
+  const stateAfterCut = former.tr.deleteSelection();
+  if (!stateAfterCut.doc.eq(doc) || !stateAfterCut.selection.eq(selection)) return null;
   tr.replaceWith(0, doc.content.size, former.doc.content);
   return tr.setSelection(Selection.near(tr.doc.resolve(former.selection.to), -1));
 }
 
-/** Whoever has pasted code goes on behind its fence. */
-function leaveCode(tr: Transaction): void {
+/** Moves the cursor below a code block that was just pasted, and adds an empty line there if necessary. */
+function moveBelowCodeBlock(tr: Transaction): void {
   const { $from } = tr.selection;
   const { parent, parentOffset } = $from;
   if (!parent.type.spec.code || parentOffset < parent.content.size) return;
@@ -78,72 +89,78 @@ function leaveCode(tr: Transaction): void {
   tr.setSelection(Selection.near(tr.doc.resolve(behind + 1)));
 }
 
-/** `copied` is what the text was in a prompt. */
-export function paste(editor: Editor, pasted: string, copied: Slice | null = null): void {
+/** Pastes text into a prompt. `copiedContent` is the original content if the text was copied from a prompt. */
+export function paste(
+  editor: Editor,
+  pastedText: string,
+  copiedContent: Slice | null = null,
+): void {
   const { state, schema, view } = editor;
-  const restored = copied && restoreCut(state, withLineFeeds(pasted));
+  const restored = copiedContent && restoreCut(state, withLineFeeds(pastedText));
   if (restored) {
     view.dispatch(restored.setStoredMarks(marksBeside(restored.selection)).scrollIntoView());
     return;
   }
   const { $from, $to, from, to } = state.selection;
   const { parent, parentOffset } = $from;
-  // Whoever has selected all of a draft replaces its code, too.
+  // If everything is selected, code blocks in the selection are replaced too.
   const isCode = parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
-  const written = withLineFeeds(pasted);
-  const isBeforeWords = !copied && $to.parentOffset < $to.parent.content.size;
+  const written = withLineFeeds(pastedText);
+  const isBeforeWords = !copiedContent && $to.parentOffset < $to.parent.content.size;
   const joinsWords =
     (parentOffset > 0 && /^[^\n]*\n*$/.test(written)) || (isBeforeWords && !written.includes('\n'));
-  // Nobody wants the line break that a cell of a table brings along.
-  const isCell = joinsWords && !copied && !parent.type.spec.code;
+  // Removes the line break at the end, which spreadsheets add to a copied cell.
+  const isCell = joinsWords && !copiedContent && !parent.type.spec.code;
   const text = isCell ? written.replace(/\n+$/, '') : written;
   const isInItem = $from.node(-1)?.type.name === 'listItem';
-  const read = (markdown: string) => sliceOf(documentOf(schema, markdown).content);
+  const read = (markdown: string) => createMergingSlice(documentOf(schema, markdown).content);
   const slice = () => {
-    if (copied && !isOfBlocks(copied) && !text.includes('\n')) return wordsOf(copied);
-    const isWhole = copied && copied.openStart <= 1 && copied.openEnd <= 1;
-    if (isWhole && !(joinsWords && isOfBlocks(copied))) return sliceOf(copied.content);
-    // Of a part of a list, for example, only the text says what it was.
-    const beginsBlock = !joinsWords && (copied || parentOffset === 0 || isInItem);
+    if (copiedContent && !hasWholeBlocks(copiedContent) && !text.includes('\n'))
+      return getInlineContent(copiedContent);
+    const isWhole = copiedContent && copiedContent.openStart <= 1 && copiedContent.openEnd <= 1;
+    if (isWhole && !(joinsWords && hasWholeBlocks(copiedContent)))
+      return createMergingSlice(copiedContent.content);
+    // Parses the markdown text, because the copied content may lack the markers of the list that it came from.
+    const beginsBlock = !joinsWords && (copiedContent || parentOffset === 0 || isInItem);
     return read(beginsBlock ? text : withLiteralStart(text));
   };
   const insert = () => {
     const content = slice();
-    const mayGoOn = copied || isCounted(content, state.selection);
+    const mayGoOn = copiedContent || continuesNumbering(content, state.selection);
     const items = mayGoOn ? insertItems(state, content) : null;
     if (items) return items;
-    const isPart = copied && isWithinSame(copied, state.selection);
-    // Of a line that begins no further item, a block would take the place of the item.
-    const isLine = isInItem && !copied && !text.trimEnd().includes('\n');
+    const isPart = copiedContent && hasSameParents(copiedContent, state.selection);
+    // Inserts a single line into a list item as text, unless it continues the list. A block would replace the item.
+    const isLine = isInItem && !copiedContent && !text.trimEnd().includes('\n');
     const words = isLine ? read(withLiteralStart(text)) : content;
-    const tr = state.tr.replaceSelection(isPart ? copied : words);
+    const tr = state.tr.replaceSelection(isPart ? copiedContent : words);
     let end = to;
     tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, newEnd) => {
       end = newEnd;
     });
-    // Behind a list the library would go on to the next line.
+    // Places the cursor at the end of the pasted text. The library would move it to the line below a pasted list.
     return tr.setSelection(Selection.near(tr.doc.resolve(end), -1));
   };
   const tr = isCode ? state.tr.insertText(text) : insert();
-  if (!isCode) leaveCode(tr);
+  if (!isCode) moveBelowCodeBlock(tr);
   const marks = joinsWords ? (state.storedMarks ?? $from.marks()) : [];
   for (const mark of marks) tr.addMark(from, tr.selection.from, mark);
   view.dispatch(tr.setStoredMarks(marksBeside(tr.selection)).scrollIntoView());
 }
 
-/** Words of one line as they are, and several lines as they are sent. */
+/** Returns the selected text for the clipboard: plain text from a single line, and markdown from several lines. */
 function selectedText({ $from, $to }: Selection, { content }: Slice): string {
   const { parent } = $from;
   if (!parent.isTextblock || !$from.sameParent($to)) {
     const text = withoutLiteralStarts(textOf({ type: 'doc', content: content.toJSON() }));
-    // Up to the beginning of an item nothing of it is selected.
+    // If the selection ends at the beginning of a list item, that item's marker isn't part of it.
     return $to.parentOffset === 0 ? text.replace(/\n *(?:-|\d+\.) ?$/, '\n') : text;
   }
   const hrefOf = (leaf: DocumentNode) => referenceOf(leaf).href;
   return parent.textBetween($from.parentOffset, $to.parentOffset, '\n', hrefOf);
 }
 
-/** Answers with the text for the clipboard, also of what is being cut. */
+/** Returns the text to put on the clipboard when content is copied or cut, and stores the draft for `restoreCut`. */
 export function copy({ state }: Editor, slice: Slice): string {
   const text = selectedText(state.selection, slice);
   lastCopied = { state, text };

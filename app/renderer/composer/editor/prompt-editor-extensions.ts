@@ -29,7 +29,7 @@ function writeListItem(
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // What stands in an item without words begins right behind its marker.
+  // If a list item begins with another block, such as a nested list, that block follows the marker on the same line.
   const isWordless = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = writeBlocks(isWordless ? content.slice(1) : content, renderChildren);
   const number = (meta?.parentAttrs?.start ?? 1) + index;
@@ -37,8 +37,8 @@ function writeListItem(
   return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);
 }
 
-/** How prompts are written where the library has other habits. */
-function inPromptStyle(extension: AnyExtension): AnyExtension {
+/** Changes how an extension reads and writes markdown, where prompts differ from the library's defaults. */
+function withPromptMarkdown(extension: AnyExtension): AnyExtension {
   switch (extension.name) {
     case 'doc':
       return extension.extend({
@@ -51,7 +51,7 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
           type: 'paragraph',
           content: parseInline(tokens),
         }),
-        // Its own writer has a code for a blank at the beginning of a line.
+        // The library encodes a space at the beginning of a line as "&#32;". Restores the space.
         renderMarkdown: ({ content = [] }, { renderChildren }) =>
           renderChildren(content).replace(/^&#(\d+);/, (_, code) => String.fromCharCode(code)),
       });
@@ -66,7 +66,7 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
     case 'italic':
     case 'strike':
       return extension.extend({
-        // Its own reader leaves out links.
+        // The library would not strike through links.
         parseMarkdown({ tokens = [] }: MarkdownToken, { parseInline, applyMark }) {
           const mark = { type: extension.name };
           const marked = parseInline(tokens).map((piece) =>
@@ -76,7 +76,7 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
         },
       });
     case 'code':
-      // Bold code is code too. The library's way out of it writes a blank.
+      // Allows code to be bold, for example. `exitable` would insert a space when the cursor leaves the code.
       return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({
@@ -121,21 +121,21 @@ function inPromptStyle(extension: AnyExtension): AnyExtension {
   }
 }
 
-/** Their marks stand where their letters begin. */
-const ON_OWN_SIDE = { HTMLAttributes: { dir: 'auto' } };
+/** Places list markers and quotation bars on the side where the text begins, also in right-to-left scripts. */
+const AUTO_DIRECTION = { HTMLAttributes: { dir: 'auto' } };
 
 const promptStarterKit = StarterKit.extend({
   addExtensions() {
-    return (this.parent?.() ?? []).map(withTypingRules).map(inPromptStyle);
+    return (this.parent?.() ?? []).map(withTypingRules).map(withPromptMarkdown);
   },
 }).configure({
   link: false,
   underline: false,
   horizontalRule: false,
   trailingNode: false,
-  bulletList: ON_OWN_SIDE,
-  orderedList: ON_OWN_SIDE,
-  blockquote: ON_OWN_SIDE,
+  bulletList: AUTO_DIRECTION,
+  orderedList: AUTO_DIRECTION,
+  blockquote: AUTO_DIRECTION,
 });
 
 export const promptEditorExtensions: AnyExtension[] = [

@@ -6,7 +6,7 @@ import './prompt-editor.css';
 
 type Field = ComponentType<PromptFieldProps & { autoFocus: boolean }>;
 
-/** Kept, so that only the first chat of a window begins without it. */
+/** The rich editor, or null until it has loaded. Chats that are opened before then begin with a plain text field. */
 let editor: Field | null = null;
 
 async function loadEditor(): Promise<Field> {
@@ -15,14 +15,14 @@ async function loadEditor(): Promise<Field> {
   return editor;
 }
 
-/** Where a prompt is written, as formatted text that goes in and out as markdown. */
+/** The text field for a prompt: a rich text editor whose text is read and set as markdown. */
 export function PromptEditor({ ref, defaultText, ...props }: PromptFieldProps) {
   const [Loaded, setLoaded] = useState(() => editor);
   const [start, setStart] = useState({ text: defaultText, hasFocus: false });
   const field = useRef<PromptField>(null);
   const wrapper = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
-  const takeOver = useRef<() => void>(null);
+  const replacePlainField = useRef<() => void>(null);
   useImperativeHandle(
     ref,
     () => ({
@@ -39,17 +39,18 @@ export function PromptEditor({ ref, defaultText, ...props }: PromptFieldProps) {
     let isMounted = true;
     const begin = async () => {
       const Editor = await loadEditor();
-      takeOver.current = () => {
-        takeOver.current = null;
+      replacePlainField.current = () => {
+        replacePlainField.current = null;
         const hasFocus = wrapper.current?.contains(document.activeElement) ?? false;
-        // At once: what is typed between the reading and the drawing would be lost.
+        // Renders synchronously. Otherwise, text typed between reading the plain field and showing the editor would be
+        // lost.
         flushSync(() => {
           setStart(({ text }) => ({ text: field.current?.read() ?? text, hasFocus }));
           setLoaded(() => Editor);
         });
       };
-      // An input method would lose the word that it is at.
-      if (isMounted && !isComposing.current) takeOver.current();
+      // Replacing the field while an input method is composing a word would lose that word.
+      if (isMounted && !isComposing.current) replacePlainField.current();
     };
     begin().catch((error) => console.error('The prompt editor could not be loaded:', error));
     return () => {
@@ -66,7 +67,7 @@ export function PromptEditor({ ref, defaultText, ...props }: PromptFieldProps) {
       }}
       onCompositionEnd={() => {
         isComposing.current = false;
-        takeOver.current?.();
+        replacePlainField.current?.();
       }}
     >
       {Loaded ? (

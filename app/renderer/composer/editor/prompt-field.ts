@@ -1,34 +1,34 @@
 import type { ClipboardEventHandler, Ref } from 'react';
 
-/** What a prompt is written into: the editor, and the plain field until it has been loaded. */
+/** The functions of a field in which a prompt is written: the rich editor, or the plain field until that has loaded. */
 export interface PromptField {
   focus(): void;
-  /** What stands there now; whoever follows the text has it by then too. */
+  /** Returns the current text. Changes that weren't reported yet are passed to `onChange` first. */
   read(): string;
-  /** Puts another text in its place, which can be taken back. */
+  /** Replaces the text. The user can undo this. */
   write(text: string, caret?: 'start' | 'end'): void;
-  /** Begins with another text, from which nothing leads back. */
+  /** Starts over with another text. The user can't undo this. */
   open(text: string): void;
 }
 
 export interface CaretPlace {
-  /** Nothing selected, and before all text. */
+  /** Whether nothing is selected and the caret is before all text. */
   atStart: boolean;
   atEnd: boolean;
-  /** In a list, a quotation, code or a heading, which keep the arrow keys to themselves. */
+  /** Whether the caret is in a list, quotation, code block or heading, in which arrow keys only move the caret. */
   isInBlock: boolean;
 }
 
 export interface PromptFieldProps {
   ref: Ref<PromptField>;
   defaultText: string;
-  /** Soon after somebody has written, and at the latest when the text is read. */
+  /** Called shortly after the user has typed, and at the latest when the text is read. */
   onChange(text: string): void;
-  /** At once. */
+  /** Called immediately when the text becomes blank or is no longer blank. */
   onBlankChange(isBlank: boolean): void;
-  /** Takes a key by preventing what it would do. */
+  /** Called on each key press. To handle a key, prevent its default action. */
   onKeyDown(press: KeyboardEvent, caret: CaretPlace): void;
-  /** Before the editor. */
+  /** Called before the editor handles the paste. */
   onPaste: ClipboardEventHandler;
   placeholder: string;
   title?: string;

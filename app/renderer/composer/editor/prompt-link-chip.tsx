@@ -27,12 +27,12 @@ function PromptLinkFavicon({ href, kind }: { href: string; kind: SmartLink['kind
   return <Icon icon={kind === 'web' ? Globe : Link} size={ICON_SIZE} />;
 }
 
-/** A link or a picture in the middle of a prompt's text. */
+/** A link or image within the text of a prompt. */
 export function PromptLinkChip({ node, selected }: NodeViewProps) {
   const { href, label } = referenceOf(node);
   const link = classifySmartLink(href);
   const text = nameOf(node);
-  // No line ends between the icon and what it belongs to.
+  // Keeps the icon and the first characters together, so that no line break separates them.
   const [start = ''] = /^\S{0,12}/u.exec(text) ?? [];
   return (
     <NodeViewWrapper

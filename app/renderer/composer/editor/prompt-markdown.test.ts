@@ -24,7 +24,7 @@ it.each([
   ['> quoted\n\n', ['blockquote', 'paragraph', 'paragraph']],
   ['- one\n- two\n', ['bulletList', 'paragraph']],
   ['````\n```\na\n```\n````\n', ['codeBlock', 'paragraph']],
-])('reads %j as %j, and writes it as it was', (markdown, types) => {
+])('parses %j as the blocks %j, and writes the same text again', (markdown, types) => {
   expect(typesOf(markdown)).toEqual(types);
   expect(withoutLiteralStarts(write(read(markdown)))).toBe(markdown);
 });
@@ -33,7 +33,7 @@ it.each([
   ...Object.values(PASTED_TEXTS),
   '**bold** and *italic* with ~~struck~~, `code`, ` its blanks ` and **`bold code`**',
   '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
-])('keeps %j, also as a draft', (text) => {
+])('preserves %j, also when it is stored as a draft', (text) => {
   const draft = write(read(text));
   expect(withoutLiteralStarts(draft)).toBe(text);
   expect(withoutLiteralStarts(write(read(draft)))).toBe(text);
@@ -46,7 +46,7 @@ it.each([
   '\\d+ or \\. and \\*',
   'https://a.example/b, then http://a.example',
   '[a](b.md)',
-])('brings back the typed text %j, and sends it as it was', (text) => {
+])('restores the typed text %j from a draft as plain text, and sends it unchanged', (text) => {
   const typed = { type: 'doc', content: [paragraph(text)] };
   expect(withoutLiteralStarts(write(typed))).toBe(text);
   expect(read(write(typed))).toEqual(typed);
@@ -58,18 +58,18 @@ it.each([
   PASTED_TEXTS['paths with stars'],
   '2**3**4 and a*b*c',
   `&lt; **a** ${'<b> '.repeat(1000)}`,
-])('reads no marks in %j', (text) => {
+])('recognizes no markup in %j', (text) => {
   expect(read(text).content).toEqual([paragraph(text)]);
 });
 
 it.each(['- old\n+ new', '> quoted\nand not', '> \n> blanks behind a sign', '```js\nno end'])(
-  'reads %j as lines of text: it would be written otherwise',
+  'parses %j as plain lines, because writing it as markup would change it',
   (text) => {
     expect(read(text)).toEqual({ type: 'doc', content: text.split('\n').map(paragraph) });
   },
 );
 
-it('reads a line that only looks like markup as the line that was typed', () => {
+it('parses text that only looks like markup as the plain text that was typed', () => {
   const lines = ['# 1 priority', '> a', '>', '- a', '2. b', '```js', '    indented', '*', ''];
   const typed = lines.map(paragraph);
   const written = write({ type: 'doc', content: [...typed, paragraph('end')] });
@@ -95,13 +95,13 @@ it.each([
   ['***https://a.example/x** and* more', null, '***https://a.example/x** and* more'],
   ['[src/](src/)', null, '[src/](<src/>)'],
   ['[my notes.md](<my notes.md>)', null, '[my notes.md](<my notes.md>)'],
-])('reads %j as a link called %j', (markdown, label, written) => {
+])('parses %j as a link with the label %j', (markdown, label, written) => {
   expect(chipIn(markdown)).toMatchObject({ type: 'promptSmartLink', attrs: { label } });
   expect(write(read(markdown))).toBe(written);
   expect(write(read(written))).toBe(written);
 });
 
-it('ends an address before a word that was typed right behind it', () => {
+it('separates an address from a word that was typed right after it', () => {
   const { content = [] } = read('https://a.example/x').content?.[0] ?? {};
   const draft = (text: string) =>
     write({
@@ -113,7 +113,7 @@ it('ends an address before a word that was typed right behind it', () => {
   expect(draft('/issues, please')).toBe('https://a.example/x/issues, please');
 });
 
-it('keeps pictures, also one that stands alone', () => {
+it('preserves images, even if the prompt contains nothing else', () => {
   expect(chipIn('![a plan](<my plan.png>)')).toMatchObject({
     type: 'promptImageReference',
     attrs: { href: 'my plan.png', label: 'a plan' },
@@ -125,6 +125,6 @@ it('keeps pictures, also one that stands alone', () => {
   );
 });
 
-it('writes nothing for an empty document', () => {
+it('writes an empty document as an empty string', () => {
   expect(write({ type: 'doc', content: [{ type: 'paragraph' }] })).toBe('');
 });

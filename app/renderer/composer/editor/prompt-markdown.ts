@@ -16,22 +16,25 @@ import {
 } from './literal-characters';
 import { readBlock } from './prompt-blocks';
 
-/** A prompt as its editor holds it, and as it is kept and sent. */
+/** Converts a prompt between the editor's document and the markdown that is stored and sent. */
 export interface PromptMarkdown {
   read(markdown: string): JSONContent;
   write(document: JSONContent): string;
 }
 
-/** A backslash with its sign, what stands in angle brackets, and stars such as those of "*.ts". */
+/**
+ * Matches plain text that looks like markup: a backslash before punctuation, text in angle brackets, and stars as in
+ * "*.ts".
+ */
 const LITERAL = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>|[*~]+(?=[.,:;/)\]}]))/;
-/** Within code and paths there are no marks: `2**3**4`, `src/**`, `on[type](event)`. */
+/** Matches characters that are plain text directly after a word, as in `2**3**4`, `src/**` and `on[type](event)`. */
 const LITERAL_IN_WORD = new RegExp(`^(?!${MARKED_UNSPACED})(?:[*~]+|!?\\[)`, 'u');
 const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 
 const LINE: JSONContent = { type: 'paragraph' };
 
-/** What differs only in these says the same. */
-const comparable = (markdown: string) => simplifyLinkTargets(withoutLiteralStarts(markdown));
+/** Removes differences that don't change the meaning, so that two markdown texts can be compared. */
+const normalize = (markdown: string) => simplifyLinkTargets(withoutLiteralStarts(markdown));
 
 export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
 
@@ -65,19 +68,19 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       },
     ],
     tokenizer: {
-      // "&lt;" is what somebody typed, and no other character.
+      // Keeps "&lt;" as it was typed instead of decoding it to "<".
       inlineText(source) {
         const [raw] = this.rules.inline.text.exec(source) ?? [];
         if (raw === undefined) return undefined;
         return { type: 'text', raw, text: raw.replace(/&(?=#?\w+;)/g, '&amp;'), escaped: false };
       },
-      // A quotation mark ends an address, as in JSON.
+      // Ends an address at a quotation mark, as in JSON.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
         const [address = ''] = separateUrls(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
-      // These are written in one way only.
+      // Recognizes only `*` for bold and italic text, `~~` for strikethrough, and single backticks for code.
       emStrong: (source) => (source.startsWith('_') ? undefined : false),
       del: (source) => (source.startsWith('~~') ? false : undefined),
       codespan(source) {
@@ -90,17 +93,19 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
     revealLiterals(manager.serialize(protectLiterals(document)));
   return {
     write,
-    /** What would be written otherwise stays as lines of text. */
+    /**
+     * Parses markdown. If writing the document again would result in a different text, returns the text as plain lines.
+     */
     read(source) {
       const markdown = withLineFeeds(source);
       const hidden = hideLiterals(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : revealDocument(parsed);
-      // Each block was read with the end of its last line.
-      const isLineBegun = markdown.endsWith('\n');
-      if (isLineBegun) document.content?.push(LINE);
-      if (comparable(write(document)) !== comparable(markdown)) return linesOf(markdown);
-      // Whoever goes on behind the text is behind the fence.
+      // The parser includes the final line break in the last block. Adds the empty line that the user sees after it.
+      const endsWithLineBreak = markdown.endsWith('\n');
+      if (endsWithLineBreak) document.content?.push(LINE);
+      if (normalize(write(document)) !== normalize(markdown)) return linesOf(markdown);
+      // Lets the user continue writing below the code block.
       if (document.content?.at(-1)?.type === 'codeBlock') document.content.push(LINE);
       return document;
     },

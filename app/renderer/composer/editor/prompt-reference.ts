@@ -5,10 +5,10 @@ import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
 import { isBareAddress, labelled, referenceOf } from './reference-of';
 
-/** Links and pictures stand in a prompt as one piece. */
+/** Links and images, which are single, indivisible units in the editor. */
 
-/** With a title, for example, it would be written otherwise. */
-const isWhole = (raw: string, written: string) =>
+/** Whether the editor would write a link in the same way. It would lose the title of `[label](address "title")`. */
+const isWrittenUnchanged = (raw: string, written: string) =>
   simplifyLinkTargets(raw) === simplifyLinkTargets(written);
 
 const referenceNode = (name: string, marker: string) =>
@@ -32,14 +32,14 @@ const referenceNode = (name: string, marker: string) =>
     parseHTML: () => [{ tag: `span[${marker}]` }],
     renderText: ({ node }) => referenceOf(node).href,
     addKeyboardShortcuts() {
-      // The library would select it, and the next letter take its place.
-      const passBy = (direction: -1 | 1) => () => {
+      // Moves the caret past the link. The library would select it, and the next typed letter would replace it.
+      const moveCaretPast = (direction: -1 | 1) => () => {
         const { $from, empty, from } = this.editor.state.selection;
         const next = direction < 0 ? $from.nodeBefore : $from.nodeAfter;
         if (!empty || next?.type.name !== name) return false;
         return this.editor.commands.setTextSelection(from + direction);
       };
-      return { ArrowLeft: passBy(-1), ArrowRight: passBy(1) };
+      return { ArrowLeft: moveCaretPast(-1), ArrowRight: moveCaretPast(1) };
     },
     addNodeView: () => ReactNodeViewRenderer(PromptLinkChip, { as: 'span' }),
   });
@@ -52,11 +52,11 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   },
   markdownTokenName: 'link',
   parseMarkdown({ href = '', text = '', raw = '' }) {
-    // An address that stands there as it is.
+    // Whether the address is in the text by itself, without a label.
     const isBare = raw === href;
-    // `[key](value)` is code.
+    // `[key](value)` is code, not a link.
     const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
-    if (!isKnown || !(isBare || isWhole(raw, labelled({ href, label: text })))) {
+    if (!isKnown || !(isBare || isWrittenUnchanged(raw, labelled({ href, label: text })))) {
       return { type: 'text', text: raw };
     }
     const label = isBare || (text === href && !isBareAddress(href)) ? null : text;
@@ -74,7 +74,7 @@ export const promptImageReference = referenceNode(
   },
   markdownTokenName: 'image',
   parseMarkdown: ({ href = '', text = '', raw = '' }) =>
-    isWhole(raw, `!${labelled({ href, label: text })}`)
+    isWrittenUnchanged(raw, `!${labelled({ href, label: text })}`)
       ? { type: 'promptImageReference', attrs: { href, label: text || null } }
       : { type: 'text', text: raw },
 });

@@ -1,8 +1,8 @@
-/** Texts as developers paste and type them into a prompt. */
+/** Texts that developers paste or type into prompts. */
 
 const lines = (...all: string[]) => all.join('\n');
 
-/** In these no line begins a list, a quotation, a heading or code when it is typed. */
+/** Texts that can also be typed: none of their lines would begin a list, quotation, heading or code block. */
 export const TYPED_TEXTS = {
   'a Python traceback': lines(
     'Traceback (most recent call last):',

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core';
 import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
 
-/** What a link or a picture in a prompt leads to. */
+/** The target and label of a link or image in a prompt. */
 export interface Reference {
   href: string;
   label: string | null;
@@ -12,7 +12,7 @@ export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference =>
   label: attrs?.label ?? null,
 });
 
-/** As it is shown, also where the label has marks of its own. */
+/** Returns the visible name of a link or image: its label without formatting, or its address. */
 export function nameOf(node: Pick<JSONContent, 'attrs'>): string {
   const { href, label } = referenceOf(node);
   return label === null ? href : markdownToPlainText(label);
@@ -22,10 +22,10 @@ const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
 export const labelled = ({ href, label }: Reference): string =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
-/** Without a scheme, or with white space, an address in angle brackets is none. */
+/** Whether an address is recognized as a link without brackets around it. It needs a scheme, and no whitespace. */
 export const isBareAddress = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
-/** As it stands in the text of a prompt. */
+/** Returns the markdown of a link or image. */
 export function writeReference(node: JSONContent): string {
   const { href, label } = referenceOf(node);
   if (node.type === 'promptImageReference') return `!${labelled({ href, label })}`;

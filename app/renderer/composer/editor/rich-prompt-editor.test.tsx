@@ -5,13 +5,13 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PromptField } from './prompt-field';
 import { RichPromptEditor } from './rich-prompt-editor';
 
-/** Time goes by before the window has drawn all of it. */
-function LongWork() {
+/** A component that takes a second to render, during which timers become due. */
+function SlowComponent() {
   vi.advanceTimersByTime(1000);
   return null;
 }
 
-it('stays in a window that is busy while it comes', () => {
+it('shows its text even if the window is busy while the editor is being mounted', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const failed = vi.fn();
   const page = document.body.appendChild(document.createElement('div'));
@@ -37,7 +37,7 @@ it('stays in a window that is busy while it comes', () => {
         onKeyDown={ignore}
         onPaste={ignore}
       />
-      <LongWork />
+      <SlowComponent />
     </>
   );
   flushSync(() => root.render(content));

@@ -31,7 +31,7 @@ function isBlank(document: DocumentNode): boolean {
 const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
   childCount === 1 && firstChild?.type.name === 'paragraph' && firstChild.childCount === 0;
 
-/** In a state of its own: nothing that was written before can come back. */
+/** Starts over with another text, in a new editor state. The user can't undo this. */
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
   const doc = documentOf(schema, text);
   const selection = Selection.atEnd(doc);
@@ -39,7 +39,7 @@ function openText({ view, state: { schema, plugins } }: Editor, text: string): v
   view.updateState(EditorState.create({ doc, selection, storedMarks, plugins }));
 }
 
-function caretPlace({ $from, empty }: Selection): CaretPlace {
+function getCaretPlace({ $from, empty }: Selection): CaretPlace {
   const ancestors = Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1));
   return {
     atStart: empty && $from.pos === Selection.atStart($from.doc).from,
@@ -50,8 +50,13 @@ function caretPlace({ $from, empty }: Selection): CaretPlace {
 
 type FieldProps = Omit<PromptFieldProps, 'ref' | 'defaultText'>;
 
-/** What tells others of the composer around it. */
-const shownFacts = ({ placeholder, disabled, canSubmit, sendBlocked }: Partial<FieldProps>) => ({
+/** The attributes that show the state of the surrounding composer to assistive technology, styles and tests. */
+const getStateAttributes = ({
+  placeholder,
+  disabled,
+  canSubmit,
+  sendBlocked,
+}: Partial<FieldProps>) => ({
   'aria-placeholder': placeholder ?? '',
   'aria-disabled': String(disabled),
   'data-can-submit': String(canSubmit),
@@ -65,7 +70,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
         class: `u-prompt__textarea prompt-markdown-editor ${bothWays(doc.textContent)}`,
         'aria-label': 'Message',
         'aria-multiline': 'true',
-        ...shownFacts(latest()),
+        ...getStateAttributes(latest()),
         ...(isEmpty(doc) && { 'data-empty': 'true' }),
       };
     },
@@ -76,12 +81,12 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
         press.preventDefault();
         return true;
       }
-      latest().onKeyDown?.(press, caretPlace(view.state.selection));
+      latest().onKeyDown?.(press, getCaretPlace(view.state.selection));
       return press.defaultPrevented;
     },
     clipboardTextSerializer: (slice) => copy(editor, slice),
     handlePaste(_, event, slice) {
-      // The composer took it as a file.
+      // The composer has attached the pasted content as a file.
       if (event.defaultPrevented) return true;
       const text = event.clipboardData?.getData('text/plain');
       if (!text) return false;
@@ -91,7 +96,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       return true;
     },
     handleDrop(view, { dataTransfer, clientX, clientY }) {
-      // Files belong to the composer.
+      // The composer handles dropped files.
       if (dataTransfer?.files.length) return true;
       const text = dataTransfer?.getData('text/plain');
       const place = view.posAtCoords({ left: clientX, top: clientY });
@@ -105,7 +110,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   } satisfies EditorOptions['editorProps'];
 }
 
-/** The component that shows an editor. */
+/** The component that shows an editor. An editor can be created before its component exists. */
 interface Owner {
   latest(): FieldProps;
   text: IdleText;
@@ -124,10 +129,10 @@ function createEditor() {
       owner?.latest().onBlankChange(isBlank(editor.state.doc));
       owner?.text.edited(() => textOf(editor.getJSON()));
     },
-    // What is pressed elsewhere may concern it.
+    // Reports the text without delay, because the user may have clicked on a button that needs it.
     onBlur: () => void owner?.text.read(),
   });
-  // The library would do so only once it is shown, and have the page drawn once more for it.
+  // The library would only create this object when it mounts the editor, and render the component twice.
   Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
@@ -139,17 +144,20 @@ function createEditor() {
   };
 }
 
-/** Made in an idle moment, for the next chat that is opened. */
+/** An editor that was created while the window was idle, so that the next chat opens faster. */
 let spare: ReturnType<typeof createEditor> | null = null;
 
 function prepareSpare() {
   spare ??= createEditor();
 }
 
-/** By then a page that was begun has been shown, or was given up. */
+/** An editor that isn't shown within this time is destroyed, because React must have discarded its component. */
 const LONGEST_DRAWING_MS = 60_000;
 
-/** The library's own hook ends an editor that a busy window does not show at once. */
+/**
+ * Returns an editor that exists as long as the component. The library's own hook would destroy an editor that isn't
+ * mounted quickly, as in a busy window.
+ */
 function useOwnEditor(owner: Owner, text: string): Editor {
   const isShown = useRef(false);
   const [{ editor, endUnlessShown }] = useState(() => {
@@ -168,7 +176,8 @@ function useOwnEditor(owner: Owner, text: string): Editor {
     return () => {
       stop();
       isShown.current = false;
-      // In development each component leaves once, and comes back at once.
+      // In development, React's strict mode unmounts each component and mounts it again. Waits to see whether that
+      // happens.
       setTimeout(endUnlessShown);
     };
   }, [endUnlessShown]);
@@ -191,26 +200,27 @@ export function RichPromptEditor({
     Object.assign(editor, { isEditorContentInitialized: true });
   }, [editor]);
 
-  const shown = [placeholder, disabled, canSubmit, sendBlocked].join();
-  const lastShown = useRef(shown);
+  const stateKey = [placeholder, disabled, canSubmit, sendBlocked].join();
+  const lastStateKey = useRef(stateKey);
   const wasTyping = useRef(false);
   useLayoutEffect(() => {
-    if (lastShown.current === shown) return;
-    lastShown.current = shown;
+    if (lastStateKey.current === stateKey) return;
+    lastStateKey.current = stateKey;
     if (disabled !== editor.isEditable) {
-      // To draw it anew would take back a step of the caret that it has not heard of yet.
-      for (const [name, value] of Object.entries(shownFacts(latest()))) {
+      // Updates only the attributes. Rendering the editor again would undo a movement of the cursor that it hasn't
+      // handled yet.
+      for (const [name, value] of Object.entries(getStateAttributes(latest()))) {
         editor.view.dom.setAttribute(name, value);
       }
       return;
     }
     if (disabled) wasTyping.current = editor.view.hasFocus();
     editor.setEditable(!disabled, false);
-    // A chat that was away for a moment takes nobody's place.
+    // Restores the focus after the field was disabled for a moment, unless the user has focused something else.
     if (!disabled && wasTyping.current && document.activeElement === document.body) {
       editor.view.focus();
     }
-  }, [editor, latest, shown, disabled]);
+  }, [editor, latest, stateKey, disabled]);
 
   useImperativeHandle(ref, () => {
     const replaced = (next: string) => {
@@ -220,7 +230,7 @@ export function RichPromptEditor({
     return {
       focus() {
         editor.view.focus();
-        // A text that was put in meanwhile may be longer than the field.
+        // Makes the cursor visible, because the text may have been replaced by a longer one.
         editor.view.dispatch(editor.state.tr.scrollIntoView());
       },
       read: text.read,
@@ -230,7 +240,7 @@ export function RichPromptEditor({
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
         tr.setStoredMarks(marksBeside(tr.selection));
         tr.setMeta('preventUpdate', true);
-        // An empty field has nothing to scroll to, and looking for it takes a layout of the page.
+        // Doesn't scroll in an empty field, because that would make the browser calculate the layout.
         editor.view.dispatch(next ? tr.scrollIntoView() : tr);
         replaced(next);
       },
@@ -243,7 +253,7 @@ export function RichPromptEditor({
 
   useLayoutEffect(() => {
     text.replaced(defaultText);
-    // Whoever has gone elsewhere meanwhile stays there.
+    // Doesn't take the focus if the user has moved it elsewhere in the meantime.
     if (autoFocus && document.activeElement === document.body) editor.view.focus();
   }, [editor, text, defaultText, autoFocus]);
 
@@ -255,7 +265,8 @@ export function RichPromptEditor({
     };
   }, [text]);
 
-  // The editor draws all of its text anew before it goes: out of the page that costs no layout.
+  // Removes the editor from the page before it is destroyed. It renders its whole text again then, which would
+  // otherwise make the browser calculate the layout.
   useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
 
   return (

@@ -2,13 +2,16 @@ import { type AnyExtension, InputRule } from '@tiptap/core';
 import type { ResolvedPos } from '@tiptap/pm/model';
 import { MARKED_UNSPACED, UNSPACED } from '../../../../base/common/unspaced-scripts';
 
-/** What becomes of typed marks of the format. All are written as they were typed. */
+/**
+ * Rules that convert markdown to formatting while the user types, such as `**word**` to bold text. They ignore
+ * notations that the editor wouldn't write itself, such as `__word__`.
+ */
 
-/** The library's other rules write something else. */
+/** Returns only the library's first rule. Its other rules are for notations that the editor wouldn't write itself. */
 const firstOf = (rules: InputRule[] = []) => rules.slice(0, 1);
 
-/** Marks stand close to their words: in "2 * 3 * 4" there are none. */
-const closeToWords = (rule: InputRule) =>
+/** Ignores marks with a space next to their content: "2 * 3 * 4" has no formatting. */
+const withoutInnerSpaces = (rule: InputRule) =>
   new InputRule({
     ...rule,
     handler: (found) => (/^\s|\s$/.test(found.match.at(-1) ?? '') ? null : rule.handler(found)),
@@ -16,8 +19,11 @@ const closeToWords = (rule: InputRule) =>
 
 const BEFORE_MARK = `(?:^|\\s|(?<=${UNSPACED})|(?<![*~])(?=${MARKED_UNSPACED}))`;
 
-/** The library's rules ask for a blank before a mark, which some scripts don't have. */
-const behindAllScripts = (rule: InputRule) =>
+/**
+ * Recognizes formatting directly after a letter in scripts that don't separate words by spaces, such as Chinese. The
+ * library's rules require a space.
+ */
+const inUnspacedScripts = (rule: InputRule) =>
   new InputRule({
     ...rule,
     find:
@@ -26,8 +32,8 @@ const behindAllScripts = (rule: InputRule) =>
         : rule.find,
   });
 
-/** Two pieces of code that touch would be one, without the signs between them. */
-const apartFromCode = (rule: InputRule) =>
+/** Ignores backticks directly after other code, because both would become a single piece of code. */
+const notNextToCode = (rule: InputRule) =>
   new InputRule({
     ...rule,
     handler(found) {
@@ -39,22 +45,29 @@ const apartFromCode = (rule: InputRule) =>
 
 interface Marker {
   find: RegExp;
-  /** Others are text, such as "24. December". */
+  /** The text that begins a new list or quotation, such as "1. ". Other numbers remain text, as in "24. December". */
   begins: string;
-  /** Whoever types what stands there already, such as the marker of the next item, means that one. */
+  /**
+   * Whether the cursor is already in an item with this marker. The typed marker is then removed instead of beginning a
+   * new block.
+   */
   isThere(place: ResolvedPos, typed: string): boolean;
 }
 
-const isItemOf = (list: string, place: ResolvedPos) =>
+const isAtStartOfItem = (list: string, place: ResolvedPos) =>
   place.node(-2)?.type.name === list && place.index(-1) === 0;
 
 const MARKERS: Record<string, Marker> = {
-  bulletList: { find: /^- $/, begins: '- ', isThere: (place) => isItemOf('bulletList', place) },
+  bulletList: {
+    find: /^- $/,
+    begins: '- ',
+    isThere: (place) => isAtStartOfItem('bulletList', place),
+  },
   orderedList: {
     find: /^(\d{1,9})\. $/,
     begins: '1. ',
     isThere(place, typed) {
-      if (!isItemOf('orderedList', place)) return false;
+      if (!isAtStartOfItem('orderedList', place)) return false;
       const number = place.node(-2).attrs.start + place.index(-2);
       return [`${number}. `, '1. '].includes(typed);
     },
@@ -66,7 +79,7 @@ const MARKERS: Record<string, Marker> = {
   },
 };
 
-const countedOnce =
+const withoutRepeatedMarkers =
   ({ find, begins, isThere }: Marker) =>
   (rule: InputRule) =>
     new InputRule({
@@ -89,9 +102,9 @@ export function withTypingRules(extension: AnyExtension): AnyExtension {
   return extension.extend({
     addInputRules() {
       const rules = firstOf(this.parent?.());
-      if (marker) return rules.map(countedOnce(marker));
-      const close = isMark ? rules.map(behindAllScripts).map(closeToWords) : rules;
-      return name === 'code' ? close.map(apartFromCode) : close;
+      if (marker) return rules.map(withoutRepeatedMarkers(marker));
+      const close = isMark ? rules.map(inUnspacedScripts).map(withoutInnerSpaces) : rules;
+      return name === 'code' ? close.map(notNextToCode) : close;
     },
   });
 }

@@ -1,6 +1,6 @@
 import './landing.css';
 
-/** What an empty chat begins with. */
+/** The heading of an empty chat. */
 export function ChatLanding({ projectName }: { projectName?: string | null }) {
   const name = projectName?.trim();
   return (

@@ -4,13 +4,13 @@ import { offersChatGpt } from '../../services/cloud/credentials/provider-configu
 
 interface NoProviderNoticeProps {
   onNavigateToSettings(section: 'api-keys'): void;
-  /** Of the plan's included usage, where that is the reason. */
+  /** The text to show if the usage included in the plan is the reason why no model is available. */
   usageNotice?: { title: string; message: string } | null;
   onRefreshUsage?(): void;
   refreshing?: boolean;
 }
 
-/** Stands in an empty chat when there is no model that could answer. */
+/** A notice in an empty chat that no model is available. */
 export function NoProviderNotice({
   onNavigateToSettings,
   usageNotice,

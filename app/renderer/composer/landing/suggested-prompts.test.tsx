@@ -4,7 +4,7 @@ import { promptEditorExtensions } from '../editor/prompt-editor-extensions';
 import { createPromptMarkdown } from '../editor/prompt-markdown';
 import { SuggestedPrompts } from './suggested-prompts';
 
-it('asks what a website is for before it suggests the prompt', () => {
+it('asks for details about a website before suggesting the prompt', () => {
   const onSelect = vi.fn();
   const open = () =>
     render(<SuggestedPrompts mode="new" scopeKey="shop:new-conversation" onSelect={onSelect} />);
@@ -21,7 +21,7 @@ it('asks what a website is for before it suggests the prompt', () => {
   ] as const) {
     expect(screen.getByRole<HTMLButtonElement>('button', { name: next }).disabled).toBe(true);
     fireEvent.change(screen.getByRole('textbox'), { target: { value: answer } });
-    // Whoever looks into another chat goes on where he was.
+    // The answers are stored while the user looks at another chat.
     unmount();
     ({ unmount } = open());
     expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe(answer);

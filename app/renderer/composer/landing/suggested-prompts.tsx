@@ -104,7 +104,7 @@ function SuggestedPromptTile({
         type="button"
         title={prompt}
         disabled={disabled}
-        // biome-ignore lint/a11y/noAutofocus: the keyboard is back where it came from
+        // biome-ignore lint/a11y/noAutofocus: returns the focus after the user has left the form that this button opens
         autoFocus={autoFocus}
         onClick={onSelect}
         {...hoverProps}
@@ -118,11 +118,11 @@ function SuggestedPromptTile({
 }
 
 interface SuggestedPromptsProps {
-  /** Puts the prompt into the composer; nothing is sent. */
+  /** Puts the prompt into the composer without sending it. */
   onSelect(prompt: string): void;
   disabled?: boolean;
   mode?: 'imported' | 'new';
-  /** Names the chat among what its user has written. */
+  /** Identifies the chat under which the answers are stored. */
   scopeKey: string;
 }
 

@@ -27,13 +27,14 @@ const websiteBriefPrompt = ({ audience, goal, content }: WebsiteBrief) =>
     `- Audience: ${audience}`,
     `- Primary goal: ${goal}`,
     `- Required content: ${content}`,
-    // Else it would be read as part of the last point.
+    // Without an empty line, the next line would become part of the last list item.
     '',
     'Treat these answers as requirements. If one critical implementation detail is still missing, ask one focused follow-up question before coding; otherwise start building.',
   ].join('\n');
 
-/** Of the questions so far; the last one is still being written. */
-export const answersOf = (kept: string): string[] => (kept ? JSON.parse(kept) : ['']);
+/** Parses the stored answers to the form's questions. The last one may still be incomplete. */
+export const answersOf = (storedAnswers: string): string[] =>
+  storedAnswers ? JSON.parse(storedAnswers) : [''];
 
 interface WebsiteBriefFormProps {
   answers: readonly string[];
@@ -43,7 +44,7 @@ interface WebsiteBriefFormProps {
   onComplete(prompt: string): void;
 }
 
-/** Asks what a website is for, one question after the other, and makes a prompt of the answers. */
+/** A form that asks what a website is for, one question at a time, and creates a prompt from the answers. */
 export function WebsiteBriefForm(props: WebsiteBriefFormProps) {
   const { answers, onChange, disabled, onCancel, onComplete } = props;
   const step = answers.length - 1;
@@ -63,7 +64,7 @@ export function WebsiteBriefForm(props: WebsiteBriefFormProps) {
     <form className="website-brief" aria-label="Website brief" onSubmit={submit}>
       <Field label={question.label} hint={`${step + 1} of ${questions.length}`}>
         <Input
-          // Each question begins with the cursor in its field.
+          // A new key for each question creates a new field, which gets the focus.
           key={question.key}
           autoFocus
           value={answer}

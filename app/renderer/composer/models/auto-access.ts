@@ -1,16 +1,19 @@
 import type { AutoAvailability } from './auto-requests';
 
-/** The one way of choosing that this window knows. */
+/** The id of the only classifier that this window supports for choosing models automatically. */
 export const CLASSIFIER = 'jev';
 
-/** What the service said last of Auto; "off" where the account does not have it. */
+/**
+ * Whether the service can choose models automatically for this account, or the error of the check. "off" means that the
+ * account doesn't have this feature. Null until the first check is finished.
+ */
 export type AutoCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
 
 interface AutoAccess {
   isOffered: boolean;
-  /** Why the entry cannot be chosen. */
+  /** Why Auto can't be selected. */
   disabledReason?: string;
-  /** Why a prompt that waits for Auto's choice is kept back. */
+  /** Why a prompt can't be sent while Auto is selected. */
   refusal?: string;
 }
 

@@ -11,7 +11,7 @@ export interface AutoAvailability {
   funding_kind?: string | null;
   eligible_model_ids?: string[];
   classifier_options?: ClassifierOption[] | null;
-  /** Why it cannot. */
+  /** Why it can't. */
   detail?: string | null;
 }
 
@@ -30,17 +30,17 @@ export const fetchAutoAvailability = (
     signal,
   });
 
-/** What this computer is signed in to may have to be looked at again first. */
+/** Calls the service. If its check of this computer's subscriptions has expired, repeats the check and the call. */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   const recheck = machineCredentials()?.recheckMachine;
   try {
     return await call();
   } catch (error) {
-    const isOldCheck =
+    const hasCheckExpired =
       error instanceof ApiResponseError &&
       error.status === 409 &&
       error.code === 'subscription_check_expired';
-    if (!isOldCheck || !recheck) throw error;
+    if (!hasCheckExpired || !recheck) throw error;
     await recheck();
     return call();
   }

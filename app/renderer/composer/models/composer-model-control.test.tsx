@@ -36,7 +36,7 @@ function open(autoRoute?: AutoRouteOption) {
   };
 }
 
-it('reaches the last of many models by keyboard, with few of them on the page', async () => {
+it('lets the keyboard reach the last of 500 models, while only few of them are rendered', async () => {
   const { onChange, openPicker } = open();
   await openPicker();
   await userEvent.click(await screen.findByRole('button', { name: /^Change model/ }));
@@ -48,7 +48,7 @@ it('reaches the last of many models by keyboard, with few of them on the page', 
   expect(onChange).toHaveBeenCalledWith(MODELS.at(-1)?.model_selection);
 });
 
-it('offers Auto with the reason why it cannot be had', async () => {
+it('shows Auto with the reason why it is unavailable', async () => {
   const onSelect = vi.fn();
   const { openPicker } = open({
     active: true,

@@ -17,30 +17,32 @@ interface ComposerModelControlProps {
   isFreePlan?: boolean;
   disabled?: boolean;
   disabledReason?: string;
-  /** Before the models are shown. */
+  /** Called before the models are shown. */
   onRefresh?(): void;
   autoRoute?: AutoRouteOption;
 }
 
-/** The entry that leaves the choice to the service, once for each way of choosing. */
+/** The picker's entry “Auto”, which lets the service choose the model for each prompt. */
 function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): void }) {
-  const ways = option.classifierOptions?.filter(({ id }) => id === option.classifier) ?? [
+  const classifiers = option.classifierOptions?.filter(({ id }) => id === option.classifier) ?? [
     undefined,
   ];
-  return ways.map((way) => {
+  return classifiers.map((classifier) => {
     const disabledReason =
       option.disabledReason ??
-      (way && !way.available ? way.detail || 'Classifier unavailable.' : undefined);
+      (classifier && !classifier.available
+        ? classifier.detail || 'Classifier unavailable.'
+        : undefined);
     return (
       <PickerItem
-        key={way?.id ?? ''}
+        key={classifier?.id ?? ''}
         role="button"
         icon={<Icon icon={WandSparkles} />}
         disabled={disabledReason !== undefined}
         disabledReason={disabledReason}
         selected={option.active}
         onClick={() => {
-          option.onSelect(way?.id);
+          option.onSelect(classifier?.id);
           close();
         }}
       >
@@ -50,7 +52,10 @@ function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): 
   });
 }
 
-/** In place of the model's name. */
+/**
+ * Returns what the button shows instead of a model's name: “Auto”, or a placeholder until it is known whether Auto is
+ * active.
+ */
 function triggerContentFor({ active, isAwaited, label }: AutoRouteOption) {
   if (isAwaited) return <span className="u-skeleton u-prompt__awaited-name" aria-hidden="true" />;
   if (!active) return undefined;
@@ -62,7 +67,7 @@ function triggerContentFor({ active, isAwaited, label }: AutoRouteOption) {
   );
 }
 
-/** Shows and changes the model of a chat. */
+/** Shows the model of a chat, and lets the user change it. */
 export function ComposerModelControl({
   selection,
   availability,
@@ -88,7 +93,7 @@ export function ComposerModelControl({
       autoRoute && ((close: () => void) => <AutoModelOption option={autoRoute} close={close} />),
     triggerContent: autoRoute && triggerContentFor(autoRoute),
   };
-  // Each stands in for the other where the composer is narrow or wide.
+  // Renders the picker for wide and for narrow composers. The style sheet hides one of them.
   return (
     <>
       <ModelPicker {...picker} className="u-prompt__model--wide" selectionActive={!isAuto} />

@@ -9,22 +9,25 @@ it.each([
   [100_000, '100k'],
   [1_500_000, '1.5M'],
   [2_000_000, '2M'],
-])('writes %s tokens as %s', (count, text) => expect(formatTokenCount(count)).toBe(text));
+])('formats %s tokens as %s', (count, text) => expect(formatTokenCount(count)).toBe(text));
 
 it.each([
   [0, 'normal', '1%', 'summarized automatically'],
   [1400, 'warn', '71%', '1.4k / 2.0k tokens including'],
   [1800, 'critical', '91%', 'summarized automatically'],
   [1995, 'critical', '100%', 'Over context window — shorten the draft'],
-])('counts the draft to the %s tokens of a chat', (total_tokens, level, text, label) => {
-  const usage = {
-    estimate: { total_tokens, context_window_tokens: 2000 },
-  } as unknown as ContextUsage;
-  const fill = contextFill(usage, 'x'.repeat(40));
-  expect(fill).toMatchObject({ level, text });
-  expect(fill?.label).toContain(label);
-});
+])(
+  'describes the context usage of a draft in a chat that already uses %s tokens',
+  (total_tokens, level, text, label) => {
+    const usage = {
+      estimate: { total_tokens, context_window_tokens: 2000 },
+    } as unknown as ContextUsage;
+    const fill = contextFill(usage, 'x'.repeat(40));
+    expect(fill).toMatchObject({ level, text });
+    expect(fill?.label).toContain(label);
+  },
+);
 
-it('does not know how full a window of unknown size is', () => {
+it('returns null while the size of the context window is unknown', () => {
   expect(contextFill(null, 'text')).toBeNull();
 });

@@ -10,30 +10,33 @@ export function formatTokenCount(count: number): string {
   return `${thousands >= 100 ? Math.round(thousands) : thousands.toFixed(1)}k`;
 }
 
-/** How full the model's context window is with the draft, and what is said about it; null until it is known. */
+/**
+ * Returns how full the model's context window is, including the draft, with texts for the user. Null while it is
+ * unknown.
+ */
 export function contextFill(usage: ContextUsage | null | undefined, draft: string) {
-  const window = usage?.estimate?.context_window_tokens ?? 0;
-  if (!usage || window <= 0) return null;
+  const windowSize = usage?.estimate?.context_window_tokens ?? 0;
+  if (!usage || windowSize <= 0) return null;
   const used = (usage.estimate?.total_tokens ?? 0) + Math.ceil(draft.length * TOKENS_PER_CHARACTER);
-  const isOver = used > window;
-  const percent = Math.min(100, Math.round((used / window) * 100));
-  const amount = `${formatTokenCount(used)} / ${formatTokenCount(window)} tokens`;
+  const isOver = used > windowSize;
+  const percent = Math.min(100, Math.round((used / windowSize) * 100));
+  const amount = `${formatTokenCount(used)} / ${formatTokenCount(windowSize)} tokens`;
   const summary = usage.compacted
     ? 'Older messages were just summarized to free up context.'
     : 'Older messages will be summarized automatically as you approach the limit.';
-  const outlook = isOver ? `Over context window — ${OVER.replace('S', 's')}` : summary;
+  const explanation = isOver ? `Over context window — ${OVER.replace('S', 's')}` : summary;
   return {
-    level: levelOf(isOver, percent),
+    level: getLevel(isOver, percent),
     percent,
     text: `${percent}%`,
     title: isOver ? 'Over context window' : 'Context',
     amount,
     advice: isOver ? OVER : 'Context is auto-compacted regularly',
-    label: `Context: ${percent}% full\n${amount} including current draft\n${outlook}`,
+    label: `Context: ${percent}% full\n${amount} including current draft\n${explanation}`,
   };
 }
 
-function levelOf(isOver: boolean, percent: number) {
+function getLevel(isOver: boolean, percent: number) {
   if (isOver || percent >= 90) return 'critical';
   return percent >= 70 ? 'warn' : 'normal';
 }

@@ -9,7 +9,7 @@ const Bar = ({ percent }: { percent: number }) => (
   </span>
 );
 
-/** How much of the model's context window the chat fills, with what is being written. */
+/** Shows how much of the model's context window the chat and the draft fill. */
 export function ContextMeter({
   contextUsage,
   draft,
@@ -26,7 +26,7 @@ export function ContextMeter({
         <TooltipTrigger asChild>
           <span
             role="status"
-            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard brings the details
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the details
             tabIndex={0}
             aria-label={label}
             className={`u-prompt__context-pill u-prompt__context-pill--${level}`}

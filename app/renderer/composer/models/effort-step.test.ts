@@ -4,12 +4,18 @@ import { effortStep } from './effort-step';
 const EFFORTS = ['low', 'medium', 'high'];
 
 it.each([
-  ['the usual effort', EFFORTS, undefined, 1, 'Medium'],
-  ['the most', EFFORTS, 'high', 2, 'High · Max'],
-  ['an effort that says so itself', [...EFFORTS, 'max'], 'max', 3, 'Max'],
-  ['the only effort', ['medium'], undefined, 0, 'Medium'],
-  ['an effort that was taken away', EFFORTS, 'tiny', 0, 'tiny'],
-])('shows %s', (_case, reasoning_efforts, chosen, index, spoken) => {
+  ['the default effort if none is chosen', EFFORTS, undefined, 1, 'Medium'],
+  ['the highest effort as the maximum', EFFORTS, 'high', 2, 'High · Max'],
+  [
+    'an effort that is called “Max” without repeating the word',
+    [...EFFORTS, 'max'],
+    'max',
+    3,
+    'Max',
+  ],
+  ['the only effort without calling it the maximum', ['medium'], undefined, 0, 'Medium'],
+  ['an effort that the model no longer offers', EFFORTS, 'tiny', 0, 'tiny'],
+])('describes %s', (_case, reasoning_efforts, chosen, index, spoken) => {
   const model = { reasoning_efforts, default_effort: 'medium' };
   expect(effortStep(model, chosen)).toMatchObject({ index, spoken });
 });

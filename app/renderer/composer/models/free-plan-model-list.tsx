@@ -5,8 +5,11 @@ import { type ModelGroup, needsConnecting } from './model-groups';
 import { type ModelChoice, modelRow } from './model-rows';
 import { type PickerRow, WindowedRows } from './windowed-rows';
 
-/** All models that can be used, in one list; a provider without any leads to its connection. */
-function freePlanRows(groups: readonly ModelGroup[], choice: ModelChoice): PickerRow[] {
+/**
+ * Returns all available models as one list. A provider that isn't connected gets a single row that leads to its
+ * settings.
+ */
+function createFreePlanRows(groups: readonly ModelGroup[], choice: ModelChoice): PickerRow[] {
   const { availableProviders, onConnect } = choice;
   return groups.flatMap((group) => {
     const icon = <ProviderLogo provider={group.provider} size={16} />;
@@ -30,7 +33,7 @@ interface FreePlanModelListProps {
   groups: readonly ModelGroup[];
   choice: ModelChoice;
   additionalRows?: ReactNode;
-  /** Absent where nothing can be bought. */
+  /** Missing where no plan can be bought. */
   onUpgrade?(): void;
   effort: ReactNode;
 }
@@ -57,7 +60,7 @@ export function FreePlanModelList({
       </div>
       {additionalRows}
       <div className="u-model-picker__flat">
-        <WindowedRows rows={freePlanRows(groups, choice)} label="Models" />
+        <WindowedRows rows={createFreePlanRows(groups, choice)} label="Models" />
       </div>
       {effort}
     </section>

@@ -10,14 +10,14 @@ interface ModelEffortCardProps {
   provider: string;
   providerLabel: string;
   modelLabel: string;
-  /** Undefined for a model that the catalog does not have. */
+  /** Undefined if the model isn't in the catalog. */
   model?: CatalogModel;
   value: ModelSelection;
   onChange(selection: ModelSelection): void;
   onChooseModel?(): void;
 }
 
-/** The model of a chat, and how hard it thinks. */
+/** Shows the model of a chat, and lets the user change its reasoning effort. */
 export function ModelEffortCard({
   provider,
   providerLabel,

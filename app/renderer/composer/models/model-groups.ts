@@ -6,7 +6,7 @@ import {
   shownProviderOf,
 } from '../../services/cloud/credentials/model-selection';
 
-/** Google's models are for other work. */
+/** The providers in the model picker, in their order. Google's models are never offered for chats. */
 const PROVIDER_PICKER_ORDER = ['openai', 'anthropic', 'openrouter', 'built-in'] as const;
 
 const PROVIDER_LABELS: Readonly<Record<string, string>> = {
@@ -54,10 +54,11 @@ function isProviderGroupConnected(group: ModelGroup, availability: ProviderAvail
   }
 }
 
-/** Nothing of it can be chosen before the user has connected the provider. */
+/** Whether the user must connect the provider before any of its models can be selected. */
 export const needsConnecting = (group: ModelGroup, availability: ProviderAvailability): boolean =>
   !group.models.some((entry) => isEntryUsable(entry, availability)) &&
-  // Also counted as connected: one of which the service pays for another model.
+  // A provider is also connected if the service pays for one of its models. To use the others, the user still has to
+  // connect an account, unless the models are unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

@@ -11,7 +11,7 @@ import { heightOfRows, type PickerRow, WindowedRows } from './windowed-rows';
 const PANEL_FRAME = 10;
 const focusable = ':is(button:enabled, [tabindex="0"])';
 
-/** The models of one provider, beside its row. */
+/** A panel next to a provider's row that lists its models. */
 function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; rows: PickerRow[] }) {
   const panel = useRef<HTMLElement>(null);
   const contentHeight = heightOfRows(rows) + PANEL_FRAME;
@@ -35,7 +35,7 @@ function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; ro
       });
     };
     place();
-    // A list that has just opened takes its own place first.
+    // Updates the position in the next frame, too, because a list that has just opened is still being positioned.
     const frame = requestAnimationFrame(place);
     window.addEventListener('resize', place);
     return () => {
@@ -53,11 +53,11 @@ function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; ro
 interface ModelListProps {
   groups: readonly ModelGroup[];
   choice: ModelChoice;
-  /** Stand above the providers. */
+  /** Rows that are shown above the providers. */
   additionalRows?: ReactNode;
 }
 
-/** The providers, and beside one of them its models. */
+/** Lists the providers, and the models of the active one next to it. */
 export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
   const { value, availableProviders, selectionActive } = choice;
   const [activeProvider, setActiveProvider] = useState(() =>
@@ -69,7 +69,7 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
     ? (groups.find(({ provider }) => provider === activeProvider) ?? groups[0])
     : undefined;
 
-  const enterModels = () =>
+  const focusModels = () =>
     view.current
       ?.querySelector<HTMLElement>(`.u-model-picker__models [data-start] ${focusable}`)
       ?.focus();
@@ -80,16 +80,16 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
       <p className="u-picker-panel__heading" aria-hidden="true">
         SELECT MODEL
       </p>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: moves the focus between its buttons */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between the buttons inside */}
       <div
         onKeyDown={(event) => {
-          if (isSideways(event)) enterModels();
+          if (isSideways(event)) focusModels();
           moveInMenu(event.currentTarget, event.nativeEvent);
           typeInMenu(event.currentTarget, event.nativeEvent);
         }}
       >
         {additionalRows && (
-          // biome-ignore lint/a11y/noStaticElementInteractions: only closes what stands beside it
+          // biome-ignore lint/a11y/noStaticElementInteractions: only closes the list of models next to this one
           <div
             onPointerMove={() => setActiveProvider(null)}
             onFocus={() => setActiveProvider(null)}
@@ -101,7 +101,7 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
           const activate = () => setActiveProvider(provider);
           const isActive = provider === active?.provider;
           return (
-            // biome-ignore lint/a11y/noStaticElementInteractions: the button does the same
+            // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same
             <div
               key={provider}
               ref={isActive ? setActiveRow : undefined}
@@ -116,7 +116,7 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
                 onClick={(event) => {
                   activate();
                   const isByKeyboard = event.detail === 0;
-                  if (isByKeyboard) enterModels();
+                  if (isByKeyboard) focusModels();
                 }}
               >
                 <span className="u-picker-item__text">{label}</span>
@@ -127,7 +127,7 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
         })}
       </div>
       {active && activeRow && (
-        // biome-ignore lint/a11y/noStaticElementInteractions: leads the keyboard back
+        // biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus back to the provider
         <div
           onKeyDown={(event) => {
             if (isSideways(event)) activeRow.querySelector('button')?.focus();

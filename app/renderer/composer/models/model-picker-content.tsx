@@ -16,23 +16,23 @@ export interface ModelPickerChoices {
   value: ModelSelection;
   availableProviders: ProviderAvailability;
   onChange(selection: ModelSelection): void;
-  /** For a change of the effort alone. */
+  /** Called instead of `onChange` if only the effort changes. */
   onEffortChange?(selection: ModelSelection): void;
-  /** Absent where there are no settings to lead to. */
+  /** Missing if there are no settings that could be opened. */
   onConnectProvider?(provider: string): void;
   onOpenBilling?(): void;
   isFreePlan?: boolean;
-  /** In the composer, or as a field of a form. */
+  /** Whether the picker belongs to the composer or to a field in a form. */
   variant?: 'composer' | 'field';
-  /** The service chooses the model. */
+  /** Whether the service chooses the model. */
   autoActive?: boolean;
-  /** Stand above the models. */
+  /** Returns rows that are shown above the models. */
   additionalModels?(close: () => void): ReactNode;
-  /** Whether the model is marked, and its provider open at first. */
+  /** Whether to mark the current model, and to open the list of its provider first. */
   selectionActive?: boolean;
 }
 
-/** What an open model picker holds. */
+/** The content of an open model picker. */
 export function ModelPickerContent({
   close,
   value,
@@ -60,7 +60,7 @@ export function ModelPickerContent({
       onChooseModel={onChooseModel}
     />
   );
-  const listOf = (afterChoice: () => void) => ({
+  const createListProps = (afterChoice: () => void) => ({
     groups,
     additionalRows: additionalModels?.(close),
     choice: {
@@ -80,7 +80,7 @@ export function ModelPickerContent({
     },
   });
 
-  if (variant === 'field') return <ModelList {...listOf(close)} />;
+  if (variant === 'field') return <ModelList {...createListProps(close)} />;
   if (isFreePlan) {
     const upgrade = () => {
       close();
@@ -88,7 +88,7 @@ export function ModelPickerContent({
     };
     return (
       <FreePlanModelList
-        {...listOf(close)}
+        {...createListProps(close)}
         onUpgrade={onOpenBilling && upgrade}
         effort={!autoActive && effortCard()}
       />
@@ -98,7 +98,7 @@ export function ModelPickerContent({
     <PickerViews
       startsWithSecond={autoActive}
       first={effortCard}
-      second={(showEffort) => <ModelList {...listOf(showEffort)} />}
+      second={(showEffort) => <ModelList {...createListProps(showEffort)} />}
     />
   );
 }

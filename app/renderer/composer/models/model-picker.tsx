@@ -14,7 +14,7 @@ interface ModelPickerProps extends ModelPickerChoices {
   disabled?: boolean;
   disabledReason?: string;
   onOpen?(): void;
-  /** In place of the model's name. */
+  /** Shown instead of the model's name. */
   triggerContent?: ReactNode;
   className?: string;
 }
@@ -23,8 +23,8 @@ const PANEL_WIDTH = 240;
 const FREE_PLAN_WIDTH = 320;
 const LEAST_FIELD_WIDTH = 160;
 
-/** Half of the field: the other half is for the models. */
-const fieldPanelWidth = (field: HTMLElement | null) =>
+/** Returns half the width of the field. The other half is for the panel with the models. */
+const getFieldPanelWidth = (field: HTMLElement | null) =>
   Math.max(LEAST_FIELD_WIDTH, Math.floor(((field?.offsetWidth ?? 480) - 1) / 2));
 
 export function ModelPicker({
@@ -43,7 +43,7 @@ export function ModelPicker({
   const isField = variant === 'field';
   const model = findCatalogModel(value, availableProviders);
   const effort = isField ? null : effortStep(model, value.effort);
-  // Before the models are known, and while the service is away, nobody knows its name.
+  // The name is unknown while the models are being loaded, or while the service is unavailable.
   const isUnknown = availableProviders.model_catalog.length === 0;
   const name = isUnknown ? 'Model' : modelLabel(value, availableProviders);
   const composerWidth = isFreePlan ? FREE_PLAN_WIDTH : PANEL_WIDTH;
@@ -81,7 +81,7 @@ export function ModelPicker({
         referenceElement={trigger}
         placement={isField ? 'bottom-start' : 'top-end'}
         sideOffset={isField ? 4 : 8}
-        minWidth={isField ? fieldPanelWidth(trigger) : composerWidth}
+        minWidth={isField ? getFieldPanelWidth(trigger) : composerWidth}
         role="dialog"
         ariaLabel="Model and reasoning effort"
         className={classNames('u-model-picker', isFreePlan && !isField && 'u-model-picker--flat')}

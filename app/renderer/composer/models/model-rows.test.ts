@@ -54,7 +54,7 @@ const offered = (facts: Partial<ProviderAvailability>, onConnect?: () => void) =
 
 it.each([
   [
-    'nothing but connections at first',
+    'only “Connect” if no provider is connected',
     {},
     [
       'OpenAI: Connect (Connect OpenAI in Settings)',
@@ -67,12 +67,12 @@ it.each([
     ['OpenAI: Connect (Connect OpenAI in Settings)', 'Claude: Opus (undefined)'],
   ],
   [
-    'what a subscription pays for',
+    'the models that a subscription includes',
     { codex_subscription_connected: true },
     ['OpenAI: ✓GPT (Quick)', 'Claude: Connect (Connect Claude in Settings)'],
   ],
   [
-    'what is no AI apart from the provider that it speaks for',
+    'a model that is not an AI under “Built in” instead of under its provider',
     {
       model_catalog: [
         model('openrouter', 'Kimi', { available: false }),
@@ -82,11 +82,11 @@ it.each([
     },
     ['OpenRouter: Connect (Connect OpenRouter in Settings)', 'Built in: Rehearsal (undefined)'],
   ],
-])('offers %s', (_case, facts, rows) => {
+])('lists %s', (_case, facts, rows) => {
   expect(offered(facts, () => {})).toEqual(rows);
 });
 
-it('says what is missing where nothing leads to the settings', () => {
+it('explains why models are unavailable if there are no settings to connect a provider', () => {
   expect(offered({})).toEqual([
     'OpenAI: ✓✗GPT (Add a OpenAI API key to use this model)',
     'Claude: ✗Opus (Add a Claude API key to use this model)',

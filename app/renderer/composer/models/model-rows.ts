@@ -11,10 +11,10 @@ import type { PickerRow } from './windowed-rows';
 export interface ModelChoice {
   value: ModelSelection;
   availableProviders: ProviderAvailability;
-  /** Whether the chat's own model is marked. */
+  /** Whether the chat's current model is marked. */
   selectionActive: boolean;
   onChoose(selection: ModelSelection): void;
-  /** Absent where there are no settings to lead to. */
+  /** Missing if there are no settings that could be opened. */
   onConnect?(provider: string): void;
 }
 
@@ -32,7 +32,7 @@ export function modelRow(entry: CatalogModel, choice: ModelChoice): PickerRow {
   };
 }
 
-/** The models of a provider, or the way to them. */
+/** Returns rows for the models of a provider, or a single row “Connect” if it has to be connected first. */
 export function modelRows(group: ModelGroup, choice: ModelChoice): PickerRow[] {
   const { onConnect } = choice;
   if (onConnect && needsConnecting(group, choice.availableProviders)) {

@@ -2,15 +2,18 @@ const HEIGHT = 356;
 const WIDTH = 240;
 const MARGIN = 8;
 
-interface Sides {
+interface RowEdges {
   top: number;
   right: number;
   bottom: number;
 }
 
-/** Where the models of a provider stand beside its row, so that they fit into the window. */
+/**
+ * Returns the position of the panel with a provider's models next to the provider's row, so that it fits into the
+ * window.
+ */
 export function placeModelsPanel(
-  row: Sides,
+  row: RowEdges,
   contentHeight: number,
   window: { width: number; height: number },
 ) {

@@ -5,7 +5,7 @@ import { NextActionPills } from './next-action-pills';
 
 afterEach(cleanup);
 
-it('sends one suggestion at a time', async () => {
+it('sends only one suggestion at a time', async () => {
   let settle = () => {};
   const onSelect = vi.fn(
     () =>

@@ -6,7 +6,7 @@ import './next-action-pills.css';
 
 interface NextActionPillsProps {
   actions: readonly NextAction[];
-  /** Sends it; the others wait until that has ended. */
+  /** Sends the suggestion. The others are disabled until the returned promise settles. */
   onSelect(action: NextAction): Promise<unknown>;
   disabled?: boolean;
   disabledReason?: string;
@@ -15,7 +15,7 @@ interface NextActionPillsProps {
 
 const NOT_CONNECTED = 'Sending is unavailable until the chat connection is ready.';
 
-/** What the last answer suggests to ask next. */
+/** The next steps that the agent suggested in its last answer. */
 export function NextActionPills({
   actions,
   onSelect,
@@ -25,14 +25,14 @@ export function NextActionPills({
 }: NextActionPillsProps) {
   const [pendingId, setPendingId] = useState<string | null>(null);
   const [shown, setShown] = useState(actions);
-  // The last ones are still there while their place closes.
+  // Keeps the last suggestions visible while their section closes.
   if (actions.length > 0 && actions !== shown) setShown(actions);
   if (shown.length === 0) return null;
 
   const isOpen = open && actions.length > 0;
   const select = async (action: NextAction) => {
     setPendingId(action.id);
-    // What went wrong is on the page already.
+    // The page has already shown the error.
     await onSelect(action).catch(() => {});
     setPendingId(null);
   };

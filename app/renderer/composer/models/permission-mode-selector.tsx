@@ -13,7 +13,7 @@ interface PermissionModeSelectorProps {
   isSaving?: boolean;
 }
 
-/** How much the agent may do without asking. */
+/** Lets the user choose what the agent may do without asking. */
 export function PermissionModeSelector({
   value,
   onChange,
@@ -22,27 +22,28 @@ export function PermissionModeSelector({
   isSaving = false,
 }: PermissionModeSelectorProps) {
   const [trigger, setTrigger] = useState<HTMLButtonElement | null>(null);
-  const [isAsked, setAsked] = useState(false);
+  const [isOpen, setOpen] = useState(false);
   const isLocked = disabled || isSaving;
-  if (isLocked && isAsked) setAsked(false);
-  const close = () => setAsked(false);
+  if (isLocked && isOpen) setOpen(false);
+  const close = () => setOpen(false);
   const shown = permissionModeOptions.find((option) => option.value === value);
   if (!shown) return null;
   return (
     <>
-      {/* The browser would also show a title to a pointer that rests where a question was answered. */}
+      {/* Not a `title`: the browser would also show that when the button appears below a resting pointer, for
+          example after the user has answered a question. */}
       <ShortcutTooltip label="Permissions">
         <SelectorTrigger
-          isOpen={isAsked}
+          isOpen={isOpen}
           aria-haspopup="menu"
           aria-description="Permissions"
           className={`u-prompt__selector-trigger--${value}`}
           disabled={isLocked}
-          // With a reason it keeps the focus of whoever has just chosen.
+          // A disabled button keeps the focus only if it has a `disabledReason`.
           disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
           onClick={({ currentTarget }) => {
             setTrigger(currentTarget);
-            setAsked(!isAsked);
+            setOpen(!isOpen);
           }}
         >
           <Icon icon={shown.icon} />
@@ -55,7 +56,7 @@ export function PermissionModeSelector({
         </SelectorTrigger>
       </ShortcutTooltip>
       <PickerPanel
-        open={isAsked}
+        open={isOpen}
         onClose={close}
         referenceElement={trigger}
         placement="top-start"

@@ -12,7 +12,7 @@ function View({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
   );
 }
 
-/** Two views of one panel, of which one shows; the keyboard goes along. */
+/** Switches between two views of a panel. If the focus is in the old view, it moves to the new one. */
 export function PickerViews({
   startsWithSecond,
   first,

@@ -1,6 +1,6 @@
 import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
 
-/** Whether an account's prompts go to the model of the user's choice, or of the service's. */
+/** Whether the service chooses the model for an account's prompts ("auto"), or the user ("manual"). */
 export type RoutingIntent = 'auto' | 'manual';
 
 const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`;
@@ -8,27 +8,34 @@ const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`
 export const readRoutingIntent = (accountId: string): RoutingIntent =>
   readStored(windowStorage('localStorage'), keyOf(accountId)) === 'manual' ? 'manual' : 'auto';
 
-type Follower = (intent: RoutingIntent) => void;
-const followers = new Map<Follower, string>();
+type Listener = (intent: RoutingIntent) => void;
+const listeners = new Map<Listener, string>();
 
-/** Hears of each choice of the account, wherever it is made. */
-export function followRoutingIntent(accountId: string, follower: Follower): () => void {
-  followers.set(follower, accountId);
-  return () => void followers.delete(follower);
+/**
+ * Calls the listener whenever the account's choice changes, anywhere in this window. Returns a function that stops
+ * this.
+ */
+export function followRoutingIntent(accountId: string, listener: Listener): () => void {
+  listeners.set(listener, accountId);
+  return () => void listeners.delete(listener);
 }
 
 export function storeRoutingIntent(accountId: string, intent: RoutingIntent): void {
   writeStored(windowStorage('localStorage'), keyOf(accountId), intent);
-  for (const [follower, followed] of followers) if (followed === accountId) follower(intent);
+  for (const [listener, listenedAccount] of listeners)
+    if (listenedAccount === accountId) listener(intent);
 }
 
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
-/** Whether "Auto" stood in the composer last: accounts without it have the same intent. Null for a new one. */
+/**
+ * Whether the composer showed “Auto” last time, or null if the account is new. The routing intent doesn't tell, because
+ * it is "auto" even for accounts that don't have Auto.
+ */
 export function wasAutoShown(accountId: string): boolean | null {
   const shown = readStored(windowStorage('localStorage'), shownKeyOf(accountId));
   return shown === null ? null : shown === 'auto';
 }
 
-export const storeAutoShown = (accountId: string, isShown: boolean): void =>
-  writeStored(windowStorage('localStorage'), shownKeyOf(accountId), isShown ? 'auto' : 'model');
+export const storeAutoShown = (accountId: string, isActive: boolean): void =>
+  writeStored(windowStorage('localStorage'), shownKeyOf(accountId), isActive ? 'auto' : 'model');

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react';
 import { Button, classNames, Icon } from '../../kit';
 import './selector-trigger.css';
 
-/** Shows what is chosen below the prompt, and opens the choice. */
+/** A button below the prompt that shows the current choice and opens its picker. */
 export function SelectorTrigger({
   isOpen,
   className,

@@ -31,7 +31,7 @@ const PROMPT = {
 const refusal = (status: number, code: string, message = code) =>
   reply({ error: { code, message } }, status);
 
-/** A chat page of an account whose service answers the check and the choice as the test says. */
+/** Renders the hook for an account whose service returns the given availability and model choices. */
 function openPage(availability: unknown, choose: (request: SentRequest) => unknown = () => CHOICE) {
   const service = stubService((request) =>
     request.path.endsWith('availability') ? availability : choose(request),
@@ -69,9 +69,9 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('chooses for each prompt until the user does', async () => {
+it('lets the service choose a model for each prompt until the user chooses one', async () => {
   const { auto, choices } = openPage(AVAILABLE);
-  // The check is still under way.
+  // The hook hasn't finished checking whether Auto is available.
   expect(await auto().resolve(PROMPT)).toMatchObject(CHOICE);
   await waitFor(() => expect(auto().option?.active).toBe(true));
   expect(await auto().resolve({ ...PROMPT, queuedBehind: OPUS })).toBe(OPUS);
@@ -84,14 +84,14 @@ it('chooses for each prompt until the user does', async () => {
   await waitFor(() => expect(later.auto().option?.disabledReason).toBeUndefined());
   expect(later.auto().option?.active).toBe(false);
 
-  // The settings choose for all open chats.
+  // The choice between Auto and a fixed model applies to all open chats at once.
   act(() => later.auto().option?.onSelect?.());
   expect([auto().option?.active, later.auto().option?.active]).toEqual([true, true]);
   act(() => storeRoutingIntent('ada', 'manual'));
   expect([auto().option?.active, later.auto().option?.active]).toEqual([false, false]);
 });
 
-it('is named as last time until the check is done, and the first time nothing is', async () => {
+it('until it is known whether Auto is available, shows the same choice as last time, or none the first time', async () => {
   const first = openPage(AVAILABLE);
   expect(first.auto().option).toMatchObject({ active: false, isAwaited: true });
   await waitFor(() => expect(first.auto().option?.active).toBe(true));
@@ -103,13 +103,13 @@ it('is named as last time until the check is done, and the first time nothing is
   expect(openPage(AVAILABLE).auto().option).toMatchObject({ active: false, isAwaited: false });
 });
 
-it('leaves the choice to the user where the account has no Auto', async () => {
+it('uses the model of the user if the account doesn’t have Auto, also while the service is unavailable', async () => {
   const { auto, choices, client } = openPage(refusal(404, 'auto_routing_disabled'));
   expect(await auto().resolve(PROMPT)).toBe(GPT);
   await waitFor(() => expect(auto().option).toBeUndefined());
   expect([auto().settled, choices()]).toEqual([true, 0]);
 
-  // Nobody answers the next check.
+  // The next check fails.
   stubService(() => reply({}, 503));
   act(() => void window.dispatchEvent(new Event('visibilitychange')));
   await waitFor(() => expect(client.getQueryState(['auto-availability'])?.status).toBe('error'));
@@ -119,21 +119,21 @@ it('leaves the choice to the user where the account has no Auto', async () => {
 
 it.each([
   [
-    'the reason of its classifier',
+    'why the classifier is unavailable',
     { ...AVAILABLE, classifier_options: [{ id: 'jev', available: false, detail: 'No credits.' }] },
     'No credits.',
   ],
   [
-    'that there is no model',
+    'that no model is available',
     { available: false },
     'Auto has no eligible model. Check model access in Settings.',
   ],
   [
-    'that nobody could ask',
+    'that the check failed',
     refusal(500, 'broken'),
     'Auto could not check model access. Try again shortly or choose a model manually.',
   ],
-])('keeps prompts back and says %s', async (_case, answer, reason) => {
+])('rejects prompts with an error that says %s', async (_case, answer, reason) => {
   const { auto } = openPage(answer);
   await expect(auto().resolve(PROMPT)).rejects.toThrow(reason);
   await waitFor(() => expect(auto().option?.disabledReason).toBeTruthy());
@@ -142,22 +142,22 @@ it.each([
 
 it.each([
   [
-    'another model',
+    'rejects a prompt if the model of the chat changes',
     (page: ReturnType<typeof openPage>) => page.page.rerender({ modelSelection: OPUS }),
     true,
   ],
   [
-    'the user’s own choice',
+    'rejects a prompt if the user selects a model',
     (page: ReturnType<typeof openPage>) => act(() => page.auto().selectManual()),
     true,
   ],
   [
-    'another effort',
+    'accepts the chosen model if only the effort changes',
     (page: ReturnType<typeof openPage>) =>
       page.page.rerender({ modelSelection: { ...GPT, effort: 'high' } }),
     false,
   ],
-])('heeds %s that came while the service was choosing', async (_case, change, isStale) => {
+])('%s while the service is choosing a model', async (_case, change, isStale) => {
   let answer = (_choice: unknown) => {};
   const page = openPage(AVAILABLE, () => new Promise((resolve) => (answer = resolve)));
   const sending = page.auto().resolve(PROMPT);
@@ -168,7 +168,7 @@ it.each([
   else expect(await sending).toMatchObject(CHOICE);
 });
 
-it('looks at this computer’s sign-ins again before it gives up', async () => {
+it('checks this computer’s subscriptions again if the last check has expired, and then chooses a model', async () => {
   const answers = [refusal(409, 'subscription_check_expired'), CHOICE];
   const { auto, bridge } = openPage(AVAILABLE, () => answers.shift());
   const recheck = vi.fn(() => ({}) as never);
@@ -177,7 +177,7 @@ it('looks at this computer’s sign-ins again before it gives up', async () => {
   expect(recheck).toHaveBeenCalledOnce();
 });
 
-it('goes when it is turned off during a choice', async () => {
+it('no longer offers Auto if the service turns it off while choosing a model', async () => {
   const { auto } = openPage(AVAILABLE, () => refusal(404, 'auto_routing_disabled'));
   await expect(auto().resolve(PROMPT)).rejects.toThrow('Auto was turned off.');
   await waitFor(() => expect(auto().option).toBeUndefined());

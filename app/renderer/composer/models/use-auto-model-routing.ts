@@ -44,11 +44,11 @@ interface AutoRoutingInputs {
 }
 
 interface AutoModelRouting {
-  /** Absent where the account does not have Auto. */
+  /** Missing if the account doesn't have Auto. */
   option?: AutoRouteOption;
-  /** The model for a prompt: the service's choice, or the user's. */
+  /** Returns the model for a prompt: the one that the user has chosen or, with “Auto”, one that the service chooses. */
   resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
-  /** It is known who chooses. */
+  /** Whether it is known if “Auto” is active. */
   settled: boolean;
   selectManual(): void;
 }
@@ -74,10 +74,13 @@ async function checkAuto(
   }
 }
 
-/** What a prompt that is about to leave may rely on; a check that failed is made once more. */
+/**
+ * Checks whether the service can choose the model for a prompt that is about to be sent. Uses the last result, unless
+ * that check has failed.
+ */
 async function checkNow(client: QueryClient, selection: ModelSelection): Promise<AutoCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Who has no Auto gets none because the service is away.
+  // Accounts without Auto aren't checked again, because a failed check would keep the prompt from being sent.
   if (data === 'off') return { answer: data };
   try {
     const answer = await client.fetchQuery({
@@ -121,29 +124,31 @@ async function chooseModel(
   }
 }
 
-/** Lets the service choose the model for each prompt, where the user has not chosen one. */
+/** Manages the choice “Auto”, with which the service chooses the model for each prompt. */
 export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting {
   const { accountId, modelSelection, availableProviders, arePreferencesResolved } = inputs;
   const client = useQueryClient();
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    // Where the account has no Auto, a new provider brings it: asked at once, it needs no clock.
+    // An account without Auto can only get it by connecting a provider. The effect below checks again when that
+    // happens.
     refetchInterval: (query) =>
       againIfUnanswered(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
-  // Not the providers alone: credits may have opened one of them already, for other models.
-  const reach = availableProviders.model_catalog
+  // Also detects when more models of a connected provider become usable, for example because the user has connected an
+  // account in addition to the included credits.
+  const usableModels = availableProviders.model_catalog
     .filter((entry) => isEntryUsable(entry, availableProviders, true))
     .map(({ model_id }) => model_id)
     .join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: Auto has what the account can reach
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must check again whenever other models can be used
   useEffect(() => {
     void client.refetchQueries({ queryKey: QUERY_KEY }, { cancelRefetch: false });
-  }, [client, reach]);
+  }, [client, usableModels]);
 
-  // A new record for each choice, so that one that was taken back in between is noticed.
+  // An object, so that a change is noticed even if the user has changed the choice back in the meantime.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
   useEffect(() => followRoutingIntent(accountId, (intent) => setRouting({ intent })), [accountId]);
   const latest = useLatest({ ...inputs, routing });
@@ -156,7 +161,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
-  // Until it is known, the composer goes on to name what it named last.
+  // Until the check is finished, shows “Auto” if it was shown last time.
   const [wasShown] = useState(() => wasAutoShown(accountId));
   const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
   const isAwaited = !isManual && !isFetched && wasShown === null;

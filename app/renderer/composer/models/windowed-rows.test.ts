@@ -9,7 +9,7 @@ it.each([
   ['o', 1, 0],
   ['x', 0, null],
   ['Enter', 0, null],
-])('leads with %s from row %s to %s', (key, from, to) => {
+])('moves the focus with the key %s from row %s to row %s', (key, from, to) => {
   const rows = [{ label: 'Opus' }, { label: 'open' }, { label: 'GPT' }];
   expect(rowForKey(key, from, rows)).toBe(to);
 });

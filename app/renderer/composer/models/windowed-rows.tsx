@@ -11,7 +11,7 @@ export interface PickerRow {
   icon?: ReactNode;
   title?: string;
   isSelected?: boolean;
-  /** Why it cannot be chosen. */
+  /** Why the row can't be selected. */
   disabledReason?: string;
   onChoose(): void;
 }
@@ -21,27 +21,29 @@ const ROWS_BEFORE = 6;
 
 export const heightOfRows = (rows: readonly PickerRow[]) => rows.length * ROW_HEIGHT;
 
-/** Where a key leads; null for a key that means nothing here. */
+/** Returns the index of the row that a key moves the focus to. Null if the key has no effect. */
 export function rowForKey(
-  key: string,
-  current: number,
+  pressedKey: string,
+  currentIndex: number,
   rows: readonly Pick<PickerRow, 'label'>[],
 ): number | null {
   const last = rows.length - 1;
-  if (key === 'ArrowDown') return current === last ? 0 : current + 1;
-  if (key === 'ArrowUp') return current <= 0 ? last : current - 1;
-  if (key === 'Home') return 0;
-  if (key === 'End') return last;
-  if (key.length !== 1 || key === ' ') return null;
+  if (pressedKey === 'ArrowDown') return currentIndex === last ? 0 : currentIndex + 1;
+  if (pressedKey === 'ArrowUp') return currentIndex <= 0 ? last : currentIndex - 1;
+  if (pressedKey === 'Home') return 0;
+  if (pressedKey === 'End') return last;
+  if (pressedKey.length !== 1 || pressedKey === ' ') return null;
   const places = [...rows.keys()];
-  const startsSo = (place: number) =>
-    rows[place]?.label.toLowerCase().startsWith(key.toLowerCase());
+  const startsWithKey = (place: number) =>
+    rows[place]?.label.toLowerCase().startsWith(pressedKey.toLowerCase());
   return (
-    places.find((place) => place > current && startsSo(place)) ?? places.find(startsSo) ?? null
+    places.find((place) => place > currentIndex && startsWithKey(place)) ??
+    places.find(startsWithKey) ??
+    null
   );
 }
 
-/** Rows to choose from. There may be hundreds. */
+/** A list of rows to choose from. It renders only those near the visible part, because there may be hundreds. */
 export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; label: string }) {
   const scroller = useRef<HTMLDivElement>(null);
   const chosen = rows.findIndex(({ isSelected }) => isSelected);

@@ -7,7 +7,7 @@ import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
 import { OPUS, PROVIDERS, usage } from './model-controls';
 
-/** What the page was handed, for whoever tries it. */
+/** The actions that the sample composers have reported. Available as `window.handed` for tests and in the console. */
 const handed: string[] = [];
 Object.assign(window, { handed });
 const note = (kind: string) => (text: string) => void handed.push(`${kind} ${text}`);
@@ -120,7 +120,7 @@ function Sample(props: Partial<ChatInputProps>) {
   );
 }
 
-/** The composer in its states. */
+/** Sample composers, one for each state. */
 export const chatInputs = Object.fromEntries(
   Object.entries<Partial<ChatInputProps>>(states).map(([name, props]) => [
     name,

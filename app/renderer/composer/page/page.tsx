@@ -9,7 +9,7 @@ import { ModelControls } from './model-controls';
 import './page.css';
 import { Quotes } from './quotes';
 
-/** Shows what the composer is made of. A hash picks one part. */
+/** A page with samples of the composer's parts. The hash of its address selects a single part. */
 
 const parts = { Attachments, Quotes, 'Model controls': ModelControls, ...chatInputs };
 

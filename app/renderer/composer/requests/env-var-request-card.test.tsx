@@ -5,7 +5,7 @@ import { EnvVarRequestCard } from './env-var-request-card';
 
 afterEach(cleanup);
 
-it('saves what was typed as it stands, without what was skipped or can be no secret', async () => {
+it('submits the values exactly as typed, without skipped ones, and accepts no invalid secret', async () => {
   const onSubmit = vi.fn();
   const vars = [
     { name: 'API_KEY', required: true },
@@ -43,14 +43,14 @@ it('saves what was typed as it stands, without what was skipped or can be no sec
   });
 });
 
-it('takes several lines for what is no secret, and refuses them for a secret', async () => {
+it('accepts several lines for an ordinary value, but not for a secret', async () => {
   const onSubmit = vi.fn();
   const vars = [{ name: 'API_KEY' }, { name: 'NOTE', secret: false }];
   const request = { requestId: 'r1', envFilePath: '.env', vars };
   render(<EnvVarRequestCard request={request} onSubmit={onSubmit} onDismiss={vi.fn()} />);
   const key = screen.getByLabelText('API_KEY');
   const paste = (text: string) => fireEvent.paste(key, { clipboardData: { getData: () => text } });
-  // What was not prevented is inserted.
+  // `fireEvent` returns false if the paste was prevented. Otherwise, the browser inserts the text.
   expect(paste('-----BEGIN KEY-----\nabc\n')).toBe(false);
   expect(screen.getByRole('alert').textContent).toMatch(/cannot contain line breaks/);
   expect(paste('abc\n')).toBe(true);
@@ -63,7 +63,7 @@ it('takes several lines for what is no secret, and refuses them for a secret', a
   expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
 });
 
-it('keeps what was typed while its user looks at another chat, until he has answered', async () => {
+it('keeps typed values while the user looks at another chat, until the request has been answered', async () => {
   const request = {
     requestId: 'r2',
     envFilePath: '.env',

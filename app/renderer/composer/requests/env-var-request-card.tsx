@@ -8,15 +8,15 @@ import './env-var-request-card.css';
 interface EnvVar {
   name: string;
   required?: boolean;
-  /** Unless it says false. */
+  /** Defaults to true. */
   secret?: boolean;
   description?: string;
   example?: string;
-  /** Has been saved before, where nobody sees it. */
+  /** Whether a value was saved before. It is never shown. */
   isKnown?: boolean;
 }
 
-/** Values that the agent needs in an environment file and may not see. */
+/** A request for values that the agent needs in an environment file, but may not see. */
 interface EnvVarRequest {
   requestId: string;
   envFilePath: string;
@@ -27,7 +27,7 @@ interface EnvVarAnswer {
   requestId: string;
   values: Record<string, string>;
   skipped: string[];
-  /** Stay as they were saved before. */
+  /** The names of the variables whose saved values don't change. */
   kept: string[];
 }
 
@@ -41,14 +41,18 @@ interface EnvVarFieldProps {
 }
 
 const isSecret = ({ secret }: EnvVar) => secret !== false;
-const errorOf = (variable: EnvVar, value: string) =>
+const getError = (variable: EnvVar, value: string) =>
   isSecret(variable) ? envSecretError(value) : null;
 
 function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: EnvVarFieldProps) {
   const { name, required, description, example, isKnown } = variable;
   const id = useId();
-  const [hadLines, setHadLines] = useState(false);
-  const error = isSkipped ? null : hadLines ? ENV_SECRET_LINES : errorOf(variable, value);
+  const [hasPastedLineBreak, setHasPastedLineBreak] = useState(false);
+  const error = isSkipped
+    ? null
+    : hasPastedLineBreak
+      ? ENV_SECRET_LINES
+      : getError(variable, value);
   const notes = [description && `${id}-description`, error && `${id}-error`].filter(Boolean);
   const field = {
     id,
@@ -60,7 +64,7 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
     'aria-invalid': error ? true : undefined,
     'aria-describedby': notes.join(' ') || undefined,
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-      setHadLines(false);
+      setHasPastedLineBreak(false);
       onChange(target.value);
     },
   };
@@ -90,9 +94,10 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
           {...field}
           type="password"
           onPaste={(event) => {
-            // The field would put spaces in place of the breaks. Those at the end it leaves out.
+            // Rejects a secret with line breaks, which the field would replace by spaces. Line breaks at the end don't
+            // matter.
             const text = event.clipboardData.getData('text').trimEnd();
-            setHadLines(/[\r\n]/.test(text));
+            setHasPastedLineBreak(/[\r\n]/.test(text));
             if (/[\r\n]/.test(text)) event.preventDefault();
           }}
         />
@@ -120,25 +125,25 @@ interface EnvVarRequestCardProps {
   request: EnvVarRequest;
   hidden?: boolean;
   busy?: boolean;
-  /** Why the last answer was not saved. */
+  /** Why the last answer could not be saved. */
   error?: string | null;
   onSubmit(answer: EnvVarAnswer): void;
   onDismiss(): void;
 }
 
-interface Typed {
+interface TypedValues {
   values: Record<string, string>;
   skipped: readonly string[];
 }
 
 /**
- * What stands in cards that wait for their user, who may look at another chat first. By request, and in
- * this window's memory alone.
+ * What the user has typed into cards that aren't answered yet, by request id. It is kept while the user looks at
+ * another chat, but only in this window's memory.
  */
-const unanswered = new Map<string, Typed>();
+const unanswered = new Map<string, TypedValues>();
 
-function useTyped(requestId: string, error: string | null | undefined) {
-  const [typed, setTyped] = useState<Typed>(
+function useTypedValues(requestId: string, error: string | null | undefined) {
+  const [typed, setTyped] = useState<TypedValues>(
     () => unanswered.get(requestId) ?? { values: {}, skipped: [] },
   );
   const [isAnswered, setIsAnswered] = useState(false);
@@ -150,7 +155,7 @@ function useTyped(requestId: string, error: string | null | undefined) {
   return { typed, setTyped, noteAnswer: () => setIsAnswered(true) };
 }
 
-/** Asks the user for values of an environment file. Another request is another card. */
+/** A card that asks the user for values of an environment file. Render it with a new `key` for each request. */
 export function EnvVarRequestCard({
   request: { requestId, envFilePath, vars },
   hidden,
@@ -161,18 +166,18 @@ export function EnvVarRequestCard({
 }: EnvVarRequestCardProps) {
   const card = useRef<HTMLElement>(null);
   const { isUnread, guard } = useTimeToRead(card, requestId);
-  const { typed, setTyped, noteAnswer } = useTyped(requestId, error);
+  const { typed, setTyped, noteAnswer } = useTypedValues(requestId, error);
   const { values, skipped } = typed;
-  const asked = vars.filter(({ name }) => !skipped.includes(name));
-  const typedFor = (name: string) => values[name] ?? '';
-  const kept = asked.filter(({ name, isKnown }) => isKnown && typedFor(name) === '');
-  const given = asked.filter((variable) => !kept.includes(variable));
+  const requestedVars = vars.filter(({ name }) => !skipped.includes(name));
+  const getTypedValue = (name: string) => values[name] ?? '';
+  const kept = requestedVars.filter(({ name, isKnown }) => isKnown && getTypedValue(name) === '');
+  const given = requestedVars.filter((variable) => !kept.includes(variable));
   const canSave =
     !busy &&
     given.every(
       (variable) =>
-        !errorOf(variable, typedFor(variable.name)) &&
-        (!variable.required || typedFor(variable.name).trim() !== ''),
+        !getError(variable, getTypedValue(variable.name)) &&
+        (!variable.required || getTypedValue(variable.name).trim() !== ''),
     );
 
   const submit = (event: FormEvent) => {
@@ -181,7 +186,7 @@ export function EnvVarRequestCard({
     noteAnswer();
     onSubmit({
       requestId,
-      values: Object.fromEntries(given.map(({ name }) => [name, typedFor(name)])),
+      values: Object.fromEntries(given.map(({ name }) => [name, getTypedValue(name)])),
       skipped: [...skipped],
       kept: kept.map(({ name }) => name),
     });
@@ -217,7 +222,7 @@ export function EnvVarRequestCard({
             <EnvVarField
               key={variable.name}
               variable={variable}
-              value={typedFor(variable.name)}
+              value={getTypedValue(variable.name)}
               isSkipped={skipped.includes(variable.name)}
               busy={busy}
               onChange={(value) =>

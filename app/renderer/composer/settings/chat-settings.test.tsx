@@ -29,7 +29,7 @@ const PROVIDERS = {
   model_catalog: [],
 };
 
-/** A service that refuses what the test names, and keeps the rest. */
+/** Renders the settings of a chat. The service rejects the given requests, and stores the rest. */
 function openPage(
   initial: Conversation | null,
   refuses: (request: SentRequest) => boolean = () => false,
@@ -83,7 +83,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('changes the permissions of the running agent first, and those of new chats last', async () => {
+it('changes the permissions of the running agent first, and the default for new chats last', async () => {
   const { shown, live, lines } = openPage(CHAT);
   let change: Promise<unknown> | undefined;
   act(() => {
@@ -95,7 +95,7 @@ it('changes the permissions of the running agent first, and those of new chats l
   expect(live).toEqual(['ask_first']);
   expect(lines()).toContain('PATCH /chat/conversations/c1');
 
-  // The agent forgets what it was allowed for good.
+  // Choosing the current mode again revokes the permissions that the agent was granted permanently.
   const sent = lines().length;
   await act(() => shown().handlePermissionModeChange('ask_first'));
   expect(live).toEqual(['ask_first', 'ask_first']);
@@ -103,7 +103,7 @@ it('changes the permissions of the running agent first, and those of new chats l
   expect(openPage(null).shown().permissionMode).toBe('ask_first');
 });
 
-it('lets a project have permissions of its own, which no other one takes over', async () => {
+it('remembers the permission mode of each project without changing that of other projects', async () => {
   storeProjectMode('shop', 'ask_first');
   expect(openPage(null).shown().permissionMode).toBe('ask_first');
   expect(readStoredPermissionMode('bakery')).toBe('full_access');
@@ -113,7 +113,7 @@ it('lets a project have permissions of its own, which no other one takes over', 
   expect(readStoredPermissionMode('bakery')).toBe('full_access');
 });
 
-it('gives the running agent its permissions back when they could not be saved', async () => {
+it('restores the permissions of the running agent if the new ones can’t be saved', async () => {
   const { shown, live, showError } = openPage(CHAT, ({ method }) => method === 'PATCH');
   await act(() => shown().handlePermissionModeChange('project_access'));
   expect(shown().permissionMode).toBe('full_access');
@@ -122,7 +122,7 @@ it('gives the running agent its permissions back when they could not be saved', 
   expect(openPage(null).shown().permissionMode).toBe('full_access');
 });
 
-it('saves nothing when the running agent refuses its new permissions', async () => {
+it('saves nothing if the running agent rejects its new permissions', async () => {
   const { shown, bridge, lines, showError } = openPage(CHAT);
   bridge.answer(sidecarChannels.updatePermissionMode, () => ({ success: false, error: 'Gone.' }));
   await act(() => shown().handlePermissionModeChange('ask_first'));
@@ -131,7 +131,7 @@ it('saves nothing when the running agent refuses its new permissions', async () 
   expect(showError).toHaveBeenLastCalledWith('Gone.');
 });
 
-it('makes the model of a chat that of new chats, once the chat has it', async () => {
+it('makes the new model of a chat the default for new chats, once the chat has it', async () => {
   const { shown, sent } = openPage(CHAT);
   await act(() => shown().handleModelChange({ ...GPT }));
   expect(sent.some(({ method }) => method === 'PATCH')).toBe(false);
@@ -145,7 +145,7 @@ it('makes the model of a chat that of new chats, once the chat has it', async ()
   );
 });
 
-it('saves the last of several choices after the running one, and tells which the chat has had', async () => {
+it('saves only the last of several models chosen during a save, and returns which choices took effect', async () => {
   const more = { ...CLAUDE, effort: 'high' };
   let refuses = false;
   const { shown, sent } = openPage(CHAT, ({ method }) => method === 'PATCH' && refuses);
@@ -169,7 +169,7 @@ it('saves the last of several choices after the running one, and tells which the
   expect(shown().modelSelection).toEqual(more);
 });
 
-it('says that the model is the one before where the service is away', async () => {
+it('restores the previous model and says so if the service can’t be reached', async () => {
   const { shown, showError } = openPage(CHAT, ({ method }) => {
     if (method === 'PATCH') throw new TypeError('Failed to fetch');
     return false;
@@ -179,7 +179,7 @@ it('says that the model is the one before where the service is away', async () =
   expect(shown().modelSelection).toEqual(GPT);
 });
 
-it('says when a model could not become that of new chats', async () => {
+it('shows an error if the model can’t be saved as the default for new chats', async () => {
   const { shown, showError } = openPage(CHAT, ({ method }) => method === 'PUT');
   await act(() => shown().handleModelChange(CLAUDE));
   await waitFor(() =>
@@ -190,7 +190,7 @@ it('says when a model could not become that of new chats', async () => {
   expect(shown().modelSelection).toEqual(CLAUDE);
 });
 
-it('keeps quiet about a chat that the user has left', async () => {
+it('shows no errors of a chat that the user has left', async () => {
   const { shown, page, showError } = openPage(CHAT, ({ method }) => method === 'PATCH');
   await act(async () => {
     const change = shown().handleModelChange(CLAUDE);
@@ -201,7 +201,7 @@ it('keeps quiet about a chat that the user has left', async () => {
   expect(shown().modelSelection).toEqual(GPT);
 });
 
-it('changes a conversation that was being made when the user chose', async () => {
+it('applies a permission mode that was chosen while the conversation was being created', async () => {
   const { shown, page, live, sent } = openPage(null);
   await act(() => shown().handlePermissionModeChange('ask_first'));
   expect(live).toEqual([]);

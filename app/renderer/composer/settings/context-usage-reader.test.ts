@@ -6,8 +6,8 @@ const MODEL = { provider: 'openai', model_id: 'gpt' };
 const OTHER_MODEL = { provider: 'openai', model_id: 'gpt-mini' };
 const tokens = (total_tokens: number) => ({ total_tokens, context_window_tokens: 2000 });
 
-/** The service answers when the test says so. */
-function followed() {
+/** Creates a reader whose requests are answered when the test calls `answer`. */
+function createReader() {
   const answers: ((total: number) => void)[] = [];
   const { sent } = stubService(
     () =>
@@ -28,8 +28,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('asks once more for all who ask while the service is being asked', async () => {
-  const { reader, sent, answer, shown } = followed();
+it('sends only one more request for all refreshes that are requested while one is running', async () => {
+  const { reader, sent, answer, shown } = createReader();
   const first = reader.refresh(MODEL);
   expect(reader.refresh(MODEL)).toBe(first);
   await vi.waitFor(() => expect(sent).toHaveLength(1));
@@ -42,8 +42,8 @@ it('asks once more for all who ask while the service is being asked', async () =
   expect(reader.getSnapshot()).toMatchObject({ compacted: true, compactionNoticePending: false });
 });
 
-it('drops the answer for a model that the chat no longer has', async () => {
-  const { reader, answer, shown } = followed();
+it('ignores the response for a model that the chat no longer uses', async () => {
+  const { reader, answer, shown } = createReader();
   const former = reader.refresh(MODEL);
   await answer(100);
   const current = reader.refresh(OTHER_MODEL);
@@ -52,8 +52,8 @@ it('drops the answer for a model that the chat no longer has', async () => {
   expect(shown()).toBe(200);
 });
 
-it('believes the running turn rather than an answer that was asked for before', async () => {
-  const { reader, sent, answer, shown } = followed();
+it('ignores a response if the running turn has reported a newer value since the request', async () => {
+  const { reader, sent, answer, shown } = createReader();
   const read = reader.refresh(MODEL);
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   reader.hear({ estimate: tokens(900), compacted: false, turnRevision: 3 });
@@ -63,7 +63,7 @@ it('believes the running turn rather than an answer that was asked for before', 
   expect(shown()).toBe(900);
 });
 
-it('tells a refusal from no answer at all', async () => {
+it('returns false if the service can’t be reached, but true if it refuses the request', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let status = 503;
   stubService(() => reply({}, status));
@@ -73,8 +73,8 @@ it('tells a refusal from no answer at all', async () => {
   expect(await reader.refresh(MODEL)).toBe(true);
 });
 
-it('announces a summary, and counts on from what was known', () => {
-  const { reader } = followed();
+it('announces that messages were summarized, and keeps the last known number of tokens', () => {
+  const { reader } = createReader();
   reader.hear({ estimate: tokens(1900), compacted: false, turnRevision: null });
   reader.hear({ estimate: tokens(10), compacted: true, turnRevision: 4 });
   expect(reader.getSnapshot()).toEqual({

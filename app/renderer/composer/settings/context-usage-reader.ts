@@ -12,20 +12,20 @@ import {
   withUsageNews,
 } from './context-usage';
 
-interface Reading {
+interface UsageRequest {
   modelKey: string;
   hasBegun: boolean;
   isAskedAgain: boolean;
   result: Promise<boolean>;
 }
 
-/** What the service last said of each conversation, which shows until it answers again. */
+/** The last known usage of each conversation, which is shown until the service returns the current one. */
 const lastEstimates = new Map<string | null, ContextUsage['estimate']>();
 
-/** Follows how full the context window of one conversation is. */
+/** Tracks how full the context window of a conversation is. */
 export class ContextUsageReader {
   private readonly usage;
-  private reading: Reading | null = null;
+  private reading: UsageRequest | null = null;
 
   readonly subscribe;
   readonly getSnapshot;
@@ -42,8 +42,8 @@ export class ContextUsageReader {
   }
 
   /**
-   * Those who ask while the service is being asked share one more question. False when it gave no
-   * answer, not even a refusal.
+   * Requests the current usage. If a request is already running, sends one more after it, however often this is called.
+   * Returns false if the service couldn't be reached.
    */
   refresh(selection: ModelSelection): Promise<boolean> {
     const { conversationId } = this;
@@ -53,7 +53,7 @@ export class ContextUsageReader {
       this.reading.isAskedAgain = this.reading.hasBegun;
       return this.reading.result;
     }
-    const reading: Reading = {
+    const reading: UsageRequest = {
       modelKey,
       hasBegun: false,
       isAskedAgain: false,
@@ -66,7 +66,7 @@ export class ContextUsageReader {
   private async read(
     conversationId: string,
     model_selection: ModelSelection,
-    reading: Reading,
+    reading: UsageRequest,
   ): Promise<boolean> {
     let answer: Awaited<ReturnType<typeof cloudApi.getContextUsage>> | null;
     let turnRevision: number | null;
@@ -89,7 +89,7 @@ export class ContextUsageReader {
     const { estimate, compacted } = answer;
     lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>
-      // The running turn may have told something newer meanwhile.
+      // Ignores the response if the running turn has reported a newer value in the meantime.
       held.turnRevision === turnRevision ? { ...held, estimate, compacted } : held,
     );
     return true;

@@ -2,21 +2,21 @@ import { isRecord } from '../../../../base/common/is-record';
 
 /** How much of the model's context window a conversation fills. */
 export interface ContextUsage {
-  /** Null until somebody has told it. */
+  /** Null while it is unknown. */
   estimate: {
     total_tokens?: number;
     context_window_tokens?: number;
     [field: string]: unknown;
   } | null;
-  /** Older messages were just summarised. */
+  /** Whether older messages were just summarized. */
   compacted: boolean;
-  /** The turn that it was counted at. */
+  /** The revision of the turn that reported these values. Updates with an older revision are ignored. */
   turnRevision: number | null;
-  /** While this chat was open; the transcript says so once. */
+  /** Whether the transcript still has to mention that older messages were summarized while this chat was open. */
   compactionNoticePending: boolean;
 }
 
-/** What a running turn tells of it. */
+/** An update from a running turn, not validated yet. */
 export interface ContextUsageNews {
   estimate: unknown;
   compacted: unknown;
@@ -30,16 +30,24 @@ export const UNKNOWN_USAGE: ContextUsage = {
   compactionNoticePending: false,
 };
 
-/** Old news of a turn may come late; a summary keeps the count until the next one. */
-export function withUsageNews(held: ContextUsage, news: ContextUsageNews): ContextUsage {
-  const compacted = news.compacted === true;
-  const revision = typeof news.turnRevision === 'number' ? news.turnRevision : null;
-  if (revision !== null && held.turnRevision !== null && revision <= held.turnRevision) return held;
-  const estimate = isRecord(news.estimate) ? news.estimate : held.estimate;
+/**
+ * Applies an update from a running turn, unless it is older than the current state. If the update contains no estimate,
+ * the previous one is kept.
+ */
+export function withUsageNews(currentUsage: ContextUsage, update: ContextUsageNews): ContextUsage {
+  const compacted = update.compacted === true;
+  const revision = typeof update.turnRevision === 'number' ? update.turnRevision : null;
+  if (
+    revision !== null &&
+    currentUsage.turnRevision !== null &&
+    revision <= currentUsage.turnRevision
+  )
+    return currentUsage;
+  const estimate = isRecord(update.estimate) ? update.estimate : currentUsage.estimate;
   return {
-    estimate: compacted ? (held.estimate ?? estimate) : estimate,
+    estimate: compacted ? (currentUsage.estimate ?? estimate) : estimate,
     compacted,
-    turnRevision: revision ?? held.turnRevision,
-    compactionNoticePending: held.compactionNoticePending || compacted,
+    turnRevision: revision ?? currentUsage.turnRevision,
+    compactionNoticePending: currentUsage.compactionNoticePending || compacted,
   };
 }

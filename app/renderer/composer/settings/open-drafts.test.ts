@@ -4,7 +4,7 @@ import { OpenDrafts } from './open-drafts';
 const CHAT = 'p:c1';
 const NEW_CHAT = 'p:new-conversation';
 
-it('gives a refused text back without losing what was written since', () => {
+it('puts a rejected prompt back before the text that was written since', () => {
   const drafts = new OpenDrafts('ada');
   const told = vi.fn();
   drafts.subscribe(told);
@@ -15,7 +15,7 @@ it('gives a refused text back without losing what was written since', () => {
   expect(told).toHaveBeenCalledOnce();
 });
 
-it('loses nothing that has come back when the window ends right after', async () => {
+it('stores a restored text immediately, in case the window closes right after', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   new OpenDrafts('fay').putBack(CHAT, 'Written long ago');
@@ -23,7 +23,7 @@ it('loses nothing that has come back when the window ends right after', async ()
   expect(localStorage.getItem('vostrel.kept-texts.fay')).toContain('Written long ago');
 });
 
-it('takes a draft along when its chat gets a conversation, and waits for its account', () => {
+it('keeps the draft of a new chat when its conversation is created, and hides it from other accounts', () => {
   const drafts = new OpenDrafts('ben');
   drafts.note(NEW_CHAT, 'Written meanwhile');
   drafts.move(NEW_CHAT, CHAT);
@@ -33,12 +33,16 @@ it('takes a draft along when its chat gets a conversation, and waits for its acc
 });
 
 it.each<[string, string[], string]>([
-  ['joins what somebody has begun', ['typed', 'offer A'], 'A\n\ntyped'],
-  ['takes the place of its last one only', ['typed', 'offer A', 'offer B'], 'B\n\ntyped'],
-  ['stands once', ['typed', 'offer A', 'offer A'], 'A\n\ntyped'],
-  ['joins one that was changed', ['offer A', 'A, please', 'offer B'], 'B\n\nA, please'],
-  ['stands alone in an empty field', ['offer A', 'offer B'], 'B'],
-])('a text of the window itself %s', (_, steps, expected) => {
+  ['is added before text that the user has typed', ['typed', 'offer A'], 'A\n\ntyped'],
+  ['replaces only the previous text of the app', ['typed', 'offer A', 'offer B'], 'B\n\ntyped'],
+  ['is added only once', ['typed', 'offer A', 'offer A'], 'A\n\ntyped'],
+  [
+    'is added before a previous text of the app that the user has changed',
+    ['offer A', 'A, please', 'offer B'],
+    'B\n\nA, please',
+  ],
+  ['replaces the previous one in an otherwise empty field', ['offer A', 'offer B'], 'B'],
+])('a text that the app offers %s', (_, steps, expected) => {
   const drafts = new OpenDrafts('dan');
   drafts.note(CHAT, '');
   for (const step of steps) {

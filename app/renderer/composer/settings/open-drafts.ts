@@ -3,16 +3,16 @@ import type { AccountDraft } from '../../services/cloud/account-query-client';
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
-const joined = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');
+const joinParagraphs = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');
 
-/** An account's texts that were begun and not sent, by the chat they belong to. */
+/** The unsent texts of an account, by the chats they belong to. */
 export class OpenDrafts implements AccountDraft {
   private readonly kept;
-  /** How often a text was put into an editor from outside. */
+  /** Changes whenever a draft is changed by something other than the editor, which then has to show the new text. */
   private readonly placed = createSnapshotStore(0);
   private readonly tell = () => this.placed.publish((times) => times + 1);
   private lastPut = '';
-  /** What the window itself has last written into a draft, and what else stood there. */
+  /** For each draft, the last text that the app has suggested (`own`), and the user's text after it (`rest`). */
   private readonly offered = new Map<string, { own: string; rest: string }>();
 
   readonly subscribe = this.placed.subscribe;
@@ -25,50 +25,54 @@ export class OpenDrafts implements AccountDraft {
     return this.kept.read('draft', scopeKey) ?? '';
   }
 
-  /** What the editor shows already: nobody is told. */
+  /** Stores a text that the editor already shows, without notifying subscribers. */
   note(scopeKey: string, text: string): void {
     this.kept.write('draft', scopeKey, text || null);
   }
 
   put(scopeKey: string, text: string): void {
     const isChanged = text !== this.textOf(scopeKey);
-    // An editor takes only what differs from what the page gave it last: first the page catches up.
+    // The editor ignores a text that equals the last one it was given. Renders the user's current text first, so that
+    // the editor sees a change.
     if (text && isChanged && text === this.lastPut) flushSync(this.tell);
     this.lastPut = text;
     this.note(scopeKey, text);
     this.tell();
   }
 
-  /** Behind what stands there. */
+  /** Appends a text to the draft. */
   add(scopeKey: string, text: string): void {
-    this.put(scopeKey, joined(this.textOf(scopeKey), text));
+    this.put(scopeKey, joinParagraphs(this.textOf(scopeKey), text));
   }
 
-  /** Before what was written since the text was taken. */
+  /** Restores a text that could not be sent, before anything that was written since. */
   putBack(scopeKey: string, text: string): void {
-    this.put(scopeKey, joined(text, this.textOf(scopeKey)));
-    // It was written long ago: a crash may take the last moment's words, but not these.
+    this.put(scopeKey, joinParagraphs(text, this.textOf(scopeKey)));
+    // Saves immediately, because a crash must not lose a text that the user wrote a while ago.
     void this.kept.save();
   }
 
-  /** The window's own text joins what stands there; of its former one only what nobody changed goes. */
+  /**
+   * Suggests a text at the beginning of the draft. It replaces the previous suggestion, unless the user has edited the
+   * draft since.
+   */
   offer(scopeKey: string, text: string): void {
     const held = this.textOf(scopeKey);
     const last = this.offered.get(scopeKey);
-    const rest = last && joined(last.own, last.rest) === held ? last.rest : held;
+    const rest = last && joinParagraphs(last.own, last.rest) === held ? last.rest : held;
     this.offered.set(scopeKey, { own: text, rest });
-    this.put(scopeKey, joined(text, rest));
+    this.put(scopeKey, joinParagraphs(text, rest));
   }
 
-  /** The chat has got another name. */
+  /** Moves a draft to another key, for example when a new chat gets its conversation. */
   move(from: string, to: string): void {
     const text = this.textOf(from);
     if (!text) return;
-    this.note(to, joined(this.textOf(to), text));
+    this.note(to, joinParagraphs(this.textOf(to), text));
     this.note(from, '');
   }
 
-  /** The chat did not get that name: before what stands there, which may be on screen. */
+  /** Moves a draft back to its previous key, before any text that is already stored there. */
   giveBack(from: string, to: string): void {
     const text = this.textOf(from);
     if (!text) return;
@@ -76,6 +80,6 @@ export class OpenDrafts implements AccountDraft {
     this.putBack(to, text);
   }
 
-  /** They wait for the account. */
+  /** Required by `AccountDraft`. Does nothing, because the texts stay stored for the account. */
   retire(): void {}
 }

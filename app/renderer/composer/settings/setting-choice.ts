@@ -1,33 +1,35 @@
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 interface Choice<Value> {
-  /** Absent while the chat's record tells it. */
+  /** The value that is being saved. While it is missing, the chat shows the value stored in its conversation. */
   chosen?: Value;
   isSaving: boolean;
 }
 
 /**
- * What a user has chosen for a chat, for as long as the chat's record does not hold it. It is shown
- * in place of the record's value, which therefore shows again when the choice could not be saved.
+ * The value that a user has chosen for a setting of a chat. The chat shows it until it is saved in the conversation. If
+ * saving fails, the chat shows the conversation's previous value again.
  */
 export class SettingChoice<Value> {
   private readonly choice = createSnapshotStore<Choice<Value>>({ isSaving: false });
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
-  /** What the record holds since the first of the choices that were made in one go. */
+  /**
+   * The last value that was saved while further choices were waiting. The `stored` value of their callers is outdated.
+   */
   private saved: { value: Value } | null = null;
 
   readonly subscribe = this.choice.subscribe;
   readonly getSnapshot = this.choice.getSnapshot;
 
-  /** For a chat whose conversation will be made with it. */
+  /** Keeps the value for a new chat, whose conversation will be created with it. */
   keep(chosen: Value): void {
     this.choice.publish({ chosen, isSaving: false });
   }
 
   /**
-   * Saves it after the one that is being saved. Of several that wait only the last one counts. `save` is
-   * given what the record holds by then, and answers whether the choice changed it.
+   * Saves the value after the one that is currently being saved. If several values are waiting, only the last one is
+   * saved. `save` receives the value stored at that time, and returns whether the setting has changed.
    */
   async save(
     chosen: Value,
@@ -35,8 +37,8 @@ export class SettingChoice<Value> {
     save: (before: Value) => Promise<boolean>,
   ): Promise<boolean> {
     this.choices += 1;
-    const number = this.choices;
-    const isLast = () => number === this.choices;
+    const choiceNumber = this.choices;
+    const isLast = () => choiceNumber === this.choices;
     const running = this.saving;
     this.choice.publish({ chosen, isSaving: true });
     const saving = async () => {
@@ -51,7 +53,7 @@ export class SettingChoice<Value> {
     try {
       return await saved;
     } catch (error) {
-      // The next one says what has become of it.
+      // Ignores the error, because the user has made another choice, whose result will be reported.
       if (!isLast()) return false;
       throw error;
     } finally {

@@ -6,37 +6,37 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { isUnanswered } from '../../services/cloud/errors/failure-text';
 import { SettingChoice } from './setting-choice';
 
-/** The chat page that a setting stands on. */
+/** The chat page that shows a setting. */
 export interface ChatSettingPage {
-  /** Null for a chat whose conversation will be made with the setting. */
+  /** Null for a new chat, whose conversation will be created with the setting. */
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;
   setConversation(change: ConversationChange): void;
-  /** Null takes back what was shown before. */
+  /** Shows an error. Null hides the last one. */
   showError(message: string | null): void;
 }
 
 interface ChatSettingInputs<Value> extends ChatSettingPage {
-  /** What the conversation's record says, or new chats begin with. */
+  /** The value in the conversation's record, or the default for new chats. */
   stored: Value;
   isSame?(one: Value, other: Value): boolean;
-  /** Remembers it for other new chats. */
+  /** Stores the value as the default for new chats. */
   keep?(value: Value): void;
-  /** Once it has ended, the record holds the value. */
+  /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */
   save(conversationId: string, value: Value, before: Value): Promise<void>;
-  /** For the user, when a failure has no words of its own. */
+  /** Shown to the user if an error has no message of its own. */
   failure: string;
 }
 
 interface HeldChoice<Value> {
   conversationId: string | null;
   choice: SettingChoice<Value>;
-  /** What was chosen before the chat had its conversation. */
+  /** The value that the user chose before the conversation was created. */
   ofNewChat?: Value;
 }
 
-/** A setting of one chat: shown at once, saved, and as it was before when it could not be saved. */
+/** Manages a setting of a chat. A choice is shown immediately, and reverted if it can't be saved. */
 export function useChatSetting<Value>({
   conversationId: addressedId,
   conversation,
@@ -47,7 +47,7 @@ export function useChatSetting<Value>({
   showError,
   failure,
 }: ChatSettingInputs<Value>) {
-  // The address of a new chat's page comes after its conversation.
+  // The conversation of a new chat can be loaded before the page's address contains its id.
   const conversationId = addressedId ?? conversation?.id ?? null;
   const [held, setHeld] = useState<HeldChoice<Value>>(() => ({
     conversationId,
@@ -61,7 +61,7 @@ export function useChatSetting<Value>({
   const shown = useLatest(conversationId);
   const { chosen = stored, isSaving } = useSyncExternalStore(choice.subscribe, choice.getSnapshot);
 
-  /** Answers whether the chat has it now, and had another one before. */
+  /** Returns whether the choice was applied and has changed the setting. */
   const choose = async (value: Value): Promise<boolean> => {
     const { chosen: before = stored } = choice.getSnapshot();
     if (isSame(value, before)) return false;
@@ -79,18 +79,18 @@ export function useChatSetting<Value>({
       });
     } catch (error) {
       console.error(failure, error);
-      // The user may have gone on to another chat.
+      // Shows the error only if the user hasn't opened another chat in the meantime.
       const reason = isUnanswered(error) ? '' : messageOf(error);
       if (shown() === conversationId) showError(reason || failure);
       return false;
     }
   };
 
-  const takeAlong = useEffectEvent(({ ofNewChat }: HeldChoice<Value>) => {
+  const applyChoiceOfNewChat = useEffectEvent(({ ofNewChat }: HeldChoice<Value>) => {
     if (ofNewChat !== undefined) void choose(ofNewChat);
   });
-  // The conversation may have been on its way already when the user chose.
-  useEffect(() => takeAlong(held), [held]);
+  // Saves a value that the user chose while the conversation was being created.
+  useEffect(() => applyChoiceOfNewChat(held), [held]);
 
   return { value: chosen, isSaving, choose };
 }

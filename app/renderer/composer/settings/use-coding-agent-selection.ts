@@ -2,16 +2,16 @@ import { useState } from 'react';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
-/** Which coding agent works for a chat. */
+/** Manages which coding agent works for a chat. */
 export function useCodingAgentSelection(
   page: Omit<ChatSettingPage, 'showError'>,
-  ofNewChats: string | null,
+  defaultForNewChats: string | null,
 ) {
   const [codingAgentError, showError] = useState<string | null>(null);
   const { conversationId, conversation, setConversation } = page;
   const { value, choose } = useChatSetting<string | null>({
     ...page,
-    stored: conversation ? (conversation.default_coding_executor ?? null) : ofNewChats,
+    stored: conversation ? (conversation.default_coding_executor ?? null) : defaultForNewChats,
     async save(conversationId, agent) {
       const { default_coding_executor } = await cloudApi.updateConversation(conversationId, {
         default_coding_executor: agent,
@@ -24,7 +24,7 @@ export function useCodingAgentSelection(
   return {
     codingAgent: value,
     codingAgentError,
-    /** Whose agent it is; null until the conversation is loaded. */
+    /** The conversation that the coding agent belongs to; null until it is loaded. */
     codingAgentConversationId: conversation?.id === conversationId ? conversationId : null,
     handleCodingAgentChange: choose,
   };

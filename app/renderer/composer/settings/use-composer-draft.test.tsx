@@ -28,7 +28,7 @@ function openPage(accountId: string) {
   return { page, given, activeConversationIdRef, draft: () => page.result.current };
 }
 
-it('gives the editor the same text again when it was changed since', () => {
+it('shows a suggested text again after the user has deleted it', () => {
   const { draft, given } = openPage('ada');
   act(() => draft().offerText('Suggested'));
   draft().onDraftChange('');
@@ -36,7 +36,7 @@ it('gives the editor the same text again when it was changed since', () => {
   expect(given).toEqual(['', 'Suggested', '', 'Suggested']);
 });
 
-it('follows its chat, and shows nothing to another account', () => {
+it('keeps the draft of a new chat when its conversation is created, and hides it from other accounts', () => {
   const { draft, page, activeConversationIdRef } = openPage('ben');
   const sentFrom = draft();
   draft().onDraftChange('Second');
@@ -50,7 +50,7 @@ it('follows its chat, and shows nothing to another account', () => {
   expect(other.draft().currentComposerDraft).toBe('');
 });
 
-it('gives a prompt back to its chat, whose project is known only since', () => {
+it('restores a prompt to its chat even if the project was still unknown when the prompt was sent', () => {
   const { draft, page } = openPage('fay');
   page.rerender({ conversationId: 'c1', projectId: null });
   const sentFrom = draft();

@@ -13,24 +13,26 @@ import { OpenDrafts } from './open-drafts';
 interface ComposerDraftInputs {
   projectId: string | null;
   conversationId: string | null;
-  /** Where the text of a new chat is while its first prompt is on its way. */
+  /** The key under which a new chat's text is stored while its first prompt is being sent. */
   apartKey?: string | null;
-  /** The conversation on screen, which the page's address may not name yet. */
+  /** The conversation on screen. The page's address may not contain its id yet. */
   activeConversationIdRef: RefObject<string | null>;
 }
 
 export interface ComposerDraft {
   composerScopeKey: string;
   currentComposerDraft: string;
-  /** For the editor, which shows the text already: the page is not drawn anew. */
+  /**
+   * Stores the text that the user has typed. Doesn't render the page again, because the editor already shows the text.
+   */
   onDraftChange(text: string): void;
-  /** For texts of the window itself, which take nobody's words away. */
+  /** Adds a text of the app itself to the draft, without replacing what the user has written. */
   offerText(text: string): void;
-  /** Gives the text of a failed send back to the chat that it came from. */
+  /** Restores a text that could not be sent in the chat that it came from. */
   restoreDraft(scopeKey: string | null, text: string): void;
 }
 
-/** The text that was begun in a chat. */
+/** Manages the unsent text of a chat. */
 export function useComposerDraft({
   projectId,
   conversationId,
@@ -40,30 +42,30 @@ export function useComposerDraft({
   const openDrafts = useAccountDraft(OpenDrafts);
   const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
-  const place = apartKey ?? scopeKey;
+  const draftKey = apartKey ?? scopeKey;
 
-  const [shown, setShown] = useState({ place, conversationId });
-  if (shown.place !== place) {
-    setShown({ place, conversationId });
-    // A new chat that has received its conversation takes along what was written meanwhile.
+  const [shown, setShown] = useState({ place: draftKey, conversationId });
+  if (shown.place !== draftKey) {
+    setShown({ place: draftKey, conversationId });
+    // When a new chat gets its conversation, moves the text that the user has written in the meantime.
     const isSameChat = conversationId !== null && shown.conversationId === null;
-    if (isSameChat) openDrafts.move(shown.place, place);
+    if (isSameChat) openDrafts.move(shown.place, draftKey);
   }
 
   const currentComposerDraft = useSyncExternalStore(openDrafts.subscribe, () =>
-    openDrafts.textOf(place),
+    openDrafts.textOf(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // A page that made place for this one has told only now what was written on it at the very end.
+  // The previous page stores its last changes only when it is removed. Renders again if that has changed the draft.
   useLayoutEffect(() => {
-    if (openDrafts.textOf(place) !== currentComposerDraft) drawAgain();
-  }, [openDrafts, place, currentComposerDraft]);
+    if (openDrafts.textOf(draftKey) !== currentComposerDraft) drawAgain();
+  }, [openDrafts, draftKey, currentComposerDraft]);
 
   return {
     composerScopeKey: scopeKey,
     currentComposerDraft,
-    onDraftChange: useCallback((text) => openDrafts.note(place, text), [openDrafts, place]),
-    offerText: (text) => openDrafts.offer(place, text),
+    onDraftChange: useCallback((text) => openDrafts.note(draftKey, text), [openDrafts, draftKey]),
+    offerText: (text) => openDrafts.offer(draftKey, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;
       openDrafts.putBack(created ? scopeOf(created) : (key ?? scopeKey), text);

@@ -17,7 +17,7 @@ interface ContextUsageInputs {
 interface FollowedContextUsage {
   contextUsage: ContextUsage;
   applyRealtimeContextUsage(news: ContextUsageNews): void;
-  /** For the model of the chat. */
+  /** Requests the current usage for the model of the chat. */
   refreshContextUsage(): void;
 }
 
@@ -34,7 +34,7 @@ export function useContextUsage({
     async () => !modelSelection || (await reader.refresh(modelSelection)),
   );
   const modelKey = modelSelection && modelSelectionKey(modelSelection);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another model has another window
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another model can have another context window
   useEffect(() => {
     let isShown = true;
     const read = async () => {

@@ -15,7 +15,7 @@ const NOT_DEFAULT = 'Model selected, but saving it as your default failed';
 
 const defaultSaves = new KeyedQueue();
 
-/** The model of a chat; the one that was chosen last is also that of new chats. */
+/** Manages the model of a chat. The last choice is also the default for new chats. */
 export function useModelSelection(
   page: ChatSettingPage & { availableProviders: ProviderAvailability },
 ) {
@@ -23,7 +23,7 @@ export function useModelSelection(
   const { preferences, savePreferences } = useUserPreferences();
 
   const saveAsDefault = async (default_model_selection: ModelSelection) => {
-    // Whoever rehearses does so in one chat.
+    // The rehearsal model, a simulation without an AI, must not become the default for other chats.
     if (isRehearsal(default_model_selection, availableProviders)) return;
     await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
@@ -33,14 +33,14 @@ export function useModelSelection(
       });
   };
 
-  const ofConversation = conversation?.model_selection;
+  const conversationModel = conversation?.model_selection;
   const { value, isSaving, choose } = useChatSetting<ModelSelection>({
     ...page,
-    // The conversation's own model stays, also when it is no longer offered.
+    // Uses the conversation's own model even if it is no longer available.
     stored: resolveModelSelection(
-      ofConversation ?? preferences.default_model_selection,
+      conversationModel ?? preferences.default_model_selection,
       availableProviders,
-      Boolean(ofConversation),
+      Boolean(conversationModel),
     ),
     isSame: isSameModelAndEffort,
     keep: saveAsDefault,

@@ -19,18 +19,19 @@ async function updateLivePermissionMode(conversationId: string, permissionMode: 
   }
 }
 
-/** How much the agent of a chat may do without asking. */
+/** Manages what the agent of a chat may do without asking. */
 export function usePermissionMode(page: ChatSettingPage & { projectId: string | null }) {
   const { projectId } = page;
-  const ofNewChats = useMemo(() => readStoredPermissionMode(projectId), [projectId]);
+  const defaultForNewChats = useMemo(() => readStoredPermissionMode(projectId), [projectId]);
   const keep = (mode: PermissionMode) => storePermissionMode(mode, projectId);
   const { conversation, setConversation } = page;
   const { value, isSaving, choose } = useChatSetting<PermissionMode>({
     ...page,
-    stored: conversation ? knownPermissionMode(conversation.permission_mode) : ofNewChats,
+    stored: conversation ? knownPermissionMode(conversation.permission_mode) : defaultForNewChats,
     keep,
     async save(conversationId, mode, before) {
-      // The running agent first: what is stored must not promise more than holds.
+      // Changes the running agent before the stored mode. Otherwise, the agent could have more permissions than the
+      // chat shows.
       await updateLivePermissionMode(conversationId, mode);
       try {
         const { permission_mode } = await cloudApi.updateConversation(conversationId, {
@@ -48,7 +49,8 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     failure: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
-    // Chosen again, it takes back what was allowed for good, which only a running agent knows.
+    // If the user chooses the current mode again, the running agent revokes permissions that were granted permanently.
+    // They aren't stored anywhere else.
     if (conversation && mode === value) {
       await updateLivePermissionMode(conversation.id, mode).catch(() => {});
     }

@@ -35,18 +35,18 @@ it.each([
   ['Ctrl-Shift-L', true, 'composer'],
   ['Ctrl-Shift-L', false, 'composer'],
   ['Ctrl-l', false, null],
-])('reads %s (on a Mac: %s) as %s', (keys, isMac, name) => {
+])('matches %s (on a Mac: %s) with the shortcut: %s', (keys, isMac, name) => {
   expect(matchKeyboardShortcut(press(keys), isMac)).toBe(name);
 });
 
-it('leaves held keys and presses that somebody else took', () => {
+it('ignores held keys, and key presses that were already handled', () => {
   expect(matchKeyboardShortcut(press('Ctrl-m', { repeat: true }), false)).toBeNull();
   const taken = press('Ctrl-m', { cancelable: true });
   taken.preventDefault();
   expect(matchKeyboardShortcut(taken, false)).toBeNull();
 });
 
-it('knows Control as the primary key where there is no Command key', () => {
+it('uses Control as the primary key where there is no Command key', () => {
   const recorded = shortcutFromKeyEvent(press('Ctrl-Shift-L'), false);
   expect(recorded).toEqual({ modifiers: ['primary', 'shift'], key: 'L' });
   const shortcuts = { ...DEFAULT_KEYBOARD_SHORTCUTS, composer: recorded } as KeyboardShortcuts;
@@ -54,35 +54,38 @@ it('knows Control as the primary key where there is no Command key', () => {
   expect(shortcutFromKeyEvent(press('Shift'), false)).toBeNull();
 });
 
-describe('while somebody writes', () => {
+describe('while a field has the focus', () => {
   const withKey = (key: string, modifiers: 'shift'[] = []): KeyboardShortcuts => ({
     ...DEFAULT_KEYBOARD_SHORTCUTS,
     dictation: { modifiers, key },
   });
   const fields = [
     ['a text area', '<textarea></textarea>'],
-    ['a field', '<input type="search">'],
+    ['a search field', '<input type="search">'],
     ['an editor', '<div contenteditable="true" tabindex="0"></div>'],
   ];
 
-  it.each(fields)('%s keeps the keys that write', (_, html) => {
-    document.body.innerHTML = html;
-    (document.body.firstElementChild as HTMLElement).focus();
-    expect(matchKeyboardShortcut(press('e'), false, withKey('E'))).toBeNull();
-    expect(matchKeyboardShortcut(press('Shift-E'), false, withKey('E', ['shift']))).toBeNull();
-    expect(matchKeyboardShortcut(press('Backspace'), false, withKey('Backspace'))).toBeNull();
-    expect(matchKeyboardShortcut(press('F5'), false, withKey('F5'))).toBe('dictation');
-    expect(matchKeyboardShortcut(press('Ctrl-m'), false)).toBe('dictation');
-  });
+  it.each(fields)(
+    'leaves keys that type or edit text to %s, but accepts other shortcuts',
+    (_, html) => {
+      document.body.innerHTML = html;
+      (document.body.firstElementChild as HTMLElement).focus();
+      expect(matchKeyboardShortcut(press('e'), false, withKey('E'))).toBeNull();
+      expect(matchKeyboardShortcut(press('Shift-E'), false, withKey('E', ['shift']))).toBeNull();
+      expect(matchKeyboardShortcut(press('Backspace'), false, withKey('Backspace'))).toBeNull();
+      expect(matchKeyboardShortcut(press('F5'), false, withKey('F5'))).toBe('dictation');
+      expect(matchKeyboardShortcut(press('Ctrl-m'), false)).toBe('dictation');
+    },
+  );
 
-  it('a box to tick keeps none', () => {
+  it('accepts all shortcuts if the field is a checkbox', () => {
     document.body.innerHTML = '<input type="checkbox">';
     (document.body.firstElementChild as HTMLElement).focus();
     expect(matchKeyboardShortcut(press('e'), false, withKey('E'))).toBe('dictation');
   });
 });
 
-it('falls back to the default of each entry that cannot be read', () => {
+it('uses the default for each stored shortcut that can’t be read', () => {
   const dictation = { modifiers: ['alt'], key: 'D' };
   const stored = { dictation, composer: { modifiers: ['hyper'], key: 'L' } };
   localStorage.setItem('vostrel_keyboard_shortcuts', JSON.stringify(stored));
@@ -91,7 +94,7 @@ it('falls back to the default of each entry that cannot be read', () => {
   expect(readKeyboardShortcuts()).toEqual(DEFAULT_KEYBOARD_SHORTCUTS);
 });
 
-it('tells open screens of a change', () => {
+it('dispatches an event when the shortcuts change', () => {
   const listener = vi.fn();
   window.addEventListener(KEYBOARD_SHORTCUTS_CHANGED_EVENT, listener, { once: true });
   const composer = { modifiers: ['alt' as const], key: 'K' };

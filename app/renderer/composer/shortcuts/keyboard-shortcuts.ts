@@ -6,13 +6,13 @@ import {
   windowStorage,
 } from '../../services/navigation/window-storage';
 
-/** "primary" is the Command key on a Mac and the Control key elsewhere. */
+/** The modifier keys of shortcuts. "primary" is the Command key on a Mac and the Control key elsewhere. */
 const MODIFIERS = ['primary', 'control', 'alt', 'shift'] as const;
 export type ShortcutModifier = (typeof MODIFIERS)[number];
 
 export interface KeyboardShortcutBinding {
   modifiers: ShortcutModifier[];
-  /** As people read it: "M", "Esc", "↑". */
+  /** The key's label, such as "M", "Esc" or "↑". */
   key: string;
 }
 
@@ -29,8 +29,8 @@ export const DEFAULT_KEYBOARD_SHORTCUTS: KeyboardShortcuts = {
   composer: { modifiers: ['control', 'shift'], key: 'L' },
 };
 
-/** The first one wins where two have the same keys. */
-const NAMES: readonly ShortcutName[] = ['dictation', 'composer'];
+/** All shortcuts. If two of them have the same keys, the first one in this list applies. */
+const SHORTCUT_NAMES: readonly ShortcutName[] = ['dictation', 'composer'];
 const STORAGE_KEY = 'vostrel_keyboard_shortcuts';
 export const KEYBOARD_SHORTCUTS_CHANGED_EVENT = 'vostrel:keyboard-shortcuts-changed';
 
@@ -60,11 +60,11 @@ export function readKeyboardShortcuts(
   storage: StoredTexts | null = windowStorage('localStorage'),
 ): KeyboardShortcuts {
   const stored = parseStoredRecord(readStored(storage, STORAGE_KEY));
-  const bindingOf = (name: ShortcutName) => {
+  const readBinding = (name: ShortcutName) => {
     const binding = stored?.[name];
     return isKeyboardShortcutBinding(binding) ? binding : DEFAULT_KEYBOARD_SHORTCUTS[name];
   };
-  return { dictation: bindingOf('dictation'), composer: bindingOf('composer') };
+  return { dictation: readBinding('dictation'), composer: readBinding('composer') };
 }
 
 export function saveKeyboardShortcuts(shortcuts: KeyboardShortcuts): void {
@@ -76,7 +76,7 @@ export function saveKeyboardShortcuts(shortcuts: KeyboardShortcuts): void {
   window.dispatchEvent(new Event(KEYBOARD_SHORTCUTS_CHANGED_EVENT));
 }
 
-/** Null while only modifier keys are held. */
+/** Converts a key press to a shortcut. Returns null if only modifier keys are pressed. */
 export function shortcutFromKeyEvent(
   press: KeyPress,
   isMac: boolean,
@@ -99,20 +99,20 @@ function shortcutMatchesEvent(
   press: KeyPress,
   isMac: boolean,
 ): boolean {
-  const asks = (modifier: ShortcutModifier) => modifiers.includes(modifier);
+  const requires = (modifier: ShortcutModifier) => modifiers.includes(modifier);
   return (
     shortcutKeyLabel(press.key) === key &&
-    press.metaKey === (isMac && asks('primary')) &&
-    press.ctrlKey === (asks('control') || (!isMac && asks('primary'))) &&
-    press.altKey === asks('alt') &&
-    press.shiftKey === asks('shift')
+    press.metaKey === (isMac && requires('primary')) &&
+    press.ctrlKey === (requires('control') || (!isMac && requires('primary'))) &&
+    press.altKey === requires('alt') &&
+    press.shiftKey === requires('shift')
   );
 }
 
-const NOT_TYPED_INTO = /^(?:button|checkbox|color|file|image|radio|range|reset|submit)$/;
+const NON_TEXT_INPUT_TYPES = /^(?:button|checkbox|color|file|image|radio|range|reset|submit)$/;
 
 function isTextField(element: Element | null): boolean {
-  if (element instanceof HTMLInputElement) return !NOT_TYPED_INTO.test(element.type);
+  if (element instanceof HTMLInputElement) return !NON_TEXT_INPUT_TYPES.test(element.type);
   return (
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLElement &&
@@ -120,8 +120,8 @@ function isTextField(element: Element | null): boolean {
   );
 }
 
-/** Keys that write or edit belong to the text field that has the focus. */
-const isFreeWhileTyping = ({ modifiers, key }: KeyboardShortcutBinding) =>
+/** Whether a shortcut applies while a text field has the focus. Keys that type or edit text belong to the field. */
+const worksWhileTyping = ({ modifiers, key }: KeyboardShortcutBinding) =>
   modifiers.some((modifier) => modifier !== 'shift') || /^F\d+$/.test(key);
 
 export function matchKeyboardShortcut(
@@ -132,7 +132,7 @@ export function matchKeyboardShortcut(
   if (press.repeat || press.defaultPrevented) return null;
   const isTyping = isTextField(document.activeElement);
   const matches = (name: ShortcutName) =>
-    (!isTyping || isFreeWhileTyping(shortcuts[name])) &&
+    (!isTyping || worksWhileTyping(shortcuts[name])) &&
     shortcutMatchesEvent(shortcuts[name], press, isMac);
-  return NAMES.find(matches) ?? null;
+  return SHORTCUT_NAMES.find(matches) ?? null;
 }

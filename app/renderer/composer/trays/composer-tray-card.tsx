@@ -20,7 +20,7 @@ interface ComposerTrayCardProps {
   children: ReactNode;
 }
 
-/** A list that hangs on the composer, with a header that folds it. */
+/** A collapsible list attached to the composer. */
 export function ComposerTrayCard({
   icon,
   title,
@@ -61,7 +61,7 @@ export function ComposerTrayCard({
         {summary && <span className="u-chat-tray__summary">{summary}</span>}
         <Icon icon={isOpen ? ChevronDown : ChevronRight} size={14} />
       </button>
-      {/* The page keeps the transcript clear of what lies over it. */}
+      {/* The attribute tells the page to keep the transcript clear of this element, which lies over it. */}
       <div id={bodyId} data-open={isOpen} data-overlay-extent="" hidden={!isOpen}>
         {children}
       </div>

@@ -53,7 +53,7 @@ const tray = (changes: Partial<Props>) => (
 );
 const isShown = () => document.querySelector('.u-chat-tray') !== null;
 
-it('shows the queue and the plan, each behind its tab', () => {
+it('shows the queue and the plan in separate tabs', () => {
   const onSteerQueuedMessage = vi.fn();
   render(tray({ queuedMessages: [queued('a')], plan: plan(1), onSteerQueuedMessage }));
   expect(screen.getAllByRole('tab').map(({ textContent }) => textContent)).toEqual([
@@ -67,7 +67,7 @@ it('shows the queue and the plan, each behind its tab', () => {
   expect(screen.getAllByTestId('plan-step-row')[1]?.textContent).toBe('Pending: Two');
 });
 
-it('removes one message by a double click, though the next takes its place', () => {
+it('removes only one queued message on a double click, although the next one moves into its place', () => {
   const onDeleteQueuedMessage = vi.fn();
   const left = (...ids: string[]) =>
     tray({ queuedMessages: ids.map((id) => queued(id)), onDeleteQueuedMessage });
@@ -84,14 +84,14 @@ it('removes one message by a double click, though the next takes its place', () 
   expect(onDeleteQueuedMessage).toHaveBeenCalledTimes(2);
 });
 
-it('takes a finished plan away after a moment, and never shows an old one', () => {
+it('hides a plan a moment after it was finished, and never shows one that was finished earlier', () => {
   const view = render(tray({ plan: plan(2), planProvenance: 'live' }));
   act(() => vi.advanceTimersByTime(5000));
   expect(document.querySelector('[data-plan-exit="down"]')).not.toBeNull();
   act(() => vi.advanceTimersByTime(180));
   expect(isShown()).toBe(false);
 
-  // Another plan begins from the start.
+  // A new plan is shown again.
   view.rerender(tray({ plan: plan(2, { revisionKey: 'r2' }), planProvenance: 'live' }));
   expect(isShown()).toBe(true);
   view.rerender(
@@ -109,7 +109,7 @@ it('takes a finished plan away after a moment, and never shows an old one', () =
   expect(isShown()).toBe(false);
 });
 
-it('says in few words what a message takes along', () => {
+it('summarizes the attachments of a queued message', () => {
   expect(queuedAttachmentSummary([]).summary).toBe('');
   expect(queuedAttachmentSummary(['a.PNG', 'b.heic']).summary).toBe('2 images attached');
   expect(queuedAttachmentSummary(['a.png', 'b.pdf']).summary).toBe('2 files attached');
@@ -123,7 +123,7 @@ it.each([
   ['queued', false, true, /browser annotations/],
   ['queued', false, false, /next available step/],
 ] as const)(
-  'explains the steering of a message that is %s',
+  'explains whether “Steer” is available for a message that is %s',
   (status, hasAttachments, hasAnnotations, title) => {
     expect(steerTitle({ status, hasAttachments, hasAnnotations, canSteerNow: false })).toMatch(
       title,

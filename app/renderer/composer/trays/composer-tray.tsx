@@ -22,7 +22,7 @@ interface ComposerTrayProps {
   isTurnRunning: boolean;
   isSteerReady: boolean;
   activeSteerTargetId: string | null;
-  /** Given in shared chats. */
+  /** Only set in shared chats. */
   resolveAuthor?(authorId: string): ResolvedAuthor;
   attachmentPreview?: Pick<AttachmentSource, 'resolveAttachment' | 'loadAttachmentContent'>;
   onSteerQueuedMessage(message: QueuedMessageView): void;
@@ -98,7 +98,7 @@ function PlanCard({
     >
       <ol className="u-chat-tray__body">
         {plan.items.map((item, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a step is known by its place in the plan
+          // biome-ignore lint/suspicious/noArrayIndexKey: steps have no ID, only their position in the plan
           <PlanStepRow key={index} item={item} isActive={isActive} />
         ))}
       </ol>
@@ -106,7 +106,7 @@ function PlanCard({
   );
 }
 
-/** What waits for its turn, and what the agent is working through. */
+/** Shows the queued messages, and the plan that the agent is working on. */
 export function ComposerTray({
   queuedMessages,
   plan,

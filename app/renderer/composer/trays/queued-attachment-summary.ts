@@ -4,12 +4,12 @@ import type { AttachmentRecord } from '../../services/cloud/attachments/attachme
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|heic|heif)$/i;
 
 interface AttachmentSummary {
-  /** Empty without attachments. */
+  /** Empty if there are no attachments. */
   summary: string;
   firstImage: AttachmentRecord | null;
 }
 
-/** What a queued message takes along, in few words. */
+/** Summarizes the attachments of a queued message in a few words. */
 export function queuedAttachmentSummary(
   names: readonly string[],
   resolveAttachment?: AttachmentSource['resolveAttachment'],

@@ -9,7 +9,7 @@ interface QueuedAttachmentThumbnailProps {
   loadContent(attachment: AttachmentRecord): Promise<Uint8Array>;
 }
 
-/** A small picture; an icon until it can be shown. */
+/** A thumbnail of an image, or an icon while it can't be shown. */
 export function QueuedAttachmentThumbnail({
   attachment,
   loadContent,

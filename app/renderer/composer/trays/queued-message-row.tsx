@@ -15,7 +15,7 @@ interface SteerState {
   canSteerNow: boolean;
 }
 
-/** Why a queued message can be steered into the running turn, or can't. */
+/** Returns the tooltip of the button “Steer”, which says why the message can or can't be steered. */
 export function steerTitle({ status, hasAttachments, hasAnnotations, canSteerNow }: SteerState) {
   if (status === 'submitting') return 'Steer this message as soon as it is accepted';
   if (status === 'steering') return 'Submitting this queued message as a steer';
@@ -38,7 +38,7 @@ const removeTitles: Record<QueuedMessageView['status'], string> = {
 
 export interface QueuedMessageRowProps {
   item: QueuedMessageView;
-  /** Given in shared chats. */
+  /** Only set in shared chats. */
   author: Pick<ResolvedAuthor, 'label' | 'seed'> | null;
   attachmentPreview?: Pick<AttachmentSource, 'resolveAttachment' | 'loadAttachmentContent'>;
   isSteerReady: boolean;
@@ -47,7 +47,7 @@ export interface QueuedMessageRowProps {
   onDelete?(item: QueuedMessageView): void;
 }
 
-/** A prompt that waits for its turn. */
+/** A prompt that is waiting in the queue. */
 export function QueuedMessageRow({
   item,
   author,
@@ -114,7 +114,8 @@ export function QueuedMessageRow({
           disabled={status !== 'queued'}
           disabledReason={removeTitles[status]}
           onClick={(event) => {
-            // The next message may stand there by then.
+            // Ignores the second click of a double click, which would remove the next message when it moves to this
+            // place.
             if (event.detail) keepSecondPress(event.currentTarget, event);
             onDelete(item);
           }}

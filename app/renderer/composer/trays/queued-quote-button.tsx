@@ -5,7 +5,7 @@ import { Icon, Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from '..
 import { useHoverPopover } from '../../quotes/use-hover-popover';
 import '../../quotes/annotations.css';
 
-/** The passages that a queued message quotes. */
+/** A button that shows the passages quoted in a queued message. */
 export function QueuedQuoteButton({ quotes }: { quotes: readonly SelectedTextPill[] }) {
   const popover = useHoverPopover(false);
   if (quotes.length === 0) return null;

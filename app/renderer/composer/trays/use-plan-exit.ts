@@ -5,14 +5,17 @@ const FINISHED_MS = 5000;
 const EXIT_MS = 180;
 
 interface ShownPlan {
-  /** Null without a plan. */
+  /** Null if there is no plan. */
   planKey: string | null;
   isFinished: boolean;
   provenance: 'live' | 'history';
   hasQueued: boolean;
 }
 
-/** A plan that was finished before one's eyes stays a moment; one that had been before never shows. */
+/**
+ * Returns whether the plan is visible. One that is finished while the chat is open disappears after a few seconds. One
+ * that was finished before is never shown.
+ */
 export function usePlanExit({ planKey, isFinished, provenance, hasQueued }: ShownPlan) {
   const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
   const latestHasQueued = useLatest(hasQueued);

@@ -5,33 +5,40 @@ import { readStored, windowStorage, writeStored } from '../../services/navigatio
 import { apiFetch, jsonRequest } from '../../services/session/api-fetch';
 
 export interface FoundationException {
-  /** Null for the usual one. */
+  /** Null for the default library. */
   requested_library_or_stack: string | null;
   [field: string]: unknown;
 }
 
 export interface FoundationPolicy {
-  /** Whether this user may choose. */
+  /** Whether this user may choose the library. */
   can_change: boolean;
   foundation_exception: FoundationException | null;
 }
 
-const keyOf = (projectId: string) => `vostrel.ui-library-choice.${projectId}`;
+const createStorageKey = (projectId: string) => `vostrel.ui-library-choice.${projectId}`;
 
-/** As the service said last. Before it has said anything, most may where they began the project. */
+/**
+ * Whether the user may choose the UI library, according to the service's last response. Until there is one, the user is
+ * assumed to have the choice in their own projects, unless these were imported.
+ */
 export function mayChoose(projectId: string, project: Project | null): boolean {
-  const last = readStored(windowStorage('localStorage'), keyOf(projectId));
+  const last = readStored(windowStorage('localStorage'), createStorageKey(projectId));
   if (last) return last !== 'no';
   return project?.project_origin !== 'imported' && project?.access_role !== 'member';
 }
 
 export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {
   const policy = await readPolicy(projectId);
-  writeStored(windowStorage('localStorage'), keyOf(projectId), policy.can_change ? 'yes' : 'no');
+  writeStored(
+    windowStorage('localStorage'),
+    createStorageKey(projectId),
+    policy.can_change ? 'yes' : 'no',
+  );
   return policy;
 }
 
-/** A service that offers no choice is no failure. */
+/** Requests whether the user may choose the UI library. If the service doesn't support the choice, the answer is no. */
 async function readPolicy(projectId: string): Promise<FoundationPolicy> {
   const response = await apiFetch(apiPath`/projects/${projectId}/foundation-policy`);
   if (response.ok) return response.json();

@@ -23,7 +23,7 @@ const control = (...messages: UserTranscriptRow[]) => (
   <UiLibraryControl projectId="p" project={null} messages={messages} busy={false} />
 );
 
-it('answers the prompt that was newest when the dialog opened, and keeps it open when refused', async () => {
+it('saves the chosen UI library for the prompt that was newest when the dialog opened, and stays open if that fails', async () => {
   fetchApi.mockResolvedValueOnce(answer({ can_change: true, foundation_exception: null }));
   const client = new QueryClient();
   const wrapper = ({ children }: { children: React.ReactNode }) => (
@@ -52,7 +52,7 @@ it('answers the prompt that was newest when the dialog opened, and keeps it open
   });
 });
 
-it('has its place before it is known who may choose, and none the next time where nobody may', async () => {
+it('reserves space for the choice of a UI library, but no longer once the service has said that there is none', async () => {
   fetchApi.mockResolvedValue(answer({ can_change: false, foundation_exception: null }));
   const client = new QueryClient();
   const show = () => {
@@ -70,7 +70,7 @@ it('has its place before it is known who may choose, and none the next time wher
   expect(show().place()).toBeUndefined();
 });
 
-it('has no place in an imported project that nobody has heard of yet', () => {
+it('reserves no space for choosing a UI library in an imported project before the service has answered', () => {
   const { container } = render(
     <QueryClientProvider client={new QueryClient()}>
       <UiLibraryControl

@@ -21,14 +21,14 @@ const isUnanswered = (error: Error | null) => error !== null && !(error instance
 
 interface UiLibraryControlProps {
   projectId: string;
-  /** Null until its record is read. */
+  /** Null until it is loaded. */
   project: Project | null;
   messages: readonly TranscriptRow[];
-  /** A turn is running. */
+  /** Whether a turn is running. */
   busy: boolean;
 }
 
-/** Lets a project's owner build with another library than the usual one. */
+/** Lets a project's owner choose another UI library than the default. */
 export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
@@ -39,14 +39,15 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
     enabled: prompt !== undefined,
     staleTime: FRESH_MS,
     retry: false,
-    // The composer says it when there is no connection; the choice comes with the next one.
+    // Repeats the request until the service responds. No error is shown, because the composer already says that there
+    // is no connection.
     refetchInterval: ({ state }) => isUnanswered(state.error) && AGAIN_MS,
   });
-  /** The prompt that the choice answers, also when a newer one arrives meanwhile. */
+  /** The prompt for which the dialog was opened. The choice is saved for this prompt, even if a newer one arrives. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  // From the beginning, and to the end: the line would push the answer up, and its lack let it sink.
-  const [hasPlace] = useState(() => mayChoose(projectId, project));
+  // Doesn't change while the chat is open, because adding or removing this line would move the answer above it.
+  const [reservesSpace] = useState(() => mayChoose(projectId, project));
 
   if (!prompt) return null;
   if (error && !isUnanswered(error)) {
@@ -57,7 +58,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
       />
     );
   }
-  if (!data?.can_change) return hasPlace && <div className="ui-library" />;
+  if (!data?.can_change) return reservesSpace && <div className="ui-library" />;
   const choice = data.foundation_exception?.requested_library_or_stack ?? null;
 
   const confirm = async (library: string | null) => {

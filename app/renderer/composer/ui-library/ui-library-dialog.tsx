@@ -79,7 +79,7 @@ function LibraryForm({
   );
 }
 
-/** Asks for the library. It can't be left while the choice is being saved. */
+/** A dialog that asks for the UI library. It can't be closed while the choice is being saved. */
 export function UiLibraryDialog({ open, onClose, ...form }: UiLibraryDialogProps) {
   const id = useId();
   const [isSaving, setIsSaving] = useState(false);

@@ -35,7 +35,7 @@ import { KeptPage, Pausable } from './kept-page';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
-  /** Names the chat that the home page shows. */
+  /** The key of the chat page on the home screen. */
   chatSession: string;
   collaboratorRefreshKey: number;
   confirmation: Confirmation;
@@ -43,26 +43,26 @@ export interface AppLayoutProps {
   overlays: ReturnType<typeof createOverlays>;
   updates: UpdateStatusOwner;
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
-  /** Others see more, or less, than before. */
+  /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
-  /** Given to a user without a project: the home page then offers the first one. */
+  /** Only set for users without projects. The home page then offers to create or import one. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
-  /** The panel beside the chat covers it, with the bar above it. */
+  /** Whether the side panel covers the chat and the bar above it. */
   isPanelFullscreen: boolean;
   sidebarProps: AppSidebarProps;
   tabsProps: WorkspaceTabStripProps;
-  /** Some were open before: their row is there before them. */
+  /** Whether the project tabs are still being loaded. The row for the tabs is already visible. */
   isReadingTabs: boolean;
   topBarProps: Omit<AppTopBarProps, 'leadingSlot'>;
   inviteJoinProps: InviteJoinPageProps;
   settingsProps: Omit<SettingsPageProps, 'navigationPlace'>;
-  /** The chat page gets the bar that stands above it. */
+  /** Renders the chat page with the given bar above it. */
   home(header: ReactNode): ReactNode;
 }
 
 /**
- * What is kept behind another page: nothing that the user has not come from. Only the settings keep every
- * chat open. A new one stays behind all pages: nothing else knows of its first prompt until that has left.
+ * Decides which pages stay mounted while another page is shown. Behind the settings, the open chat always does. Behind
+ * other pages, only a new chat does, because its first prompt isn't stored anywhere else until it has been sent.
  */
 function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';
@@ -76,13 +76,13 @@ function useKeptPages(activePage: AppRoute['page'], session: string) {
   return { isSettings, isHome, kept: { sidebar, home } };
 }
 
-/** What stands in the sidebar's header, as long as the sidebar is folded away. */
-function WhileFolded({ children }: { children(shell: ShellContext): ReactNode }) {
+/** Renders its children only while the sidebar is collapsed. */
+function WhenSidebarCollapsed({ children }: { children(shell: ShellContext): ReactNode }) {
   const shell = use(ShellState);
   return shell?.collapsed && children(shell);
 }
 
-/** Puts the window's screens into their places, and over them what any of them may have to say. */
+/** Arranges the window's screens, with the dialogs and notifications above them. */
 export function AppLayout({
   activePage,
   chatSession,
@@ -157,7 +157,10 @@ export function AppLayout({
               home(
                 <AppTopBar
                   {...topBarProps}
-                  leadingSlot={!hasTabs && !isChatCovered && <WhileFolded>{cluster}</WhileFolded>}
+                  leadingSlot={
+                    !hasTabs &&
+                    !isChatCovered && <WhenSidebarCollapsed>{cluster}</WhenSidebarCollapsed>
+                  }
                 />,
               )
             )}

@@ -31,13 +31,13 @@ it.each([
   ['-5', 272],
   ['wide', 272],
   [null, 272],
-])('opens with the stored width %s at %d', (stored, width) => {
+])('changes the stored sidebar width %s to %d', (stored, width) => {
   if (stored !== null) localStorage.setItem('vostrel.sidebar.width.v3', stored);
   expect(open().width()).toBe(`${width}px`);
   expect(localStorage.getItem('vostrel.sidebar.width.v3')).toBe(String(width));
 });
 
-it('folds away by keyboard, also at the next start, but not when an editor wants the key', () => {
+it('toggles the sidebar by keyboard unless an editor uses the key, and remembers the state after a restart', () => {
   const first = open();
   expect(document.documentElement.dataset.platform).toBe('other');
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'b', ctrlKey: true });

@@ -23,7 +23,7 @@ import {
 } from './sidebar-geometry';
 
 const WIDTH_PROPERTY = '--app-sidebar-width';
-/** One press of an arrow key on the sidebar's edge. */
+/** The pixels by which an arrow key resizes the sidebar. */
 const KEY_STEP = 16;
 
 export interface ShellContext {
@@ -34,10 +34,13 @@ export interface ShellContext {
 
 type Slot = (shell: ShellContext) => ReactNode;
 
-/** For what lies deep in the page: the rest of it is not drawn anew when the sidebar folds away. */
+/**
+ * Provides the sidebar's state to deeply nested components, so that the rest of the page isn't rendered again when it
+ * changes.
+ */
 export const ShellState = createContext<ShellContext | null>(null);
 
-/** Tells styles the system that the window stands on. */
+/** Sets an attribute with the operating system for the style sheets. */
 function usePlatformMark(): void {
   const platform = usePlatform();
   useLayoutEffect(() => {
@@ -54,28 +57,29 @@ function usePlatformMark(): void {
 const CONTROLS = '.chrome-controls';
 
 function useCollapsed(isAlwaysVisible: boolean): ShellContext {
-  const [isFolded, setCollapsed] = useState(readSidebarCollapsed);
-  const collapsed = isFolded && !isAlwaysVisible;
-  const losesFocus = useRef(false);
+  const [isStoredCollapsed, setCollapsed] = useState(readSidebarCollapsed);
+  const collapsed = isStoredCollapsed && !isAlwaysVisible;
+  const shouldRestoreFocus = useRef(false);
   const toggleCollapsed = () => {
     if (isAlwaysVisible) return;
-    losesFocus.current = Boolean(document.activeElement?.closest(`.sidebar, ${CONTROLS}`));
+    shouldRestoreFocus.current = Boolean(document.activeElement?.closest(`.sidebar, ${CONTROLS}`));
     setCollapsed(!collapsed);
     writeSidebarCollapsed(!collapsed);
   };
-  // The controls move to another bar: whoever pressed one by keyboard goes on there.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change
+  // Collapsing the sidebar moves the controls to another bar. If one of them had the focus, it has to be restored
+  // there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever the sidebar is collapsed or expanded
   useLayoutEffect(() => {
-    if (losesFocus.current) {
+    if (shouldRestoreFocus.current) {
       document.querySelector<HTMLElement>(`${CONTROLS} button`)?.focus({ preventScroll: true });
     }
-    losesFocus.current = false;
+    shouldRestoreFocus.current = false;
   }, [collapsed]);
   useAppShortcuts({ b: toggleCollapsed }, { yieldsToEditor: true });
   return { collapsed, collapseDisabled: isAlwaysVisible, toggleCollapsed };
 }
 
-/** The sidebar's edge, which the user drags. */
+/** The handle for resizing the sidebar. */
 function SidebarGrip({
   sidebar,
   width,
@@ -92,7 +96,7 @@ function SidebarGrip({
     width,
     side: 'left',
     onResize,
-    // The page is drawn anew only once, at the end.
+    // Updates only the style while the user is dragging. The component is rendered when the user releases the handle.
     onResizePreview: (next) => sidebar.current?.style.setProperty(WIDTH_PROPERTY, `${next}px`),
   });
   const resizeByKey = ({ key }: KeyboardEvent) => {
@@ -113,7 +117,7 @@ function SidebarGrip({
   );
 }
 
-/** Keeps its own width: when the user lets go of its edge, nothing else is drawn anew. */
+/** The sidebar. It stores its own width, so that only this component is rendered again when the user resizes it. */
 function Sidebar({
   collapsed,
   header,
@@ -145,7 +149,7 @@ function Sidebar({
   );
 }
 
-/** The window's sidebar and main column; the user drags the edge between them. */
+/** Arranges the window's sidebar and main column. */
 export function AppShellLayout({
   sidebarAlwaysVisible = false,
   sidebarHeader,
@@ -156,7 +160,7 @@ export function AppShellLayout({
   sidebarAlwaysVisible?: boolean;
   sidebarHeader: Slot;
   sidebar: ReactNode;
-  /** A row over the page; there is none when it yields nothing. */
+  /** The row above the page. Not shown if the function returns nothing. */
   topBar: Slot;
   children: ReactNode;
 }) {

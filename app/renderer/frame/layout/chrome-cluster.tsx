@@ -7,7 +7,7 @@ import type { ShellContext } from './app-shell-layout';
 const back = () => window.history.back();
 const forward = () => window.history.forward();
 
-/** What leads the window, wherever its first bar is. */
+/** The buttons for the sidebar, the history, updates and notifications. They are in the first bar of the window. */
 export function ChromeCluster({
   shell,
   historyControls,

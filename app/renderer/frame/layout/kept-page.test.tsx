@@ -6,7 +6,7 @@ it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'is laid out anew only where the browser goes on hiding it (in sight: %s)',
+  'when a page is shown again, corrects its layout only if the browser still hides it (visible: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;

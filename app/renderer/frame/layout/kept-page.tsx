@@ -1,13 +1,13 @@
 import { memo, type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
 
-/** A page that has come back is drawn by then. */
+/** The time after which a page must be visible again. If it isn't, `ensureVisible` corrects that. */
 const SETTLED_MS = 250;
 
 /**
- * At times, on a busy computer, the browser goes on hiding a page that has come back, until it has to lay it out
- * from the beginning. What was scrolled stays so.
+ * Makes a page visible that the browser keeps hiding although it should be shown again, as happens on busy computers.
+ * Preserves the scroll position.
  */
-function showForCertain(page: HTMLElement): void {
+function ensureVisible(page: HTMLElement): void {
   if (page.firstElementChild?.checkVisibility() !== false) return;
   page.style.display = 'none';
   page.getBoundingClientRect();
@@ -15,16 +15,16 @@ function showForCertain(page: HTMLElement): void {
 }
 
 /**
- * Stays as it is, scrolled and typed in, while another page lies in its place. What changes in it
- * meanwhile is drawn after what the user sees.
+ * Keeps a page mounted while another page covers it, so that its scroll position and entered text are preserved.
+ * Updates of a hidden page have a low priority.
  */
 export function KeptPage({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   const later = useDeferredValue(children);
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isShown) return;
-    const look = setTimeout(() => page.current && showForCertain(page.current), SETTLED_MS);
-    return () => clearTimeout(look);
+    const timer = setTimeout(() => page.current && ensureVisible(page.current), SETTLED_MS);
+    return () => clearTimeout(timer);
   }, [isShown]);
   return (
     <div
@@ -39,7 +39,7 @@ export function KeptPage({ isShown, children }: { isShown: boolean; children: Re
   );
 }
 
-/** Is not drawn anew while it is paused, and takes what has changed when it goes on. */
+/** Doesn't render its children again while `isPaused` is true. Afterwards, it shows their latest version. */
 export const Pausable = memo(
   ({ children }: { isPaused: boolean; children: ReactNode }) => children,
   (_before, { isPaused }) => isPaused,

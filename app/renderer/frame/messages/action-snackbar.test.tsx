@@ -33,21 +33,24 @@ afterEach(() => {
 });
 
 it.each([
-  ['the user takes it back', () => fireEvent.click(screen.getByText('Undo')), 0, 1],
-  ['its time is over', () => {}, 1, 0],
-  ['it is dismissed', () => toast.dismiss(), 1, 0],
-] as const)('runs the action or its undoing, once, when %s', async (_, answer, runs, undoes) => {
-  render(window_);
-  const undo = await schedule();
-  await pass(500);
-  await act(async () => answer());
-  await pass(10_000);
-  expect(screen.queryByText('Chat archived')).toBeNull();
-  await undo?.();
-  expect([action.mock.calls.length, onUndo.mock.calls.length]).toEqual([runs, undoes]);
-});
+  ['the user clicks on Undo', () => fireEvent.click(screen.getByText('Undo')), 0, 1],
+  ['the time has passed', () => {}, 1, 0],
+  ['the message is dismissed', () => toast.dismiss(), 1, 0],
+] as const)(
+  'runs either an undoable action or its undo function, and only once, when %s',
+  async (_, answer, runs, undoes) => {
+    render(window_);
+    const undo = await schedule();
+    await pass(500);
+    await act(async () => answer());
+    await pass(10_000);
+    expect(screen.queryByText('Chat archived')).toBeNull();
+    await undo?.();
+    expect([action.mock.calls.length, onUndo.mock.calls.length]).toEqual([runs, undoes]);
+  },
+);
 
-it('leaves nothing to whoever signs in next', async () => {
+it('discards pending undoable actions when the user signs out', async () => {
   const { unmount } = render(window_);
   await schedule();
   await pass(500);
@@ -60,7 +63,7 @@ it('leaves nothing to whoever signs in next', async () => {
   expect(action).not.toHaveBeenCalled();
 });
 
-it('can still be taken back while the user is only asked whether he quits', async () => {
+it('runs a pending undoable action when the window closes, but not before the user has confirmed closing it', async () => {
   const { answer, emit } = stubBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
   answer(windowClosingChannels.ready, () => {});
@@ -72,7 +75,7 @@ it('can still be taken back while the user is only asked whether he quits', asyn
   expect(action).toHaveBeenCalledOnce();
 });
 
-it('says in the log what failed after its message had gone', async () => {
+it('logs the error if an undoable action fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const refusal = new Error('no');
   action.mockRejectedValueOnce(refusal);

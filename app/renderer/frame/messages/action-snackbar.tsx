@@ -29,7 +29,7 @@ export function ActionSnackbar() {
     return () => {
       isOver = true;
       window.removeEventListener(ACTION_SNACKBAR_EVENT, show);
-      // The next account would be shown them again.
+      // Closes all messages when the user signs out, so that the next user doesn't see them.
       toast.dismiss();
     };
   }, []);

@@ -8,14 +8,14 @@ export function ConfirmRequestDialog({ confirmation }: { confirmation: Confirmat
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
   const shown = useLastShown(open);
-  const isDue = useTypingRest(open !== null);
-  // Whoever signs in next is not asked.
+  const mayOpen = useTypingRest(open !== null);
+  // Closes an open question when the user signs out, so that the next user doesn't see it.
   useEffect(() => () => settle(), [settle]);
   if (!shown) return null;
   const { message, answer, onSecondaryAction, ...texts } = shown;
   return (
     <ConfirmDialog
-      open={isDue}
+      open={mayOpen}
       title={message}
       {...texts}
       onConfirm={() => answer(true)}

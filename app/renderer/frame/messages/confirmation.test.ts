@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createConfirmation } from './confirmation';
 
-it('answers no to whoever asked before', async () => {
+it('answers an open question with no when another one is asked', async () => {
   const { confirm, request } = createConfirmation();
   const first = confirm('Archive 1 chat?', 'Archive');
   const second = confirm('Remove chat?');

@@ -1,12 +1,14 @@
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 interface Question {
-  /** The first line is the dialog's heading. */
+  /** The first line becomes the dialog's heading. */
   message: string;
   confirmLabel: string;
   intent?: 'danger' | 'primary';
   cancelLabel?: string;
-  /** A third way out, which answers no. */
+  /**
+   * The label of a third button. Like “Cancel”, it doesn't confirm the action, but it also calls `onSecondaryAction`.
+   */
   secondaryActionLabel?: string;
   onSecondaryAction?: () => void;
 }
@@ -17,13 +19,13 @@ export interface ConfirmRequest extends Question {
 
 export type Confirmation = ReturnType<typeof createConfirmation>;
 
-/** Asks the user one question at a time. */
+/** Creates the service that asks the user to confirm actions. Only one question can be open at a time. */
 export function createConfirmation() {
   const request = createSnapshotStore<ConfirmRequest | null>(null);
   const settle = () => request.getSnapshot()?.answer(false);
   return {
     request,
-    /** Answers no to whoever still waits. */
+    /** Closes the open question without confirming it. */
     settle,
     confirm(
       message: string,

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { toast } from '../../kit';
 import { mergedWork, onRuntimeConnected } from '../../services/platform/main-process';
 
-/** It names files and commands: it stays until it was read. */
+/** Shows a message until the user closes it, because it contains files and commands. */
 const show = (message: string) =>
   toast(message, {
     id: message,
@@ -11,18 +11,20 @@ const show = (message: string) =>
   });
 
 /**
- * Says what has come to a project's folder, or why it can't, without the user having asked for it just
- * now. What was merged before the application ended comes with the window, and what was merged while the
- * connection broke with the next one.
+ * Applies merged work to the project folder, and shows whether that succeeded. Work that is still pending is applied
+ * when the window opens, and whenever the agent runtime is connected again.
  */
 export function MergedWorkNotices() {
   useEffect(() => {
-    const follow = () =>
+    const applyPendingUpdates = () =>
       void mergedWork()
         ?.followMerges?.()
         .catch((error) => console.error('[merged-work] folders could not follow merges:', error));
-    const ends = [mergedWork()?.onProjectFolderNotice?.(show), onRuntimeConnected(follow)];
-    follow();
+    const ends = [
+      mergedWork()?.onProjectFolderNotice?.(show),
+      onRuntimeConnected(applyPendingUpdates),
+    ];
+    applyPendingUpdates();
     return () => {
       for (const end of ends) end?.();
     };

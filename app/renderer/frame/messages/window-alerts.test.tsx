@@ -9,7 +9,7 @@ afterEach(cleanup);
 
 const heading = () => screen.queryByRole('heading')?.textContent;
 
-it('shows one message after the other, and none to whoever signs in next', () => {
+it('shows one alert after another, and discards them when the user signs out', () => {
   const { unmount } = render(<WindowAlerts />);
   act(() => {
     showAlert('Could not rename.\nThe title is too long.');
@@ -28,7 +28,7 @@ it('shows one message after the other, and none to whoever signs in next', () =>
 it.each([
   ['a message', () => showAlert('Could not archive.')],
   ['a question', (ask: (question: string) => unknown) => void ask('Archive 1 chat?')],
-])('%s that comes late takes no letters from whoever writes', (_, come) => {
+])('%s waits until the user has stopped typing', (_, come) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const confirmation = createConfirmation();

@@ -6,14 +6,14 @@ import { waitingAlerts } from '../../services/show-alert';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
 
-/** Shows the messages of `showAlert`, one after the other. */
+/** Shows the messages of `showAlert`, one after another. */
 export function WindowAlerts() {
   const headingId = useId();
   const textId = useId();
   const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
   const { heading, rest } = splitConfirmTitle(useLastShown(first) ?? '');
 
-  // The next account has nothing to read of this one's.
+  // The messages must not be shown to the next account.
   useEffect(() => () => waitingAlerts.publish([]), []);
 
   return (

@@ -1,5 +1,5 @@
-// Runs before the first paint, so that a dark window does not open with a white flash. The page's
-// theme root takes over as soon as it is there.
+// Sets the theme before the first paint, so that a dark window doesn't flash white. The page's `ThemeRoot` takes over
+// once it is loaded.
 (() => {
   const isDark = (mode) =>
     mode === 'dark' || (mode === 'system' && matchMedia('(prefers-color-scheme: dark)').matches);
@@ -7,6 +7,6 @@
     const mode = localStorage.getItem('vostrel.theme.mode');
     document.documentElement.dataset.theme = isDark(mode) ? 'dark' : 'light';
   } catch {
-    // Without storage there is no choice to honour.
+    // Without access to the storage, the theme isn't known.
   }
 })();

@@ -39,16 +39,16 @@ export interface AccessReconciliationInputs {
   owner: SelectionOwner;
   drafts: OpenDrafts;
   invalidateSidebar(): void;
-  /** Who takes part has changed. */
+  /** Reloads the lists of participants. */
   refreshCollaborators(): void;
-  /** Says why what was on the screen is gone; null once it is back. */
+  /** Shows why the open chat or project was closed, or hides the message if given null. */
   tell(message: string | null): void;
 }
 
 const UNREADABLE = 'This chat doesn’t exist, or you don’t have access to it.';
 
-/** What the check says; null when it could not be made, which takes nothing away. */
-async function askWhether(access: Promise<boolean>, what: string): Promise<boolean | null> {
+/** Returns whether the user still has access. Returns null if that can't be checked, so that nothing is closed. */
+async function checkAccess(access: Promise<boolean>, what: string): Promise<boolean | null> {
   try {
     return await access;
   } catch (error) {
@@ -57,7 +57,10 @@ async function askWhether(access: Promise<boolean>, what: string): Promise<boole
   }
 }
 
-/** Leaves what the user may no longer see. Each late answer counts only where it was asked for. */
+/**
+ * Creates handlers that close chats and projects to which the user has lost access. A check's result is ignored if the
+ * user has opened another chat or project in the meantime.
+ */
 export function createAccessReconciliation({
   client,
   owner,
@@ -66,61 +69,64 @@ export function createAccessReconciliation({
   refreshCollaborators,
   tell,
 }: AccessReconciliationInputs) {
-  let toldOf = '';
-  const tellOf = (id: string, message: string) => {
-    toldOf = id;
+  let noticeSubjectId = '';
+  const showNotice = (id: string, message: string) => {
+    noticeSubjectId = id;
     tell(message);
   };
-  const tellOfLoss = (
+  const showLossNotice = (
     id: string,
     { name, isOwn }: { name: string | null | undefined; isOwn: boolean },
   ) =>
-    // Nobody takes from users what is theirs.
-    tellOf(
+    // Nobody else can remove the user's own chats and projects, so the user has done it on another computer.
+    showNotice(
       id,
       isOwn
         ? `${name || 'This chat'} was removed on another computer.`
         : `You no longer have access to ${name || 'this chat'}.`,
     );
-  const chatLoss = (chat: Conversation | null) => ({
-    // Often a whole prompt, which would read as a part of the sentence.
+  const describeLostChat = (chat: Conversation | null) => ({
+    // The title is in quotation marks, because it is often a whole prompt.
     name: chat?.title && `“${chat.title}”`,
     isOwn: chat?.access_role === 'host',
   });
-  const welcomeBack = (id: string) => {
-    if (toldOf === id) tell(null);
+  const hideNotice = (id: string) => {
+    if (noticeSubjectId === id) tell(null);
   };
 
-  /** What its user has written there stays: the chat may be shared with him again. */
-  const forgetAndLeave = (conversationId: string) => {
+  /** Closes a chat, but keeps its draft, because the chat may be shared with the user again. */
+  const closeLostChat = (conversationId: string) => {
     removeConversationFromCache(client, conversationId);
     owner.take((selection) => leaveConversation(selection, conversationId));
   };
 
-  /** Where a chat is gone and its project is not, its guest goes on with his words in a new one. */
-  const takeWordsAlong = (conversationId: string, projectId: string | null | undefined) => {
+  /** Moves a collaborator's draft from a deleted chat to a new chat in the same project. */
+  const moveDraftToNewChat = (conversationId: string, projectId: string | null | undefined) => {
     if (!projectId) return;
     if (owner.current.conversationId === conversationId) {
-      // The field writes down the last words as it loses the keyboard.
+      // The message field stores its latest text when it loses the focus.
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
     const place = composerDraftScopeKey(null, conversationId);
     const text = drafts.textOf(place);
     if (!text) return;
     drafts.note(place, '');
-    // It may be open.
+    // The new chat may be open, so its message field has to be updated, too.
     drafts.putBack(composerDraftScopeKey(projectId, null), text);
   };
 
-  /** The open chat, when its record says that it belongs to the project. */
+  /** Returns the ID of the open chat if that belongs to the given project, else null. */
   const openChatOf = (projectId: string): string | null => {
     const { conversationId } = owner.current;
     const isOfProject = readCachedConversation(client, conversationId)?.project_id === projectId;
     return isOfProject ? conversationId : null;
   };
 
-  /** Whoever goes back to one of them hears whether it is still there, and sees no old picture of it. */
-  const forgetClosedChatsOf = (projectId: string) => {
+  /**
+   * Removes the project's other chats from the cache. When the user returns to one, its access is checked again, and no
+   * outdated data is shown.
+   */
+  const removeClosedChatsFromCache = (projectId: string) => {
     const queryKey = [CONVERSATION_METADATA];
     for (const [, chat] of client.getQueriesData<Conversation>({ queryKey })) {
       if (chat?.project_id === projectId && chat.id !== owner.current.conversationId) {
@@ -129,41 +135,41 @@ export function createAccessReconciliation({
     }
   };
 
-  const leftHere = new Set<string>();
+  const leftProjects = new Set<string>();
   const disconnect = (projectId: string) => {
     disconnectLocalProject(projectId).catch((error) => {
       console.warn('Local project cleanup is pending:', error);
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // The service tells of what the user did, too.
-    const isOwnDoing = wasLeftHere || leftHere.delete(id) || wasDeletedHere(id);
-    if (!isOwnDoing) tellOfLoss(id, { name, isOwn: access_role === 'owner' });
+    // Shows no message for a change that the user made in this window. The cloud service reports these changes, too.
+    const wasDoneByUser = wasLeftHere || leftProjects.delete(id) || wasDeletedHere(id);
+    if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
     owner.take((selection) => loseProject(selection, id));
   };
 
-  const projectLost = async (projectId: string, wasLeftHere: boolean) => {
-    if (wasLeftHere) leftHere.add(projectId);
+  const handleLostProject = async (projectId: string, wasLeftHere: boolean) => {
+    if (wasLeftHere) leftProjects.add(projectId);
     disconnect(projectId);
     const { project } = owner.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
     const [keepsProject, keepsConversation] = await Promise.all([
       isSelected &&
-        (wasLeftHere ? false : askWhether(cloudApi.hasProjectAccess(projectId), 'project')),
+        (wasLeftHere ? false : checkAccess(cloudApi.hasProjectAccess(projectId), 'project')),
       conversationId !== null &&
         (wasLeftHere
           ? false
-          : askWhether(cloudApi.hasConversationAccess(conversationId), 'conversation')),
+          : checkAccess(cloudApi.hasConversationAccess(conversationId), 'conversation')),
     ]);
     if (isSelected && keepsProject === false) leaveProject(project, wasLeftHere);
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
-    if (isStillOpen && keepsConversation === false) forgetAndLeave(conversationId);
-    forgetClosedChatsOf(projectId);
+    if (isStillOpen && keepsConversation === false) closeLostChat(conversationId);
+    removeClosedChatsFromCache(projectId);
   };
 
   return {
-    /** The projects that the user has, as the sidebar read them. */
+    /** Must be called with the user's projects whenever the sidebar has loaded them. */
     projectsChanged(projects: readonly Project[]) {
       owner.keepProjects(projects);
       const { conversationId } = owner.current;
@@ -186,12 +192,15 @@ export function createAccessReconciliation({
       if (projects.length === 0) writeSelectedProjectId(null);
     },
 
-    /** The open chat could not be read. Whoever followed a link to it may never have been there. */
+    /**
+     * Closes a chat that could not be loaded. The message is general, because the user may have followed a link to a
+     * chat without ever having had access.
+     */
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
-      if (!wasDeletedHere(conversationId)) tellOf(conversationId, UNREADABLE);
-      takeWordsAlong(conversationId, readSelectedProjectId());
-      forgetAndLeave(conversationId);
+      if (!wasDeletedHere(conversationId)) showNotice(conversationId, UNREADABLE);
+      moveDraftToNewChat(conversationId, readSelectedProjectId());
+      closeLostChat(conversationId);
     },
 
     conversationAccessChanged({
@@ -202,16 +211,17 @@ export function createAccessReconciliation({
     }: UserChannelEvents['conversationAccessChanged'][0]) {
       invalidateSidebar();
       refreshCollaborators();
-      if (action !== 'revoked') return welcomeBack(conversationId);
+      if (action !== 'revoked') return hideNotice(conversationId);
       removeBrowser(conversationId);
       const chat = readCachedConversation(client, conversationId);
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !wasDeletedHere(conversationId)) tellOfLoss(conversationId, chatLoss(chat));
-      // Nobody takes a host his own chat: he has deleted it on another computer.
+      if (isOpen && !wasDeletedHere(conversationId))
+        showLossNotice(conversationId, describeLostChat(chat));
+      // Only the host can delete their own chat. They did that on another computer, so the draft isn't needed anymore.
       if ((chat?.access_role ?? accessRole) === 'host') keptTexts().forgetChat(conversationId);
-      // Nor does a member of a project lose one alone.
-      else takeWordsAlong(conversationId, chat?.project_id ?? projectId);
-      forgetAndLeave(conversationId);
+      // Collaborators can't lose access to a single chat of a project, so the host has deleted it. Their draft is kept.
+      else moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
+      closeLostChat(conversationId);
     },
 
     async conversationUpdated({
@@ -233,9 +243,10 @@ export function createAccessReconciliation({
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         takeNewTitle(client, conversationId, title);
-        // Else it is news of what only its record tells, such as its permissions or its pull request.
-        const isAllTold = isRenamed || isArchived !== null;
-        if (isAllTold || owner.current.conversationId !== conversationId) return;
+        // If the event contains no change of the title or the archived state, something else has changed, such as the
+        // permissions or the pull request. The chat has to be loaded again to find out.
+        const isEventComplete = isRenamed || isArchived !== null;
+        if (isEventComplete || owner.current.conversationId !== conversationId) return;
       }
       await fetchConversationMetadataQuery(client, conversationId, { revalidate: true }).catch(
         (error) => console.warn('Failed to reconcile conversation:', error),
@@ -248,13 +259,13 @@ export function createAccessReconciliation({
     ) {
       invalidateSidebar();
       refreshCollaborators();
-      if (action === 'revoked') return projectLost(projectId, wasLeftHere);
-      // Once he is back, the next loss is not his own doing.
-      leftHere.delete(projectId);
-      welcomeBack(projectId);
+      if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
+      // The user has access again. If it is lost once more, a message has to be shown.
+      leftProjects.delete(projectId);
+      hideNotice(projectId);
     },
 
-    /** Events were missed: only asking tells what is still there. */
+    /** Checks the access to the open chat and project, because events may have been missed. */
     async reconcileRequired() {
       const { project, conversationId } = owner.current;
       const chat = readCachedConversation(client, conversationId);
@@ -263,9 +274,9 @@ export function createAccessReconciliation({
         console.warn('Previews of chats that were archived elsewhere may run on:', error);
       });
       const [keepsProject, keepsConversation] = await Promise.all([
-        project && askWhether(cloudApi.hasProjectAccess(project.id), 'project'),
+        project && checkAccess(cloudApi.hasProjectAccess(project.id), 'project'),
         conversationId &&
-          askWhether(cloudApi.hasConversationAccess(conversationId), 'conversation'),
+          checkAccess(cloudApi.hasConversationAccess(conversationId), 'conversation'),
       ]);
       const isProjectLost = project !== null && keepsProject === false;
       if (isProjectLost) {
@@ -275,10 +286,10 @@ export function createAccessReconciliation({
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
       if (isOpen && !isProjectLost && !wasDeletedHere(conversationId))
-        tellOfLoss(conversationId, chatLoss(chat));
+        showLossNotice(conversationId, describeLostChat(chat));
       if (isOpen && !isProjectLost && chat?.access_role !== 'host')
-        takeWordsAlong(conversationId, chat?.project_id);
-      forgetAndLeave(conversationId);
+        moveDraftToNewChat(conversationId, chat?.project_id);
+      closeLostChat(conversationId);
     },
   };
 }

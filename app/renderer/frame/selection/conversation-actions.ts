@@ -32,7 +32,7 @@ export interface ConversationActionInputs {
   client: QueryClient;
   owner: SelectionOwner;
   memory: ProjectConversationMemory;
-  /** The App's question; false when the user does not want it. */
+  /** Asks the user to confirm an action. Returns false if they decline. */
   confirm(message: string, confirmLabel: string): Promise<boolean>;
   alert(message: string): void;
   invalidateSidebar(): void;
@@ -40,7 +40,7 @@ export interface ConversationActionInputs {
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
-/** How the user moves between projects and chats, and changes the open one. */
+/** Creates the actions with which the user opens projects and chats, and changes the open chat. */
 export function createConversationActions({
   client,
   owner,
@@ -62,8 +62,8 @@ export function createConversationActions({
     removeConversationFromCache(client, conversationId);
     invalidateSidebar();
   };
-  /** Its row goes with it. */
-  const takeOutOfLists = (conversationId: string) => {
+  /** Also removes the chat's row from the sidebar. */
+  const removeFromLists = (conversationId: string) => {
     announceChatLeft(conversationId);
     dropConversation(conversationId);
   };
@@ -89,18 +89,18 @@ export function createConversationActions({
       owner.take((selection) => openConversation(selection, conversation.id));
     },
 
-    /** Where the open chat's project is not known yet, in the selected one. */
-    startConversation(ofChat: Project | null) {
-      const project = ofChat ?? owner.current.project;
+    /** Starts a chat in the given project, or in the selected one if the open chat's project isn't known yet. */
+    startConversation(chatProject: Project | null) {
+      const project = chatProject ?? owner.current.project;
       if (canUseProjectHere(project)) selectProject(project);
     },
 
-    /** The chat that was last open in the project, or a new one. */
+    /** Opens the chat that was last open in the project, or a new one. */
     restoreProjectConversation(project: Project | null) {
       const { project: selected, conversationId } = owner.current;
       if (!project || project.id === selected?.id) return selectProject(project);
       const open = activeConversation();
-      // The open chat may be of a project that is not selected yet.
+      // Remembers the open chat for the selected project, unless the chat is known to belong to another one.
       if (!conversationId || open?.project_id === selected?.id) {
         memory.remember(selected?.id, conversationId);
       }
@@ -110,7 +110,7 @@ export function createConversationActions({
       seedProjectQuery(client, project);
     },
 
-    /** On the page of that key. */
+    /** Must be called when a new chat has got its conversation. `sessionKey` identifies the page of that chat. */
     conversationCreated(conversation: Conversation, sessionKey: string) {
       if (owner.current.sessionKey === sessionKey) {
         memory.remember(conversation.project_id, conversation.id);
@@ -135,7 +135,7 @@ export function createConversationActions({
     async archiveActiveConversation() {
       const conversation = activeConversation();
       if (!conversation) return;
-      await archiveChat(conversation, confirm, () => takeOutOfLists(conversation.id));
+      await archiveChat(conversation, confirm, () => removeFromLists(conversation.id));
     },
 
     async unarchiveActiveConversation() {
@@ -158,7 +158,7 @@ export function createConversationActions({
         const question = await removeChatConfirmText(conversationId, { hasUndo: false });
         if (!(await confirm(question, 'Remove'))) return;
         await deleteConversationWithBrowser(conversationId);
-        takeOutOfLists(conversationId);
+        removeFromLists(conversationId);
       } catch (error) {
         console.error('Failed to delete conversation:', error);
         alert(failureText(error, 'Failed to remove this chat. Please try again.'));

@@ -1,6 +1,6 @@
-const MOST_PROJECTS = 50;
+const MAX_PROJECTS = 50;
 
-/** Which chat was last open in each project, the newest last; null for a new one. */
+/** Stores which chat was last open in each project, or null for a new chat. The most recent project comes last. */
 export class ProjectConversationMemory {
   private readonly byProject = new Map<string, string | null>();
 
@@ -9,7 +9,7 @@ export class ProjectConversationMemory {
     this.byProject.delete(projectId);
     this.byProject.set(projectId, conversationId);
     for (const oldest of this.byProject.keys()) {
-      if (this.byProject.size <= MOST_PROJECTS) return;
+      if (this.byProject.size <= MAX_PROJECTS) return;
       this.byProject.delete(oldest);
     }
   }

@@ -25,24 +25,31 @@ import {
   startSelection,
 } from './selection';
 
-/** Where an account was last; the address says so until the next one goes elsewhere. */
+/**
+ * The address that was last open in this window, and the account that opened it. After another user has signed in, the
+ * window still has this address.
+ */
 let lastPlace: { userId: string; path: string } | null = null;
 
-const isLeftByAnother = (userId: string | null, path: string) =>
+const wasLeftByAnotherAccount = (userId: string | null, path: string) =>
   userId !== null && lastPlace !== null && lastPlace.userId !== userId && lastPlace.path === path;
 
-/** Holds the selection of one account, and keeps the address and the stored project to it. */
+/**
+ * Manages which chat and project an account has open, and updates the window's address and the stored project to match.
+ */
 export class SelectionOwner {
   private readonly selection;
   private readonly history;
   private readonly firstRoute: string;
-  /** By their number in the history: the address of a new chat does not say in which project it begins. */
+  /** The project of each history entry, by the entry's index. The address of a new chat doesn't contain its project. */
   private readonly projectsOfPlaces = new Map<number, Project>();
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
-    // An invitation is for whoever signs in.
-    if (isLeftByAnother(userId, currentRoutePath()) && !isInviteRoute()) restartHistory('/');
+    // Starts on the home page if the address belongs to another account. An invitation is kept, because it is meant for
+    // the user who signs in.
+    if (wasLeftByAnotherAccount(userId, currentRoutePath()) && !isInviteRoute())
+      restartHistory('/');
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);
@@ -65,7 +72,7 @@ export class SelectionOwner {
     };
   };
 
-  /** Follows the address until the returned function is called. */
+  /** Updates the selection when the address changes, until the returned function is called. */
   followAddress = () => {
     const follow = (event?: Event) => {
       syncHistoryIndex();
@@ -85,13 +92,16 @@ export class SelectionOwner {
         return followAddress(selection, parseAppRoute(path));
       });
     };
-    // Nobody heard of what changed before the first screen was drawn.
+    // Handles a change of the address that happened before this function was called.
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
     else follow();
     return subscribeToNavigation(follow);
   };
 
-  /** First the selection, then the address, which finds it as it is to be; then what is stored. */
+  /**
+   * Changes the selection, and then the address and the stored project. In this order, functions that react to the new
+   * address find the new selection.
+   */
   take(step: (selection: Selection) => SelectionStep): void {
     const before = this.current;
     const { selection, route, isPlaceGone } = step(before);
@@ -110,7 +120,9 @@ export class SelectionOwner {
     else this.projectsOfPlaces.delete(place);
   }
 
-  /** Nobody is led back into a project that he has no more. */
+  /**
+   * Removes projects that the user can no longer access from the history entries, so that going back doesn't open them.
+   */
   keepProjects(projects: readonly Project[]): void {
     for (const [place, { id }] of this.projectsOfPlaces) {
       if (!projects.some((project) => project.id === id)) this.projectsOfPlaces.delete(place);

@@ -41,7 +41,7 @@ const chat = (id: string, project_id: string | null): Conversation => ({
   status: 'active',
   updated_at: '2026-01-01',
 });
-/** What the service says of a chat that is no longer there for somebody. */
+/** Creates the event that the cloud service sends when a user has lost access to a chat. */
 const revoked = (conversationId: string, accessRole = 'collaborator') => ({
   conversationId,
   projectId: 'b',
@@ -91,8 +91,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-describe('moving between projects and chats', () => {
-  it('comes back to the chat that was last open in a project', () => {
+describe('navigation between projects and chats', () => {
+  it('reopens the last open chat of a project', () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -106,7 +106,7 @@ describe('moving between projects and chats', () => {
     expect(readSelectedProjectId()).toBe('a');
   });
 
-  it('never remembers for a project the chat of another one', () => {
+  it('reopens only chats that belong to the project, not the one that was open beside it', () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inB);
@@ -115,13 +115,13 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('starts no chat where a member has neither files nor a host', () => {
+  it("doesn't start a chat for a project member who has no access to the project's files", () => {
     const actions = start();
     actions.startConversation(project('m', { access_role: 'member' }));
     expect(place()).toBe('– – /');
   });
 
-  it('stays in the project with a new chat, also while that of the open one is still looked for', () => {
+  it('starts a chat in the selected project while the project of the open chat is unknown', () => {
     const actions = start();
     actions.selectProject(a);
     navigateTo('/chat/in-a');
@@ -129,7 +129,7 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('goes back past a chat that is gone, and forward again', async () => {
+  it('replaces a deleted chat in the history by a new chat', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -144,7 +144,7 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a in-b /chat/in-b');
   });
 
-  it('goes from one project’s new chat to that of another without taking its page along', async () => {
+  it("goes back to a project's new chat without reusing the draft of another project", async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -154,7 +154,7 @@ describe('moving between projects and chats', () => {
     expect(draftSessionProjectId(owner.current.sessionKey)).toBe('a');
   });
 
-  it('goes back and forward into the project of each new chat, but into none that is gone', async () => {
+  it('restores the project of each new chat in the history, unless the project is gone', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -169,7 +169,7 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('forgets the project of a place that was used again without one', async () => {
+  it('goes back to a new chat without a project after its history entry belonged to a project before', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -181,7 +181,7 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('– – /');
   });
 
-  it('opens again where the user was', () => {
+  it('restores the last open chat after a restart', () => {
     stubBridge();
     start().selectConversation(inA);
     stopFollowing();
@@ -190,7 +190,7 @@ describe('moving between projects and chats', () => {
     expect(place()).toBe('– in-a /chat/in-a');
   });
 
-  it('follows an address that changes before the first screen is drawn', () => {
+  it('opens the chat of an address that has changed before the first render', () => {
     const early = new SelectionOwner('u1');
     navigateTo('/chat/in-b');
     stopFollowing = early.followAddress();
@@ -200,9 +200,9 @@ describe('moving between projects and chats', () => {
   it.each([
     ['the same account', 'u1', '/settings', null, '/settings'],
     ['another account', 'u2', '/settings', null, '/'],
-    ['another account that was invited', 'u2', '/invite/t', null, '/invite/t'],
+    ['another account with an invitation', 'u2', '/invite/t', null, '/invite/t'],
     ['another account that follows a link', 'u2', '/settings', '/chat/c', '/chat/c'],
-  ])('begins for %s at the right place', (_, userId, left, link, expected) => {
+  ])('after signing in, starts at the right address for %s', (_, userId, left, link, expected) => {
     start();
     navigateTo(left);
     stopFollowing();
@@ -214,7 +214,7 @@ describe('moving between projects and chats', () => {
 });
 
 describe('the open chat', () => {
-  it('is removed only when the user agrees and the service does it', async () => {
+  it('is only removed if the user confirms it and the request succeeds', async () => {
     let refuses = true;
     stubService(({ path }: SentRequest) => {
       if (path.endsWith('/status')) return reply({}, 404);
@@ -233,7 +233,7 @@ describe('the open chat', () => {
     expect(readCachedConversation(client, 'in-a')).toBeNull();
   });
 
-  it('is archived without a question, but can be taken back, and says why it stays', async () => {
+  it('is archived after the undo period, and stays open with an alert if that fails', async () => {
     let answer: () => unknown = () => reply({ detail: 'Not now' }, 409);
     stubService(() => answer());
     const messages: ActionSnackbarDetail[] = [];
@@ -241,7 +241,7 @@ describe('the open chat', () => {
     window.addEventListener(ACTION_SNACKBAR_EVENT, note);
     const actions = start();
     actions.selectConversation(inA);
-    // A second press finds nothing on the screen yet.
+    // A second click has no further effect, because the archiving is already scheduled.
     await Promise.all([actions.archiveActiveConversation(), actions.archiveActiveConversation()]);
     expect(messages).toHaveLength(1);
     messages[0]?.onAutoClose?.();
@@ -260,7 +260,7 @@ describe('the open chat', () => {
     window.removeEventListener(ACTION_SNACKBAR_EVENT, note);
   });
 
-  it('gets its old title back when the service refuses the new one, and says why', async () => {
+  it('gets its old title back, and an alert is shown, if renaming fails', async () => {
     stubService(() => reply({ detail: 'Too long' }, 400));
     const actions = start();
     actions.selectConversation(inA);
@@ -270,7 +270,7 @@ describe('the open chat', () => {
   });
 });
 
-describe('losing access', () => {
+describe('access reconciliation', () => {
   let told: (string | null)[];
   beforeEach(() => {
     told = [];
@@ -287,20 +287,23 @@ describe('losing access', () => {
     });
 
   it.each([
-    ['taken', 403, '– – /', ['You no longer have access to A.']],
-    ['there', 200, 'a in-a /chat/in-a', []],
-    ['not to be asked for', 500, 'a in-a /chat/in-a', []],
-  ])('of a project: it is %s', async (_, status, expected, words) => {
-    stubService(() => reply({}, status));
-    const actions = start();
-    actions.selectProject(a);
-    actions.selectConversation(inA);
-    await reconcile().projectAccessChanged({ projectId: 'a', action: 'revoked' });
-    expect(place()).toBe(expected);
-    expect(told).toEqual(words);
-  });
+    ['closes the project if access is denied', 403, '– – /', ['You no longer have access to A.']],
+    ['keeps the project open if access is confirmed', 200, 'a in-a /chat/in-a', []],
+    ['keeps the project open if the check fails', 500, 'a in-a /chat/in-a', []],
+  ])(
+    '%s after the service has reported that the user lost access',
+    async (_, status, expected, words) => {
+      stubService(() => reply({}, status));
+      const actions = start();
+      actions.selectProject(a);
+      actions.selectConversation(inA);
+      await reconcile().projectAccessChanged({ projectId: 'a', action: 'revoked' });
+      expect(place()).toBe(expected);
+      expect(told).toEqual(words);
+    },
+  );
 
-  it('keeps no picture of a lost project’s chats for who goes back to them', async () => {
+  it("removes a project's other chats from the cache when access to the project is lost", async () => {
     stubService(() => reply({}, 403));
     const actions = start();
     actions.selectConversation(inA);
@@ -310,18 +313,18 @@ describe('losing access', () => {
     expect(readCachedConversation(client, 'in-b')).toEqual(inB);
   });
 
-  it('says of a chat that could not be read only what is certain', () => {
+  it("shows a general message for a chat that can't be loaded", () => {
     start().selectConversation(chat('strange', 'a'));
     reconcile().conversationUnreadable('strange', 'Not found');
     expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
   });
 
-  it('takes what a guest was writing in a deleted chat to a new one, and nothing of an own chat', async () => {
+  it("moves a collaborator's draft from a deleted chat to a new one, and deletes the draft of the user's own chat", async () => {
     stubService(({ path }: SentRequest) => reply({}, path.includes('/late') ? 404 : 200));
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
-    // He has a new chat open by then.
+    // The user opens a new chat before the other two are deleted. The collaborator's draft is moved there.
     actions.startConversation(b);
     const drafts = openDrafts();
     const newChat = vi.fn();
@@ -334,7 +337,7 @@ describe('losing access', () => {
     expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
     expect(newChat).toHaveBeenCalled();
 
-    // Of those that he has not opened since the start, only the service can tell.
+    // These chats haven't been opened since the window was started, so the user's role is only known from the event.
     for (const [conversationId, role] of [
       ['old', 'collaborator'],
       ['old-own', 'host'],
@@ -344,7 +347,7 @@ describe('losing access', () => {
     }
     expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Older\n\nHalf a thought']]);
 
-    // He was away when it was deleted, or had closed the application.
+    // The chat was deleted while the user was offline, or while the application was closed.
     actions.selectProject(b);
     actions.selectConversation({ ...chat('late', 'b'), access_role: 'collaborator' });
     keptTexts().write('draft', 'chat:late', 'and');
@@ -356,7 +359,7 @@ describe('losing access', () => {
     ]);
   });
 
-  it('leaves the keyboard to whoever writes in another chat than the one that is gone', () => {
+  it('keeps the focus in the open chat when access to another chat is lost', () => {
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'collaborator' });
     actions.selectConversation(inB);
@@ -370,7 +373,7 @@ describe('losing access', () => {
     expect(document.activeElement).toBe(document.body);
   });
 
-  it('says nothing of a project that the user has left himself', async () => {
+  it('shows no message for a project that the user has left', async () => {
     stubService(() => reply({}, 403));
     start().selectProject(a);
     const { projectAccessChanged } = reconcile();
@@ -379,7 +382,7 @@ describe('losing access', () => {
     expect([place(), told]).toEqual(['– – /', []]);
   });
 
-  it('leaves nothing that the user has left by now', async () => {
+  it("doesn't close a chat that the user has opened while access to another one was being checked", async () => {
     const answers: ((response: Response) => void)[] = [];
     stubService(() => new Promise<Response>((resolve) => answers.push(resolve)));
     const actions = start();
@@ -395,20 +398,23 @@ describe('losing access', () => {
 
   it.each([
     ['the project', 403, ['A']],
-    ['the chat alone', 200, ['“away”']],
-  ])('of %s is told also when it was missed', async (_, projectStatus, lost) => {
-    stubService(({ path }: SentRequest) =>
-      reply({}, path.includes('/projects/') ? projectStatus : 403),
-    );
-    const actions = start();
-    actions.selectProject(a);
-    actions.selectConversation(chat('away', 'a'));
-    await reconcile().reconcileRequired();
-    expect(owner.current.conversationId).toBeNull();
-    expect(told).toEqual(lost.map((name) => `You no longer have access to ${name}.`));
-  });
+    ['only the chat', 200, ['“away”']],
+  ])(
+    'reports lost access to %s if the event about it was missed',
+    async (_, projectStatus, lost) => {
+      stubService(({ path }: SentRequest) =>
+        reply({}, path.includes('/projects/') ? projectStatus : 403),
+      );
+      const actions = start();
+      actions.selectProject(a);
+      actions.selectConversation(chat('away', 'a'));
+      await reconcile().reconcileRequired();
+      expect(owner.current.conversationId).toBeNull();
+      expect(told).toEqual(lost.map((name) => `You no longer have access to ${name}.`));
+    },
+  );
 
-  it('says of what is the user’s own that it was removed, as nobody else could', async () => {
+  it("says that the user's own chat or project was removed on another computer", async () => {
     stubService(() => reply({}, 403));
     const actions = start();
     actions.selectProject({ ...a, access_role: 'owner' });
@@ -419,14 +425,14 @@ describe('losing access', () => {
     expect(told).toEqual(['“own”', 'A'].map((name) => `${name} was removed on another computer.`));
   });
 
-  it('of a chat closes it at once, and a late record does not bring it back', async () => {
+  it('closes a chat and shows a message as soon as access to the chat is lost', async () => {
     start().selectConversation(chat('lost', 'a'));
     reconcile().conversationAccessChanged(revoked('lost'));
     expect(place()).toBe('– – /');
     expect(told).toHaveLength(1);
   });
 
-  it('ends what runs here for a chat that was archived or deleted elsewhere', async () => {
+  it('stops the previews of chats that were archived or deleted elsewhere', async () => {
     const { sent } = stubBridge();
     start();
     const { conversationAccessChanged, conversationUpdated } = reconcile();
@@ -439,7 +445,7 @@ describe('losing access', () => {
     ]);
   });
 
-  it('knows at once that the chat on the screen was archived elsewhere, or brought back', async () => {
+  it('updates the open chat when it is archived or restored elsewhere', async () => {
     stubBridge();
     start().selectConversation(inA);
     const { conversationUpdated } = reconcile();
@@ -453,7 +459,7 @@ describe('losing access', () => {
     }
   });
 
-  it('reads the open chat anew when others have changed something in it besides its title', async () => {
+  it('reloads the open chat when something besides its title has changed', async () => {
     const reads: string[] = [];
     stubService(({ path }) => {
       reads.push(path);
@@ -470,7 +476,7 @@ describe('losing access', () => {
     expect(readCachedConversation(client, 'in-a')).toMatchObject({ permission_mode: 'ask_first' });
   });
 
-  it('ends that also where the news of it were missed', async () => {
+  it('stops the previews of archived and deleted chats if the events about them were missed', async () => {
     const { bridge } = stubService(({ path }) =>
       path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
     );
@@ -479,7 +485,8 @@ describe('losing access', () => {
     bridge.answer(listBusyConversations, () => ({ success: true, conversationIds }));
     start();
     const { conversationUpdated, reconcileRequired } = reconcile();
-    // What runs there now was started since.
+    // This chat was archived long ago. If its preview is running, the user has started it since, and it must go on
+    // running.
     const known = { conversationId: 'long archived', title: null, isArchived: true };
     await conversationUpdated(known);
     await conversationUpdated({ ...known, title: 'Renamed', isArchived: null });
@@ -489,7 +496,7 @@ describe('losing access', () => {
     await vi.waitFor(() => expect(rested()).toEqual(['long archived', 'archived', 'gone']));
   });
 
-  it('says nothing of a project that the user deletes himself', async () => {
+  it('shows no message for a project that the user deletes', async () => {
     start().selectProject(project('own'));
     const { projectAccessChanged } = reconcile();
     let lost = Promise.resolve();
@@ -503,12 +510,12 @@ describe('losing access', () => {
     expect([place(), told]).toEqual(['– – /', []]);
   });
 
-  it('says nothing of a chat that the user deletes himself', async () => {
+  it('shows no message for a chat that the user deletes', async () => {
     const actions = start();
     actions.selectConversation(inB);
     const { conversationAccessChanged } = reconcile();
     stubService(({ method }) => {
-      // It tells before it answers.
+      // The cloud service sends the event before its response.
       if (method === 'DELETE') {
         conversationAccessChanged(revoked('in-b'));
       }
@@ -519,7 +526,7 @@ describe('losing access', () => {
   });
 });
 
-describe('the projects’ tabs', () => {
+describe('project tabs', () => {
   const KEY = 'vostrel.workspace-tabs.v1';
   const save = (...ids: string[]) =>
     localStorage.setItem(
@@ -535,7 +542,7 @@ describe('the projects’ tabs', () => {
   };
   const labels = (tabs: WorkspaceTabsOwner) => tabs.getTabs().tabs.map(({ label }) => label);
 
-  it('come back at the next start, also after one without the service', async () => {
+  it('are restored at the next start, also after a start without the cloud service', async () => {
     save('a', 'b', 'gone');
     let status = 500;
     stubService(({ path }: SentRequest) => {
@@ -555,7 +562,7 @@ describe('the projects’ tabs', () => {
     expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
   });
 
-  it('keep their order where only some of their projects could be read', async () => {
+  it('keep their order if only some of their projects can be loaded', async () => {
     save('a', 'b', 'c');
     stubService(({ path }: SentRequest) => {
       const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
@@ -573,7 +580,7 @@ describe('the projects’ tabs', () => {
     expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
   });
 
-  it('open a project beside the one that the user is in, and close back to it', () => {
+  it('open next to the active tab, and return to it when they are closed', () => {
     const tabs = open();
     tabs.openProjectTab(a);
     tabs.openProjectTab(b);
@@ -591,7 +598,7 @@ describe('the projects’ tabs', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('go with a project that the user has no more, and lead to the next one', () => {
+  it('close when their project is gone, and the next tab opens', () => {
     const tabs = open();
     tabs.openProjectTab(a);
     tabs.openProjectTab(b);
@@ -610,7 +617,7 @@ describe('the projects’ tabs', () => {
       'b in-c /chat/in-c',
       (actions: ReturnType<typeof start>) => actions.selectConversation(chat('in-c', 'c')),
     ],
-  ])('go with such a project, and leave the user in %s', (_, expected, goElsewhere) => {
+  ])('close when their project is gone, but the user stays in %s', (_, expected, goElsewhere) => {
     const actions = start();
     const tabs = new WorkspaceTabsOwner(client, owner, actions);
     tabs.openProjectTab(a);

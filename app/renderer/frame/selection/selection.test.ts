@@ -36,72 +36,104 @@ const inChat: Selection = {
 const inDraft: Selection = { ...inChat, conversationId: null, sessionKey: 'draft:a:1' };
 const inSettings: Selection = { ...inChat, page: 'settings' };
 
-/** Page, project, chat, page key (without what is random), and the new address. */
+/** Writes the page, project, chat, page key (without its random part) and new address in one line. */
 function show({ selection, route }: SelectionStep): string {
   const { page, project: selected, conversationId, sessionKey } = selection;
   const key = sessionKey.replace(/^(draft:[^:]*):.*-.*/, '$1:new');
   return [page, selected?.id, conversationId, key, route].map((part) => part ?? '–').join(' ');
 }
 
-describe('where a step leads', () => {
+describe('a selection step', () => {
   it.each<[string, SelectionStep, string]>([
-    ['another chat', openConversation(inSettings, 'c2'), 'home a c2 conversation:c2 /chat/c2'],
-    ['a project', openProject(inChat, b), 'home b – draft:b:new /'],
-    ['no project', openProject(inChat, null), 'home – – draft:no-project:new /'],
     [
-      'its last chat',
+      'opens another chat',
+      openConversation(inSettings, 'c2'),
+      'home a c2 conversation:c2 /chat/c2',
+    ],
+    ['opens a project with a new chat', openProject(inChat, b), 'home b – draft:b:new /'],
+    [
+      'opens a new chat without a project',
+      openProject(inChat, null),
+      'home – – draft:no-project:new /',
+    ],
+    [
+      'opens the last chat of a project',
       openProjectConversation(inChat, b, 'c3'),
       'home b c3 conversation:c3 /chat/c3',
     ],
-    ['a page', openPage(inChat, 'agents'), 'agents a c1 conversation:c1 /agents'],
-    ['back to the chat', returnToChat(inSettings), 'home a c1 conversation:c1 /chat/c1'],
     [
-      'a draft with its id',
+      'opens a page and keeps the chat',
+      openPage(inChat, 'agents'),
+      'agents a c1 conversation:c1 /agents',
+    ],
+    [
+      'returns from the settings to the chat',
+      returnToChat(inSettings),
+      'home a c1 conversation:c1 /chat/c1',
+    ],
+    [
+      'keeps the page of a draft that becomes a chat',
       takeCreatedConversation(inDraft, 'c2', 'draft:a:1'),
       'home a c2 draft:a:1 /chat/c2',
     ],
     [
-      'the same under the settings',
+      'updates a draft under the settings without changing the address',
       takeCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
       'settings a c2 draft:a:1 –',
     ],
     [
-      'nowhere, when the draft was left',
+      'ignores a created chat if its draft is no longer open',
       takeCreatedConversation(inChat, 'c2', 'draft:a:1'),
       'home a c1 conversation:c1 –',
     ],
-    ['out of the chat', leaveConversation(inChat, 'c1'), 'home a – draft:a:new /'],
+    ['leaves a chat for a new one', leaveConversation(inChat, 'c1'), 'home a – draft:a:new /'],
     [
-      'the same under the settings',
+      'leaves a chat under the settings without changing the address',
       leaveConversation(inSettings, 'c1'),
       'settings a – draft:a:new –',
     ],
-    ['nowhere, out of another', leaveConversation(inChat, 'c2'), 'home a c1 conversation:c1 –'],
-    ['no project any more', loseProject(inChat, 'a'), 'home – c1 conversation:c1 –'],
-    ['the same project', loseProject(inChat, 'b'), 'home a c1 conversation:c1 –'],
     [
-      'back to a project that could not be removed',
+      'ignores leaving a chat that is not open',
+      leaveConversation(inChat, 'c2'),
+      'home a c1 conversation:c1 –',
+    ],
+    [
+      'clears the selected project if it is lost',
+      loseProject(inChat, 'a'),
+      'home – c1 conversation:c1 –',
+    ],
+    [
+      'keeps the selected project if another one is lost',
+      loseProject(inChat, 'b'),
+      'home a c1 conversation:c1 –',
+    ],
+    [
+      'returns to a project that could not be removed',
       returnToProject({ ...inDraft, project: null }, a),
       'home a – draft:a:new –',
     ],
-    ['nowhere, from another one', returnToProject(inChat, b), 'home a c1 conversation:c1 –'],
+    [
+      'stays in a project that was opened in the meantime',
+      returnToProject(inChat, b),
+      'home a c1 conversation:c1 –',
+    ],
   ])('%s', (_, step, expected) => expect(show(step)).toBe(expected));
 });
 
-describe('following the address', () => {
+describe('a change of the address', () => {
   it.each([
-    ['the settings keep the chat', inChat, '/settings', 'settings a c1 conversation:c1'],
-    ['the agents close it', inChat, '/agents', 'agents a – draft:a:new'],
-    ['a new chat', inChat, '/', 'home a – draft:a:new'],
-    ['a draft stays', inDraft, '/', 'home a – draft:a:1'],
+    ['to the settings keeps the chat', inChat, '/settings', 'settings a c1 conversation:c1'],
+    ['to the agents closes the chat', inChat, '/agents', 'agents a – draft:a:new'],
+    ['to the home page opens a new chat', inChat, '/', 'home a – draft:a:new'],
+    ['to the home page keeps a draft', inDraft, '/', 'home a – draft:a:1'],
     [
-      'a draft has got its id',
+      'to the chat that a draft has become keeps the page',
       { ...inDraft, conversationId: 'c2' },
       '/chat/c2',
       'home a c2 draft:a:1',
     ],
-    ['another chat', inDraft, '/chat/c2', 'home a c2 conversation:c2'],
-    ['an invitation', inChat, '/invite/t', 'invite a – draft:a:new'],
+    ['to another chat opens it', inDraft, '/chat/c2', 'home a c2 conversation:c2'],
+    ['to an invitation closes the chat', inChat, '/invite/t', 'invite a – draft:a:new'],
   ])('%s', (_, selection, path, expected) => {
     const followed = followRoute(selection, parseAppRoute(path));
     expect(show({ selection: followed })).toBe(`${expected} –`);
@@ -109,23 +141,35 @@ describe('following the address', () => {
   });
 });
 
-describe('the list of projects', () => {
+describe('a new list of projects', () => {
   const own = { id: 'a', isCollaborator: false };
   it.each([
-    ['still has the selected one', inChat, [b, a], own, 'home a c1 conversation:c1 –'],
-    ['has another', inChat, [b], own, 'home b c1 conversation:c1 –'],
-    ['has another, in a draft', inDraft, [b], null, 'home b – draft:b:new –'],
-    ['is empty', inChat, [], own, 'home – – draft:no-project:new /'],
-    ['is empty, under the settings', inSettings, [], own, 'settings – – draft:no-project:new –'],
     [
-      'never closes the chat of somebody else',
+      'keeps the selected project if it is in the list',
+      inChat,
+      [b, a],
+      own,
+      'home a c1 conversation:c1 –',
+    ],
+    ['selects another project otherwise', inChat, [b], own, 'home b c1 conversation:c1 –'],
+    ['selects another project with a new draft', inDraft, [b], null, 'home b – draft:b:new –'],
+    ['closes the chat if it is empty', inChat, [], own, 'home – – draft:no-project:new /'],
+    [
+      'closes the chat under the settings without changing the address',
+      inSettings,
+      [],
+      own,
+      'settings – – draft:no-project:new –',
+    ],
+    [
+      'keeps the chat of another person',
       inChat,
       [],
       { ...own, isCollaborator: true },
       'home – c1 conversation:c1 –',
     ],
     [
-      'nor one without a project',
+      'keeps a chat without a project',
       inChat,
       [],
       { id: null, isCollaborator: false },

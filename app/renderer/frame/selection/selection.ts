@@ -7,22 +7,25 @@ import {
   newDraftSessionKey,
 } from '../../services/navigation/chat-session-key';
 
-/** Where the user is. These five change together, and only here. */
+/** The page, chat and project that are open. Only the functions in this file change them, always together. */
 export interface Selection {
   page: AppRoute['page'];
   inviteToken: string | null;
   conversationId: string | null;
-  /** Names the chat page: another key is another page. */
+  /** Identifies the chat page. A new key creates a new page. */
   sessionKey: string;
-  /** The one for new chats; the open conversation may be of another until its project is loaded. */
+  /** The project for new chats. The open conversation may belong to another project until that is loaded. */
   project: Project | null;
 }
 
-/** A change of the selection, and where the address goes with it. */
+/** A new selection, and the address that belongs to it. */
 export interface SelectionStep {
   selection: Selection;
   route?: string;
-  /** Back shall not lead to where the user was. */
+  /**
+   * Whether the previous address no longer exists. It is replaced in the history, so that going back doesn't lead
+   * there.
+   */
   isPlaceGone?: boolean;
 }
 
@@ -46,14 +49,19 @@ export function startSelection({ page, conversationId, inviteToken }: AppRoute):
   };
 }
 
-/** A new chat of another project is another page: what is written in one stays there. */
+/**
+ * Selects the project of the history entry to which the user has returned. If a new chat of another project is open,
+ * replaces it by a new chat of this project, so that the drafts don't get mixed up.
+ */
 export function comeBackTo(selection: Selection, project: Project): Selection {
   const there = { ...selection, project };
   const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;
   return isOtherDraft ? withoutConversation(there) : there;
 }
 
-/** The address has changed. A visit to the settings keeps the conversation open. */
+/**
+ * Returns the selection after the address has changed. The open chat stays selected while the user visits the settings.
+ */
 export function followRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
   const there = { ...selection, page, inviteToken };
@@ -76,26 +84,26 @@ export const openPage = (
   route: `/${page}`,
 });
 
-/** The chat is as it was left. */
+/** Leaves another page, such as the settings, and returns to the open chat. */
 export const returnToChat = (selection: Selection): SelectionStep => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? chatRoute(selection.conversationId) : '/',
 });
 
 /**
- * The address has changed. It still says that the chat is new, where one comes back to it from another page
- * and its first prompt has made a conversation of it meanwhile.
+ * Returns the selection after the user has gone back or forward. If the address is that of a new chat that has got a
+ * conversation in the meantime, it is replaced by the conversation's address.
  */
 export function followAddress(selection: Selection, route: AppRoute): SelectionStep {
   const { page, conversationId, sessionKey } = selection;
-  const wasAway = page !== 'home' && route.page === 'home';
-  const hasBecomeOld = conversationId !== null && isDraftSessionKey(sessionKey);
-  return wasAway && hasBecomeOld && !route.conversationId
+  const wasOnOtherPage = page !== 'home' && route.page === 'home';
+  const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
+  return wasOnOtherPage && hasBecomeConversation && !route.conversationId
     ? { ...returnToChat(selection), isPlaceGone: true }
     : { selection: followRoute(selection, route) };
 }
 
-/** Its project follows when it is loaded. */
+/** Opens a conversation. Its project is selected when it has been loaded. */
 export const openConversation = (selection: Selection, conversationId: string): SelectionStep => ({
   selection: {
     ...selection,
@@ -106,7 +114,7 @@ export const openConversation = (selection: Selection, conversationId: string): 
   route: chatRoute(conversationId),
 });
 
-/** With a new chat in it. */
+/** Opens a project with a new chat. */
 export const openProject = (selection: Selection, project: Project | null): SelectionStep => ({
   selection: withoutConversation({ ...selection, ...HOME, project }),
   route: '/',
@@ -122,8 +130,8 @@ export const openProjectConversation = (
     : openProject(selection, project);
 
 /**
- * The draft of that page has become a conversation: the page stays, and so does what lies over it.
- * Whoever has gone to another chat meanwhile stays there.
+ * Selects the conversation that was created for a new chat, without replacing the chat's page. Does nothing if the user
+ * has opened another chat in the meantime.
  */
 export function takeCreatedConversation(
   selection: Selection,
@@ -137,25 +145,25 @@ export function takeCreatedConversation(
     : { selection: created };
 }
 
-/** Nothing happens when the user is somewhere else by now; the settings stay over it. */
+/** Closes a conversation. Does nothing if another one is open. If the settings are open, they stay open. */
 export function leaveConversation(selection: Selection, conversationId: string): SelectionStep {
   if (selection.conversationId !== conversationId) return { selection };
-  const left = withoutConversation(selection);
-  if (selection.page === 'settings') return { selection: left };
-  return { selection: left, route: '/', isPlaceGone: true };
+  const withoutChat = withoutConversation(selection);
+  if (selection.page === 'settings') return { selection: withoutChat };
+  return { selection: withoutChat, route: '/', isPlaceGone: true };
 }
 
-/** The same project as a newer record, or the open conversation's own. */
+/** Sets the selected project, either to a newer version of itself or to the project of the open conversation. */
 export const followProject = (selection: Selection, project: Project): SelectionStep => ({
   selection: selection.project === project ? selection : { ...selection, project },
 });
 
-/** The user may not see the project any more. */
+/** Clears the selected project if the user has lost access to it. */
 export const loseProject = (selection: Selection, projectId: string): SelectionStep => ({
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 
-/** The project was left to be removed, and is still there. Whoever has gone elsewhere stays there. */
+/** Selects a project again after removing it has failed. Does nothing if the user has opened something else since. */
 export const returnToProject = (selection: Selection, project: Project): SelectionStep => ({
   selection:
     selection.project || selection.conversationId
@@ -163,7 +171,10 @@ export const returnToProject = (selection: Selection, project: Project): Selecti
       : withoutConversation({ ...selection, project }),
 });
 
-/** What the projects that the user may see say about the selected one. */
+/**
+ * Updates the selection after the list of accessible projects has changed. If the selected project is no longer in the
+ * list, selects another one or closes the chat.
+ */
 export function reconcileProjects(
   selection: Selection,
   projects: readonly Project[],
@@ -176,8 +187,8 @@ export function reconcileProjects(
     return { selection: selection.conversationId ? chosen : withoutConversation(chosen) };
   }
   const without = { ...selection, project: null };
-  // Shared chats need no project of one's own; their access is checked by itself.
-  const goesAlong =
+  // Chats that were shared with the user stay open. Access to them is checked separately.
+  const closesChat =
     openConversationProject !== null &&
     openConversationProject.id !== null &&
     openConversationProject.id === selection.project?.id &&
@@ -185,7 +196,7 @@ export function reconcileProjects(
   if (!selection.conversationId) {
     return { selection: selection.project ? withoutConversation(without) : without };
   }
-  if (!goesAlong) return { selection: without };
+  if (!closesChat) return { selection: without };
   return {
     selection: withoutConversation(without),
     ...(selection.page === 'home' && { route: '/' }),

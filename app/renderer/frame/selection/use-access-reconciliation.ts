@@ -15,23 +15,23 @@ import {
 import type { SelectionOwner } from './selection-owner';
 
 const NOTICE = 'access-lost';
-/** Whoever was looking elsewhere shall still find it. */
+/** The message stays for a minute, so that users who weren't looking at the window notice it. */
 const NOTICE_MS = 60_000;
 
-interface Followed {
-  /** Null until somebody is signed in. */
+interface ReconciledState {
+  /** Null until a user has signed in. */
   userId: string | null;
   conversationId: string | null;
   metadata: Pick<ConversationMetadata, 'conversation' | 'accessLost' | 'error'>;
-  /** Null while they are not known. */
+  /** Null until the projects are loaded. */
   availableProjects: readonly Project[] | null;
 }
 
-/** Keeps the selection to what the user may see, and the user's own channel connected. */
+/** Closes chats and projects to which the user has lost access, and keeps the account's event channel connected. */
 export function useAccessReconciliation(
   owner: SelectionOwner,
   app: Pick<AccessReconciliationInputs, 'invalidateSidebar' | 'refreshCollaborators'>,
-  { userId, conversationId, metadata, availableProjects }: Followed,
+  { userId, conversationId, metadata, availableProjects }: ReconciledState,
 ): void {
   const client = useQueryClient();
   const drafts = useAccountDraft(OpenDrafts);

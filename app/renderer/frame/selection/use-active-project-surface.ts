@@ -16,11 +16,11 @@ import {
 import { onRuntimeConnected } from '../../services/platform/main-process';
 import type { Selection } from './selection';
 
-interface SurfaceStatusFacts {
+interface SurfaceStatusInputs {
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;
-  /** Its files are known, here or on another computer. */
+  /** Whether it is known where the project's files are, on this computer or another one. */
   hasPlace: boolean;
   isProjectPending: boolean;
 }
@@ -30,7 +30,7 @@ export function surfaceStatus({
   conversation,
   hasPlace,
   isProjectPending,
-}: SurfaceStatusFacts): ProjectSurface['status'] {
+}: SurfaceStatusInputs): ProjectSurface['status'] {
   if (hasPlace) return 'project';
   const isWaitingForHost =
     conversation?.access_role === 'collaborator' &&
@@ -49,7 +49,7 @@ export interface ActiveProjectSurface {
   retryProjectLoad(): void;
 }
 
-/** The project that the window works in: the open chat's own, else the selected one. */
+/** Returns the project of the open chat, or the selected project if no chat is open, and where its files are. */
 export function useActiveProjectSurface(
   { conversationId, project: selectedProject }: Selection,
   activeConversation: Conversation | null,
@@ -103,7 +103,7 @@ export function useActiveProjectSurface(
   };
 }
 
-/** What could not be read may be there once the runtime has its connection. */
+/** Loads a project again that could not be loaded, once the agent runtime is connected. */
 function useRetryWhenConnected(
   isWaiting: boolean,
   isFetching: boolean,

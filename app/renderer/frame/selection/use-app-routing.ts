@@ -9,7 +9,7 @@ export interface AppRouting {
   historyControls: HistoryControls;
 }
 
-/** Where the account's user is; its owner changes it. */
+/** Returns the account's current selection, and the owner with which it can be changed. */
 export function useAppRouting(userId: string | null): AppRouting {
   const [owner] = useState(() => new SelectionOwner(userId));
   useEffect(() => owner.followAddress(), [owner]);

@@ -8,7 +8,10 @@ import {
 import { ProjectConversationMemory } from './project-conversation-memory';
 import type { SelectionOwner } from './selection-owner';
 
-/** The same actions for as long as the account is signed in; so must be what they are given. */
+/**
+ * Returns the actions of `createConversationActions`. They are only created once, so later functions in `app` are
+ * ignored.
+ */
 export function useConversationActions(
   owner: SelectionOwner,
   app: Pick<ConversationActionInputs, 'confirm' | 'alert' | 'invalidateSidebar'>,

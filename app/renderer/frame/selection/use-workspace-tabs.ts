@@ -7,12 +7,12 @@ import type { ConversationActions } from './conversation-actions';
 import type { AppRouting } from './use-app-routing';
 import { WorkspaceTabsOwner } from './workspace-tabs-owner';
 
-/** The tabs over the window; `conversation` is the open chat's record, once it is loaded. */
+/** Returns the project tabs and their owner. `conversation` is the open chat, or null until it is loaded. */
 export function useWorkspaceTabs(
   { owner, selection }: AppRouting,
   actions: ConversationActions,
   conversation: Conversation | null,
-  /** Null while they are not known. */
+  /** Null until they are loaded. */
   availableProjects: readonly Project[] | null,
 ): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsOwner; isReadingTabs: boolean } {
   const client = useQueryClient();
@@ -27,7 +27,7 @@ export function useWorkspaceTabs(
 
   const { conversationId, project } = selection;
   const projectId = conversationId ? conversation?.project_id : project?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another active tab takes it too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must also run when another tab becomes active
   useEffect(
     () => tabsOwner.recordConversation(projectId, conversationId),
     [tabsOwner, projectId, conversationId, activeTabId],

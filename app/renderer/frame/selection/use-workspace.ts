@@ -17,7 +17,7 @@ import { useWorkspaceTabs } from './use-workspace-tabs';
 
 export type Workspace = ReturnType<typeof useWorkspace>;
 
-/** The chat, project and tabs in which the user is, and the ways to others. */
+/** Returns the open chat, project and tabs, and functions to change them. */
 export function useWorkspace(
   { confirm }: Confirmation,
   refresh: Omit<ReturnType<typeof useRefreshKeys>, 'sidebarKey' | 'collaboratorKey'>,
@@ -59,7 +59,7 @@ export function useWorkspace(
     }
   };
   const listed = useRef(known.projects);
-  const takeNewer = useEffectEvent((projects: readonly Project[]) => {
+  const applyNewerProjects = useEffectEvent((projects: readonly Project[]) => {
     const before = new Map(listed.current?.map((project) => [project.id, project.updated_at]));
     listed.current = projects;
     for (const project of projects) {
@@ -68,7 +68,7 @@ export function useWorkspace(
     }
   });
   useEffect(() => {
-    if (known.projects) takeNewer(known.projects);
+    if (known.projects) applyNewerProjects(known.projects);
   }, [known.projects]);
 
   return {

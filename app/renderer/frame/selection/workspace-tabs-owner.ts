@@ -24,18 +24,21 @@ import type { ConversationActions } from './conversation-actions';
 import { openProjectConversation } from './selection';
 import type { SelectionOwner } from './selection-owner';
 
-/** The service is certain that the user has no such project. */
+/** The status codes with which the service responds if the user has no access to a project. */
 const GONE_STATUSES: readonly unknown[] = [403, 404];
 
 const storage = () => windowStorage('localStorage');
 
-/** The projects' tabs over the window, of one account. */
+/** Manages the project tabs of one account. */
 export class WorkspaceTabsOwner {
   private readonly tabs = createSnapshotStore<WorkspaceTabs<Project>>({
     tabs: [],
     activeTabId: null,
   });
-  /** Null until the stored tabs are back; only then is anything stored over them. */
+  /**
+   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read: nothing may be stored
+   * before that, because it would overwrite them.
+   */
   private unread: UnreadWorkspaceTabs | null = null;
   private listed: readonly Project[] = [];
 
@@ -99,7 +102,10 @@ export class WorkspaceTabsOwner {
     if (next) this.openTab(next);
   };
 
-  /** A project that the user has no more takes its tab along. Whoever is elsewhere stays there. */
+  /**
+   * Closes the tabs of projects that the user can no longer access. If one of these projects was open, opens the next
+   * tab.
+   */
   projectsChanged(projects: readonly Project[]): void {
     const gone = this.listed.filter(({ id }) => !projects.some((project) => project.id === id));
     this.listed = projects;
@@ -110,12 +116,12 @@ export class WorkspaceTabsOwner {
     this.takeUnread();
   }
 
-  /** Beside the project that the user is in. */
+  /** Opens a tab next to the one of the current project. */
   openProjectTab = (project: Project): void => {
     const { tabs, activeTabId } = this.getTabs();
     const { project: current, conversationId } = this.selection.current;
     const open = readCachedConversation(this.client, conversationId);
-    // The open chat may be of a project that is not selected yet: then the tab keeps its own.
+    // Remembers the open chat in the current tab, unless the chat belongs to a project that isn't selected yet.
     const isOfCurrent = !open || open.project_id === current?.id;
     const kept = isOfCurrent
       ? conversationId
@@ -130,7 +136,7 @@ export class WorkspaceTabsOwner {
     this.actions.restoreProjectConversation(project);
   };
 
-  /** The user may have come to a project by an address, or back through the history. */
+  /** Activates the tab of the selected project after the user has gone back or forward, or has opened a link. */
   followSelection(): void {
     const { project } = this.selection.current;
     const { tabs, activeTabId } = this.getTabs();
@@ -151,14 +157,17 @@ export class WorkspaceTabsOwner {
     this.change({ tabs: updateProjectInTabs(tabs, project), activeTabId });
   };
 
-  /** `projectId` is the open conversation's own, or the selected one's when none is open. */
+  /**
+   * Stores the open chat in the active tab. `projectId` is the project of that chat or, without a chat, the selected
+   * one.
+   */
   recordConversation(projectId: string | null | undefined, conversationId: string | null): void {
     const { tabs, activeTabId } = this.getTabs();
     const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
     if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
   }
 
-  /** What the service did not answer in time comes with the list of projects. */
+  /** Restores stored tabs whose projects couldn't be loaded at the start, but are in the list now. */
   private takeUnread(): void {
     const { unread, listed } = this;
     const left = unread?.tabs.filter(({ projectId }) => !listed.some(({ id }) => id === projectId));
@@ -168,7 +177,7 @@ export class WorkspaceTabsOwner {
     this.change({ tabs: addReadTabs(tabs, unread.tabs, listed), activeTabId });
   }
 
-  /** Answers the tab that is the active one instead, if it was that. */
+  /** Removes a tab. Returns the newly active tab if the removed one was active, else null. */
   private removeTab(id: string): WorkspaceTab<Project> | null {
     const { tabs, activeTabId } = this.getTabs();
     if (!tabs.some((tab) => tab.id === id)) return null;
@@ -177,7 +186,10 @@ export class WorkspaceTabsOwner {
     return nextActiveTab;
   }
 
-  /** The selection may have lost a project that is gone before its tab does. */
+  /**
+   * Returns whether the user has the project open. Also returns true if no project is selected, because a project that
+   * the user has lost is deselected before its tab is closed.
+   */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;
     const currentId = conversationId

@@ -57,12 +57,12 @@ const bar = (conversation: Conversation | null) => (
 const field = () => screen.queryByRole('textbox', { name: 'Rename chat' });
 
 it.each([
-  ['its owner', chat(), true],
-  ['the owner of an archived one', chat({ status: 'archived' }), true],
+  ['the owner', chat(), true],
+  ['the owner of an archived chat', chat({ status: 'archived' }), true],
   ['a collaborator', chat({ access_role: 'collaborator' }), false],
-  ['the owner of an agent’s own chat', chat({ lineage: { relationship: 'subagent' } }), false],
-  ['whoever begins one', null, false],
-])('offers %s what they may do with a chat', async (_, conversation, isManageable) => {
+  ["the owner of a subagent's chat", chat({ lineage: { relationship: 'subagent' } }), false],
+  ['a user in a new chat', null, false],
+])('offers %s only the permitted actions', async (_, conversation, isManageable) => {
   render(bar(conversation));
   fireEvent.doubleClick(screen.getByRole('heading'));
   expect(field() !== null).toBe(isManageable);
@@ -83,7 +83,7 @@ describe('a new title', () => {
     ['Taxes', 'Escape', null],
     ['Totals', 'Enter', null],
     [' ', 'Enter', null],
-  ])('%j, then %s: %j', (text, end, submitted) => {
+  ])('%j followed by %s submits %j', (text, end, submitted) => {
     render(bar(chat()));
     fireEvent.doubleClick(screen.getByRole('heading'));
     const input = field() as HTMLElement;
@@ -94,7 +94,7 @@ describe('a new title', () => {
     expect(field()).toBeNull();
   });
 
-  it('gives way to one from elsewhere', () => {
+  it('is discarded if the title changes elsewhere', () => {
     const { rerender } = render(bar(chat()));
     fireEvent.doubleClick(screen.getByRole('heading'));
     rerender(bar(chat({ title: 'Taxes' })));
@@ -104,7 +104,7 @@ describe('a new title', () => {
   });
 });
 
-it('shows three of those who take part, and names the others', async () => {
+it('shows three participants and the number of others', async () => {
   members = ['ada', 'bob', 'cyd', 'dan', 'eve'].map((user_id) => ({
     user_id,
     email: `${user_id}@x.org`,

@@ -37,21 +37,21 @@ import { useCompactHeader } from './use-compact-header';
 import './app-top-bar.css';
 
 export interface AppTopBarProps {
-  /** Empty until it is known. */
+  /** Empty until it is loaded. */
   conversationTitle: string;
-  /** The chat is being made, and may still get another title. */
+  /** Whether the title may still change, because the chat is being created. */
   isConversationTitleTemporary: boolean;
-  /** Null for a new chat, and until it is loaded. */
+  /** Null for a new chat, and until the chat is loaded. */
   conversation: Conversation | null;
   leadingSlot?: ReactNode;
-  /** Stands at the end of the bar. */
+  /** Shown at the end of the bar. */
   trailingSlot?: ReactNode;
   onNewConversation(): void;
   onRenameSubmit(title: string): void;
   onArchiveConversation(): void;
   onUnarchiveConversation(): void;
   onDeleteConversation(): void;
-  /** Opens find in chat, where there is one. */
+  /** Opens "Find in chat". Only set on pages with a chat. */
   onOpenSearch?(): void;
   shareProps: { project: Project | null; onMutated(): void };
   publishing: Publishing;
@@ -69,7 +69,7 @@ const canManageChat = (conversation: Conversation | null): boolean =>
   conversation.access_role !== 'collaborator' &&
   !isSubagentConversation(conversation);
 
-/** The bar over a chat: its title, what can be done with it, and who takes part. */
+/** The bar above a chat, with its title, actions and participants. */
 export function AppTopBar({
   conversationTitle,
   isConversationTitleTemporary,
@@ -139,7 +139,7 @@ interface BreadcrumbProps
   element: RefObject<HTMLElement | null>;
   title: string;
   isTemporary: boolean;
-  /** Where the chat works, if that is on this computer. */
+  /** The folder in which the chat works, if it is on this computer. */
   folder: string | null;
 }
 
@@ -157,7 +157,7 @@ function Breadcrumb({
 }: BreadcrumbProps) {
   const subject = JSON.stringify([conversation?.id, title]);
   const [renamed, setRenamed] = useState<string | null>(null);
-  // Another chat, or another title from elsewhere, ends it.
+  // Ends the renaming if another chat is opened, or if the title has changed elsewhere.
   if (renamed !== null && renamed !== subject) setRenamed(null);
   const menuButton = useRef<HTMLButtonElement>(null);
   const rename = () => setRenamed(subject);
@@ -213,7 +213,7 @@ function Breadcrumb({
               variant="ghost"
               size="icon-sm"
               aria-label="Chat actions"
-              // Its place is beside the title.
+              // Hides the button until the title is known, because the button is placed next to it.
               className={classNames('icon-button', !title && 'is-awaited')}
             >
               <Icon icon={Ellipsis} />

@@ -6,22 +6,22 @@ import {
   useConversationRoster,
 } from '../../services/placement/use-conversation-roster';
 
-const SHOWN = 3;
+const MAX_SHOWN = 3;
 
-/** Who takes part in a chat that is shared. */
+/** Shows the participants of a shared chat. */
 export function CollaboratorAvatarStack({ conversation }: { conversation: Conversation | null }) {
   const participants = useConversationRoster(conversation);
   if (participants.length < 2) return null;
   const nameOf = ({ userId, label }: RosterMember) =>
     userId === conversation?.user_id ? `${label} (Host)` : label;
-  const others = participants.slice(SHOWN);
+  const others = participants.slice(MAX_SHOWN);
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div role="group" aria-label={`${participants.length} participants`} className="avatar-stack">
-      {participants.slice(0, SHOWN).map((participant) => (
+      {participants.slice(0, MAX_SHOWN).map((participant) => (
         <ShortcutTooltip key={participant.userId} label={nameOf(participant)}>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: its tooltip says who it is */}
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the tooltip */}
           <span role="img" tabIndex={0} aria-label={nameOf(participant)}>
             <PersonAvatar name={participant.label} seed={participant.email} />
           </span>
@@ -29,7 +29,7 @@ export function CollaboratorAvatarStack({ conversation }: { conversation: Conver
       ))}
       {others.length > 0 && (
         <ShortcutTooltip label={others.map(nameOf).join(', ')}>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: its tooltip says who they are */}
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the tooltip */}
           <span role="img" tabIndex={0} aria-label={`${others.length} more participants`}>
             <span aria-hidden="true" className="avatar">
               +{others.length}

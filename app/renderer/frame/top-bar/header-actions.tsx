@@ -19,17 +19,17 @@ import { publishRefusal, VERSION_UNDER_WAY } from '../../rail/publishing/run-tex
 import { ShareButton } from './share-button';
 
 interface HeaderActionsProps {
-  /** Null for what the user may not share. */
+  /** Null if the user can't share the chat. */
   shared: SharedThing | null;
-  /** It is not known yet, or only begins with the first prompt. */
+  /** Whether it may soon be possible to share the chat: once it is loaded, or once its first prompt has been sent. */
   mayBeShared: boolean;
   publishing: Publishing;
-  /** There is no room for the buttons: a menu leads to the same. */
+  /** Whether a menu replaces the buttons, because the bar is too narrow. */
   isCompact: boolean;
   onMutated(): void;
 }
 
-/** How the chat's work reaches others. */
+/** The buttons for sharing the chat and publishing its app. */
 export function HeaderActions(props: HeaderActionsProps) {
   const { shared, publishing, isCompact, onMutated } = props;
   const { flow, deployments, isOffered, mayBeOffered, canPublish } = publishing;
@@ -46,7 +46,7 @@ export function HeaderActions(props: HeaderActionsProps) {
     <>
       {shared && <ShareButton key={String(isCompact)} thing={shared} onMutated={onMutated} />}
       {!shared && props.mayBeShared && (
-        // Nothing beside it moves when the button comes.
+        // Reserves the button's space, so that nothing moves when it appears.
         <Button asChild size="xs" className="share-button is-awaited" aria-hidden="true">
           <span>Share</span>
         </Button>

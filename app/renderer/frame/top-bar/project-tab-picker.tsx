@@ -9,15 +9,15 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import { nameAmong, type Project } from '../../services/cloud/projects/project';
 import './project-tab-picker.css';
 
-/** The modal takes the focus first. */
+/** The delay before the search field gets the focus. The dialog sets the focus itself when it opens. */
 const FOCUS_AFTER_MS = 40;
 
 export function matchingProjects<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {
-  const wanted = createSearchPattern(query.trim());
-  return projects.filter(({ name }) => containsMatch(name, wanted));
+  const pattern = createSearchPattern(query.trim());
+  return projects.filter(({ name }) => containsMatch(name, pattern));
 }
 
 function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Project): void }) {

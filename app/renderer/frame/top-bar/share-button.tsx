@@ -8,8 +8,8 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { Project } from '../../services/cloud/projects/project';
 
 /**
- * What is shared with a chat: its whole project, where it has one. The window may still show another
- * project than the chat's own.
+ * Returns what the button shares: the chat's project or, if it has none, the chat. Returns null if the user can't share
+ * it, or if the window still shows another project.
  */
 export function sharedWith(
   conversation: Conversation | null,
@@ -23,12 +23,12 @@ export function sharedWith(
 
 function Details({ thing, onMutated }: { thing: SharedThing; onMutated(): void }) {
   const headingId = useId();
-  // It goes on with what it was opened for, whatever becomes of the record meanwhile.
+  // Keeps the initial value, even if the chat or project changes while the popover is open.
   const [opened] = useState(thing);
   return <ShareDetails thing={opened} headingId={headingId} onMutated={onMutated} />;
 }
 
-/** Lets others see the open chat. */
+/** A button that lets the user share the open chat or its project. */
 export function ShareButton({ thing, onMutated }: { thing: SharedThing; onMutated(): void }) {
   return (
     <Popover>

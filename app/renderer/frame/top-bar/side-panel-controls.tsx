@@ -10,10 +10,13 @@ import type { ProjectSurface } from '../../services/placement/project-surface';
 interface PanelToggleProps {
   icon: IconGlyph;
   label: string;
-  /** What goes on behind the button. */
+  /** Says what is running in the side panel, if anything. */
   activity?: string;
   isPressed: boolean;
-  /** Only its place is taken: it is not known yet whether it is offered. */
+  /**
+   * Whether the button is invisible and only reserves its space, because it isn't known yet whether the button is
+   * needed.
+   */
   isAwaited?: boolean;
   onClick(): void;
 }
@@ -41,7 +44,7 @@ const PanelToggle = ({
   </ShortcutTooltip>
 );
 
-/** What opens and closes the panel beside the chat, and in it what has changed in the files. */
+/** The buttons that toggle the side panel, and the changed files in it. */
 export function SidePanelControls({
   rail,
   background,

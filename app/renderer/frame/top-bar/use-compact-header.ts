@@ -1,32 +1,35 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { observeSize } from '../../kit';
 
-/** What a chat's title keeps before the wide actions beside it go into a menu. */
+/** The minimum width of a chat's title. Below it, the wide buttons next to the title are replaced by a menu. */
 const TITLE_WIDTH = 160;
 
-/** Whether the chat's bar is too narrow for all that stands in it; the title takes what is left. */
-export function useCompactHeader(canFold: boolean): {
+/**
+ * Returns whether the bar above a chat is too narrow for all its buttons. `title` must be attached to the title's
+ * element, which fills the space that the buttons leave.
+ */
+export function useCompactHeader(canCompact: boolean): {
   title: RefObject<HTMLElement | null>;
   isCompact: boolean;
 } {
   const title = useRef<HTMLElement>(null);
   const [isTooNarrow, setIsTooNarrow] = useState(false);
-  /** What all else takes while nothing is folded away: it shows whether there is room again. */
-  const others = useRef(0);
+  /** The width of all buttons, measured while they were visible. It shows when there is enough space for them again. */
+  const widthOfOthers = useRef(0);
   useLayoutEffect(() => {
     const element = title.current;
-    if (!element || !canFold) return;
+    if (!element || !canCompact) return;
     const measure = () => {
       const whole = element.parentElement?.offsetWidth;
-      // Nobody sees the bar; the title alone may have been left without any width.
+      // Ignores a hidden bar, which has no width.
       if (!whole) return;
       const rest = whole - element.offsetWidth;
-      setIsTooNarrow((wasFolded) => {
-        if (!wasFolded) others.current = rest;
-        return whole - others.current < TITLE_WIDTH;
+      setIsTooNarrow((wasCompact) => {
+        if (!wasCompact) widthOfOthers.current = rest;
+        return whole - widthOfOthers.current < TITLE_WIDTH;
       });
     };
     return observeSize([element], measure);
-  }, [canFold]);
-  return { title, isCompact: canFold && isTooNarrow };
+  }, [canCompact]);
+  return { title, isCompact: canCompact && isTooNarrow };
 }

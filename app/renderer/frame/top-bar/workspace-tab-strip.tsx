@@ -17,11 +17,11 @@ export interface WorkspaceTabStripProps {
   onSelectWorkspaceTab(id: string): void;
   onCloseWorkspaceTab(id: string): void;
   onCreateWorkspaceTab(project: Project): void;
-  /** Gets all ids in their new order. */
+  /** Called with all IDs in their new order. */
   onReorderWorkspaceTabs(ids: string[]): void;
 }
 
-/** The projects that are open over the window. */
+/** The tabs of the open projects, at the top of the window. */
 export function WorkspaceTabStrip({
   workspaceTabs,
   activeWorkspaceTabId,
@@ -74,7 +74,8 @@ export function WorkspaceTabStrip({
               <OverflowTooltip label={label} className="workspace-tabs__label">
                 {label}
               </OverflowTooltip>
-              {/* The pointer's way alone: a tab holds no further stop for the keyboard. */}
+              {/* Only for the mouse, because a tab can't contain another focusable element. The Delete key does the
+                  same. */}
               <span
                 aria-hidden="true"
                 title={`Close ${label}`}

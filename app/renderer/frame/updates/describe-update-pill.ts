@@ -4,10 +4,10 @@ import type { UpdateStatus } from './update-status';
 export interface UpdatePillLook {
   look: 'ready' | 'busy' | 'error' | 'checking';
   glyph: 'ring' | 'retry' | 'download' | 'install' | 'warning';
-  /** Null where the glyph says it all. */
+  /** Null if the icon is sufficient. */
   label: string | null;
   tooltip: string;
-  /** What a click does; null while there is nothing to do but wait. */
+  /** The action of a click, or null if the user can only wait. */
   action: 'check' | 'download' | 'restart' | null;
 }
 
@@ -17,13 +17,13 @@ const DOWNLOAD_ERRORS = ['update_download_failed', 'update_download_stalled'];
 const percentOf = ({ progress }: AppUpdateState) =>
   progress && Math.min(100, Math.max(0, Math.round(progress.percent)));
 
-/** Null where there is nothing that the user would want to know. */
+/** Describes the button for the current state of an update. Returns null if there is nothing to show. */
 export function describeUpdatePill({ state, actionError }: UpdateStatus): UpdatePillLook | null {
   const { status, message } = state;
   const hasFailed = (codes: string[]) =>
     actionError !== null || codes.includes(state.error?.code ?? '');
   const reason = actionError ?? state.error?.message ?? '';
-  /** What has failed, and why. */
+  /** Appends the reason to the description of a failure. */
   const failed = (what: string) =>
     reason ? `${what} ${/[.!?]$/.test(reason) ? reason : `${reason}.`}` : what;
   const attention = 'Update needs your attention.';

@@ -13,7 +13,7 @@ const GLYPHS: Record<Exclude<UpdatePillLook['glyph'], 'ring'>, IconGlyph> = {
   warning: TriangleAlert,
 };
 
-/** How far a new version of the application is, and the click that brings it further. */
+/** A button that shows the state of an application update, and starts the next step. */
 export function UpdatePill({ updates }: { updates: UpdateStatusOwner }) {
   const pill = describeUpdatePill(useSyncExternalStore(updates.subscribe, updates.getSnapshot));
   if (!pill) return null;
@@ -32,7 +32,7 @@ export function UpdatePill({ updates }: { updates: UpdateStatusOwner }) {
         aria-busy={glyph === 'ring'}
         aria-disabled={action === null}
         onClick={() => {
-          // The state tells what came of it.
+          // The button shows errors itself.
           if (action) act[action]().catch(() => {});
         }}
       >

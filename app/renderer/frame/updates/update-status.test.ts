@@ -64,7 +64,7 @@ it.each<[Partial<AppUpdateState>, string | null, string | null, string | null]>(
     'restart',
   ],
   [{ status: 'attention', message: 'Sign in.' }, 'Update action', 'Sign in.', 'check'],
-])('shows %j as %s', (changes, label, tooltip, action) => {
+])('describes the state %j with the label %s', (changes, label, tooltip, action) => {
   const pill = describeUpdatePill({ state: stateOf(changes), actionError: null });
   expect([pill?.label ?? null, pill?.tooltip ?? null, pill?.action ?? null]).toEqual([
     label,
@@ -86,7 +86,7 @@ afterEach(() => {
 const restarts = () =>
   fake.sent.filter(({ channel }) => channel === updateChannels.restartToUpdate.name).length;
 
-it('installs what was asked for once it is here, though its answer comes late', async () => {
+it('installs a requested update once it is downloaded, even if the response arrives late', async () => {
   const updates = createUpdateStatus();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));
@@ -109,7 +109,7 @@ it('installs what was asked for once it is here, though its answer comes late', 
   stop();
 });
 
-it('offers another version instead of installing it', async () => {
+it('offers another version than the requested one instead of installing it', async () => {
   const updates = createUpdateStatus();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));
@@ -123,7 +123,7 @@ it('offers another version instead of installing it', async () => {
   stop();
 });
 
-it('offers the restart again when it was declined or failed', async () => {
+it('offers to install an update again if the restart was declined or has failed', async () => {
   const updates = createUpdateStatus();
   fake.answer(updateChannels.getState, () => stateOf(DOWNLOADED));
   const stop = updates.follow();

@@ -4,7 +4,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 
 export interface UpdateStatus {
   state: AppUpdateState;
-  /** What came of the last click, while the state does not say it. */
+  /** Why the last action of the user failed, if `state` doesn't say so. */
   actionError: string | null;
 }
 
@@ -36,13 +36,16 @@ const toInstallingUpdateState = (state: AppUpdateState): AppUpdateState =>
 const messageOfFailure = (error: unknown, otherwise: string) =>
   (error instanceof Error && error.message) || otherwise;
 
-/** The updater as the window shows it, and what the user can ask of it. */
+/** Creates the state of the application's updater, with the actions that the user can start. */
 export function createUpdateStatus() {
   const store = createSnapshotStore<UpdateStatus>({
     state: unavailableUpdateState,
     actionError: null,
   });
-  /** Who has clicked on "Download" wants this version installed; null for whichever comes. */
+  /**
+   * The version that is installed as soon as it is downloaded, because the user has clicked on "Download". If `version`
+   * is null, this applies to any version.
+   */
   let pendingInstall: { version: string | null } | null = null;
   let isRestarting = false;
 
@@ -58,8 +61,8 @@ export function createUpdateStatus() {
     if (version === null || version === state.downloadedVersion) void restartToUpdate();
   }
 
-  const answered = ({ success, recoverable, error }: AppUpdateActionResult) => {
-    // What passes by itself is said by the state.
+  const showError = ({ success, recoverable, error }: AppUpdateActionResult) => {
+    // Recoverable errors are already part of the state.
     if (!success && error && !recoverable) setError(error);
   };
 
@@ -68,7 +71,7 @@ export function createUpdateStatus() {
     if (!door) return;
     setError(null);
     const answer = await door.checkForUpdates();
-    answered(answer);
+    showError(answer);
     show(answer.state);
   }
 
@@ -80,8 +83,9 @@ export function createUpdateStatus() {
     try {
       const answer = await door.downloadUpdate();
       if (!answer.success) pendingInstall = null;
-      answered(answer);
-      // The download may have ended, and the installation begun, before this answer came.
+      showError(answer);
+      // Ignores the returned state if it is older than the current one, because the download may have finished in the
+      // meantime.
       const { status } = current();
       const isLate =
         status === 'installing' ||
@@ -117,7 +121,7 @@ export function createUpdateStatus() {
     checkForUpdates,
     downloadUpdate,
     restartToUpdate,
-    /** Until the answer is called. */
+    /** Updates the state until the returned function is called. */
     follow(): () => void {
       const door = appUpdates();
       if (!door) return () => {};

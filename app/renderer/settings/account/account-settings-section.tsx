@@ -25,7 +25,7 @@ function useProfileDraft(user: AuthUser) {
   return { draft, ...useSyncExternalStore(draft.subscribe, draft.getSnapshot) };
 }
 
-/** The picture that the account will have, and the way to another one. */
+/** Shows the new profile picture, and lets the user choose another one. */
 function PictureButton({
   name,
   email,
@@ -40,7 +40,7 @@ function PictureButton({
   const chooser = useRef<HTMLInputElement>(null);
   const choose = ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
     const file = currentTarget.files?.[0];
-    // The same file can be chosen once more.
+    // Allows the user to choose the same file again.
     currentTarget.value = '';
     if (file) onChoose(file);
   };

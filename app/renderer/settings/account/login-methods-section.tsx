@@ -22,7 +22,7 @@ function Methods({
   const offered = loginMethodOptions.filter(({ id }) => known.offered[id]);
   if (offered.length === 0) return <p>No login methods are currently available.</p>;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: no form is sent
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div role="group" aria-label="Login methods">
       {offered.map(({ id, logo }) => (
         <SettingRow key={id} mark={logo} title={loginMethodNames[id]}>

@@ -8,8 +8,10 @@ import { createLoginMethods } from './login-methods';
 const OFFERED = { github: true, google: true };
 const ended: (() => void)[] = [];
 
-/** The section on screen; the service's linked methods can be changed. */
-function follow() {
+/**
+ * Creates the login methods of an account for which only GitHub is linked. Tests can change this in `service.linked`.
+ */
+function openSection() {
   const service = { linked: { github: true, google: false }, isAway: false };
   const { bridge, sent } = stubService(({ path }) => {
     if (service.isAway) return reply({}, 503);
@@ -30,15 +32,15 @@ afterEach(() => {
   window.history.replaceState(null, '', '/');
 });
 
-it('shows a link as under way until the service tells of it', async () => {
-  const { service, bridge, methods, shows } = follow();
+it('shows a login method as being linked until the service confirms the link', async () => {
+  const { service, bridge, methods, shows } = openSection();
   await shows({ known: { linked: { google: false }, offered: OFFERED } });
-  // As it begins, the main process tells the session anew.
+  // The main process also reports the session when linking begins, long before the login method is linked.
   bridge.answer(authChannels.beginLink, async () => {
     bridge.emit(authChannels.onSessionChanged, snapshotOf());
     await new Promise((resolve) => setTimeout(resolve, 50));
   });
-  // The click brings the window to the front first: that load is older than the link.
+  // Clicking on the button also focuses the window, which requests the methods before the new one is linked.
   window.dispatchEvent(new Event('focus'));
   await methods.connect('google');
   await new Promise((resolve) => setTimeout(resolve, 50));
@@ -48,14 +50,14 @@ it('shows a link as under way until the service tells of it', async () => {
   await shows({ known: { linked: { google: true } }, connecting: null, error: null });
 });
 
-it('comes to rest while the token is old and can not be renewed', async () => {
-  const { bridge, sent, shows } = follow();
+it('stops requesting tokens while an expired one can’t be renewed', async () => {
+  const { bridge, sent, shows } = openSection();
   await shows({ known: { offered: OFFERED } });
   const waiting = snapshotOf({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
-  let questions = 0;
+  let tokenRequests = 0;
   bridge.answer(authChannels.acquireAccessToken, () => {
-    // Whoever asks for a token makes the main process tell the session to everybody.
-    if (++questions < 20) bridge.emit(authChannels.onSessionChanged, waiting);
+    // Whenever a token is requested, the main process reports the session again. This must not cause another request.
+    if (++tokenRequests < 20) bridge.emit(authChannels.onSessionChanged, waiting);
     return waiting;
   });
   authSession.applyDesktopSessionSnapshot(waiting);
@@ -63,11 +65,11 @@ it('comes to rest while the token is old and can not be renewed', async () => {
   window.dispatchEvent(new Event('focus'));
   await vi.waitFor(() => expect(sent.length).toBeGreaterThanOrEqual(4));
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(questions).toBe(2);
+  expect(tokenRequests).toBe(2);
 });
 
-it('says why a link did not begin or did not succeed, beside the methods', async () => {
-  const { bridge, methods, shows } = follow();
+it('shows why linking a login method has failed, also after the methods were loaded again', async () => {
+  const { bridge, methods, shows } = openSection();
   await shows({ known: { offered: OFFERED } });
   bridge.answer(authChannels.beginLink, () => Promise.reject(new Error('no browser')));
   await methods.connect('google');
@@ -81,8 +83,8 @@ it('says why a link did not begin or did not succeed, beside the methods', async
   await shows({ known: {}, error: 'Connection canceled. You can try again.' });
 });
 
-it('forgets that it could not load as soon as it can', async () => {
-  const { service, shows } = follow();
+it('hides the loading error as soon as loading succeeds', async () => {
+  const { service, shows } = openSection();
   service.isAway = true;
   window.dispatchEvent(new Event('focus'));
   await shows({ error: 'Could not load your login methods. Please try again.' });
@@ -91,9 +93,9 @@ it('forgets that it could not load as soon as it can', async () => {
   await shows({ known: { offered: OFFERED }, error: null });
 });
 
-it('reads once from the address how a link ended in an ordinary browser', async () => {
+it('shows the error in the page’s address after linking has failed, and removes it from there', async () => {
   window.history.replaceState({ kept: 1 }, '', '/chat?auth_error=unheard&provider=gitlab&tab=2');
-  const { shows } = follow();
+  const { shows } = openSection();
   await shows({ error: 'Could not connect that login method. Please try again.' });
   expect(window.location.search).toBe('?tab=2');
   expect(window.history.state).toEqual({ kept: 1 });

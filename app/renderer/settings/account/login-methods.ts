@@ -25,12 +25,15 @@ export interface KnownMethods {
 interface LoginMethods {
   known: KnownMethods | null;
   error: string | null;
-  /** Its sign-in goes on in the browser, until a load or an error tells how it ended. */
+  /** The method that is being linked. The user signs in in the browser meanwhile. */
   connecting: AuthErrorProvider | null;
 }
 
-/** How the link ended from which an ordinary browser has just come back; told once. */
-function takeLinkErrorOfAddress(): { error: AuthLoginError | null } | null {
+/**
+ * After a login method has been linked in the browser, the page's address can contain an error. Returns and removes
+ * that error, or returns null if there is none.
+ */
+function takeLinkErrorFromAddress(): { error: AuthLoginError | null } | null {
   const { pathname, search } = window.location;
   const query = new URLSearchParams(search);
   const code = query.get('auth_error');
@@ -55,7 +58,7 @@ async function beginLink(provider: AuthErrorProvider): Promise<void> {
   window.location.assign(authorization_url);
 }
 
-/** With which sign-ins an account can be used, and how it gains another one. */
+/** Manages which login methods of an account are linked, and links others. */
 export function createLoginMethods(email: string) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<LoginMethods>({
     known: null,
@@ -64,7 +67,10 @@ export function createLoginMethods(email: string) {
   });
   const change = (changes: Partial<LoginMethods>) => publish((held) => ({ ...held, ...changes }));
   let loads = 0;
-  /** The session is told anew as a link begins: that is no news of how it ends. */
+  /**
+   * Whether the linking of a login method has just begun. This changes the session, which doesn't mean that the method
+   * is linked yet.
+   */
   let isBeginning = false;
 
   async function load(): Promise<void> {
@@ -91,9 +97,9 @@ export function createLoginMethods(email: string) {
     getSnapshot,
     subscribe,
 
-    /** Keeps them up to date; answers how to end that. */
+    /** Keeps the methods up to date until the returned function is called. */
     follow(): () => void {
-      const returned = takeLinkErrorOfAddress();
+      const returned = takeLinkErrorFromAddress();
       if (returned) showLinkError(returned.error);
       const reload = () => {
         if (!isBeginning) void load();
@@ -115,7 +121,7 @@ export function createLoginMethods(email: string) {
     },
 
     async connect(provider: AuthErrorProvider): Promise<void> {
-      // A load that runs already knows nothing of this link.
+      // Makes `load` ignore the response to a request that was sent before the link.
       loads++;
       change({ connecting: provider, error: null });
       isBeginning = true;

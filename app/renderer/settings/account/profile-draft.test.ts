@@ -5,7 +5,7 @@ import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
 import { createProfileDraft } from './profile-draft';
 
 const ADA = { id: 'ada', display_name: 'Ada', primary_email: 'ada@example.com' };
-/** What the service does with the next change. */
+/** Creates the cloud service's response to a request that changes the profile. */
 let answer: (changes: object) => unknown;
 let sent: ReturnType<typeof stubService>['sent'];
 
@@ -19,8 +19,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** An answer that comes when the test says so. */
-function later() {
+/** Delays further answers until the returned function is called. */
+function delayAnswers() {
   let arrive = () => {};
   const arrival = new Promise<void>((resolve) => {
     arrive = resolve;
@@ -33,12 +33,12 @@ function later() {
   return arrive;
 }
 
-it('keeps what was written while a save ran, and says "Saved" for two seconds', async () => {
+it('keeps fields that were edited during a save, and shows “Saved” for two seconds', async () => {
   const draft = createProfileDraft(ADA);
-  // As the window hears of the account's new record.
+  // In the application, the draft is also informed about changes of the account.
   authSession.subscribe(({ user }) => user && draft.follow(user));
   draft.edit({ name: ' Ada L. ', profession: 'Designer' });
-  const arrive = later();
+  const arrive = delayAnswers();
   const saved = draft.save();
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   draft.edit({ profession: 'Founder' });
@@ -56,7 +56,7 @@ it('keeps what was written while a save ran, and says "Saved" for two seconds', 
   expect(draft.getSnapshot().isSaved).toBe(false);
 });
 
-it('says why saving was refused, and saves the same once more', async () => {
+it('shows why saving failed, and can save the same changes again', async () => {
   const draft = createProfileDraft(ADA);
   draft.edit({ name: '   ' });
   const former = answer;
@@ -74,9 +74,9 @@ it('says why saving was refused, and saves the same once more', async () => {
   expect(draft.getSnapshot()).toMatchObject({ fields: { name: 'ada' }, error: null });
 });
 
-it('gives nobody else the record of the account that was saved', async () => {
+it('ignores the saved record if the user has signed out in the meantime', async () => {
   const draft = createProfileDraft(ADA);
-  const arrive = later();
+  const arrive = delayAnswers();
   const saved = draft.save();
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
@@ -85,7 +85,7 @@ it('gives nobody else the record of the account that was saved', async () => {
   expect(authSession.getState()).toMatchObject({ user: null, status: 'unauthenticated' });
 });
 
-it('takes pictures up to their largest size', async () => {
+it('accepts pictures of up to 350 KB', async () => {
   vi.useRealTimers();
   const draft = createProfileDraft(ADA);
   const picture = (size: number) =>

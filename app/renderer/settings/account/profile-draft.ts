@@ -14,13 +14,13 @@ import {
 const LARGEST_PICTURE = 350_000;
 
 interface ProfileDraft {
-  /** As the account has them. */
+  /** The profile as stored in the account. */
   record: ProfileFields;
   fields: ProfileFields;
   isSaving: boolean;
   isSaved: boolean;
   error: string | null;
-  /** The error is about saving, which can be tried again. */
+  /** Whether `error` says that saving failed, so that the user can try again. */
   isSaveRefused: boolean;
 }
 
@@ -32,7 +32,7 @@ const readDataUrl = (file: File) =>
     reader.readAsDataURL(file);
   });
 
-/** What the user is changing about one account, until it is saved. */
+/** Manages the user's changes to their profile until they are saved. */
 export function createProfileDraft(user: AuthUser) {
   const record = profileFieldsOf(user);
   const { getSnapshot, subscribe, publish } = createSnapshotStore<ProfileDraft>({
@@ -45,7 +45,7 @@ export function createProfileDraft(user: AuthUser) {
   });
   let sent: ProfileFields | null = null;
   let pictures = 0;
-  let dropSavedMark = () => {};
+  let cancelSavedMarkTimer = () => {};
 
   const change = (changes: Partial<ProfileDraft>) =>
     publish((held) => ({ ...held, error: null, isSaveRefused: false, isSaved: false, ...changes }));
@@ -86,13 +86,13 @@ export function createProfileDraft(user: AuthUser) {
     async save(): Promise<void> {
       const { fields, record } = getSnapshot();
       sent = fields;
-      dropSavedMark();
+      cancelSavedMarkTimer();
       change({ isSaving: true });
       try {
         const { user: saved } = await authApi.updateMe(profileChangesOf(fields, record));
         follow(saved);
         publish((held) => ({ ...held, isSaving: false, isSaved: true }));
-        dropSavedMark = runLater(SAVED_MARK_MS, () =>
+        cancelSavedMarkTimer = runLater(SAVED_MARK_MS, () =>
           publish((held) => ({ ...held, isSaved: false })),
         );
       } catch (failure) {

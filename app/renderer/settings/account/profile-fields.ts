@@ -1,6 +1,6 @@
 import type { AuthUser } from '../../../shared/channels/auth';
 
-/** What a user can change about their account, as its fields show it. */
+/** The editable fields of a user's profile, as they are shown. */
 export interface ProfileFields {
   name: string;
   profession: string;
@@ -25,26 +25,35 @@ export function profileFieldsOf(user: AuthUser): ProfileFields {
   };
 }
 
-/** Only what the user has changed: another computer may have changed the rest. */
-export const profileChangesOf = (fields: ProfileFields, record: ProfileFields) => ({
-  ...(fields.name !== record.name && { display_name: fields.name.trim() || null }),
-  ...(fields.profession !== record.profession && { profession: fields.profession.trim() || null }),
-  ...(fields.picture !== record.picture && { avatar_url: fields.picture || null }),
+/** Returns only the fields that the user has changed, because another computer may have changed the rest. */
+export const profileChangesOf = (fields: ProfileFields, savedFields: ProfileFields) => ({
+  ...(fields.name !== savedFields.name && { display_name: fields.name.trim() || null }),
+  ...(fields.profession !== savedFields.profession && {
+    profession: fields.profession.trim() || null,
+  }),
+  ...(fields.picture !== savedFields.picture && { avatar_url: fields.picture || null }),
 });
 
 export const isSameProfile = (one: ProfileFields, other: ProfileFields): boolean =>
   one.name === other.name && one.profession === other.profession && one.picture === other.picture;
 
 /**
- * The fields once the account has a new record. A field follows it while it holds something known:
- * the former record's value, or what a save has sent. What the user has written since stays.
+ * Returns the fields to show after the account's profile has changed. Fields that the user has edited stay unchanged. A
+ * field counts as edited if its value is in none of the `knownProfiles`: the previous profile, and those sent for
+ * saving.
  */
 export function fieldsAfterChange(
-  fields: ProfileFields,
-  known: ProfileFields[],
-  record: ProfileFields,
+  editedFields: ProfileFields,
+  knownProfiles: ProfileFields[],
+  savedFields: ProfileFields,
 ): ProfileFields {
-  const follow = (field: keyof ProfileFields) =>
-    known.some((profile) => profile[field] === fields[field]) ? record[field] : fields[field];
-  return { name: follow('name'), profession: follow('profession'), picture: follow('picture') };
+  const updateField = (field: keyof ProfileFields) =>
+    knownProfiles.some((profile) => profile[field] === editedFields[field])
+      ? savedFields[field]
+      : editedFields[field];
+  return {
+    name: updateField('name'),
+    profession: updateField('profession'),
+    picture: updateField('picture'),
+  };
 }

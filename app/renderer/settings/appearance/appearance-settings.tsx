@@ -12,7 +12,7 @@ interface ThemeModeOption {
   label: string;
   description: string;
   icon: IconGlyph;
-  /** The system's has half of each. */
+  /** The themes shown in the option's preview image. The system option shows two halves, one in each theme. */
   surfaces: readonly Surface[];
 }
 

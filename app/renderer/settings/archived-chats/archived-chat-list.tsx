@@ -1,10 +1,10 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 
-/** `--row` in pixels. */
+/** The value of the CSS variable `--row` in pixels. */
 const ROW_HEIGHT = 30;
 
-/** However many chats there are, the page has only those near the sight. */
+/** A list of any length that renders only the chats near the visible part. */
 export function ArchivedChatList({
   count,
   children,
@@ -14,8 +14,8 @@ export function ArchivedChatList({
 }) {
   const list = useRef<HTMLUListElement>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
-  // Whatever stands above it may have grown, but not because somebody scrolls.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new with whatever is drawn around it
+  // Measured after each change, because content above the list may have grown without any scrolling.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `children` changes with everything that may move the list
   useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0), [children]);
   const virtualizer = useVirtualizer({
     count,

@@ -5,7 +5,10 @@ import { keepSecondPress } from '../../kit/keep-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 
-/** Thousands of them come by: their hints are the browser's own. */
+/**
+ * A row for an archived chat. It uses the browser's tooltips, which are faster to render when there are thousands of
+ * rows.
+ */
 export function ArchivedChatRow({
   chat,
   isRestoring,
@@ -36,7 +39,8 @@ export function ArchivedChatRow({
           aria-busy={isRestoring}
           disabled={isDisabled}
           onClick={(event) => {
-            // The next chat may stand there by then.
+            // Ignores the second click of a double click, which would unarchive the next chat when it moves to this
+            // place.
             if (event.detail) keepSecondPress(event.currentTarget, event);
             onRestore();
           }}

@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.spyOn(cloudApi, 'listProjects').mockResolvedValue(projects);
 });
 
-it('groups chats by project name, and those without one at last', () => {
+it('groups chats by project name, and puts those without a project last', () => {
   const theirs = chat('3', { project_id: 'shop', access_role: 'collaborator' });
   const groups = archivedGroups(
     [chat('1'), chat('2', { project_id: 'shop' }), theirs, chat('4', { project_id: 'gone' })],
@@ -38,7 +38,7 @@ it('groups chats by project name, and those without one at last', () => {
   ]);
 });
 
-it('brings back what it can, at most four at a time, and keeps the rest', async () => {
+it('unarchives at most four chats at a time, and keeps those that can’t be unarchived', async () => {
   const chats = ['1', '2', '3', '4', '5', '6'].map((id) => chat(id));
   const theirs = chat('theirs', { access_role: 'collaborator' });
   const agents = chat('agents', { lineage: { relationship: 'subagent' } });
@@ -76,7 +76,7 @@ it('brings back what it can, at most four at a time, and keeps the rest', async 
   expect(restoreError).toBe('1 chat could not be unarchived. Please try again.');
 });
 
-it('hears nothing of a reading that the user has left', async () => {
+it('ignores the response to a request that was sent before the user left the section', async () => {
   let answer = (_chats: Conversation[]) => {};
   const list = vi.spyOn(cloudApi, 'listArchivedConversations');
   list.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
@@ -89,7 +89,7 @@ it('hears nothing of a reading that the user has left', async () => {
   expect(archive.getSnapshot().conversations.map(({ id }) => id)).toEqual(['new']);
 });
 
-it('shows what is archived while the user looks on', async () => {
+it('shows chats that are archived while the user is looking at the list', async () => {
   const list = vi.spyOn(cloudApi, 'listArchivedConversations').mockResolvedValue([chat('1')]);
   const archive = new ArchivedChats(onRestored);
   const leave = archive.open();
@@ -102,7 +102,7 @@ it('shows what is archived while the user looks on', async () => {
       title: null,
       isArchived: true,
     });
-  // The first answer doesn't know the second chat yet.
+  // The first answer doesn't contain the third chat yet.
   list.mockResolvedValueOnce([chat('1'), chat('2')]);
   list.mockResolvedValue([chat('1'), chat('2'), chat('3')]);
   tell('2');

@@ -16,13 +16,13 @@ const REQUESTS_AT_A_TIME = 4;
 export interface ArchivedChatsState {
   conversations: readonly Conversation[];
   projects: readonly Project[];
-  /** "partial" once the first of several pages is there. */
+  /** "partial" means that the first page of results has been loaded, but not the others. */
   reading: 'begun' | 'partial' | 'complete' | 'failed';
   loadError: string | null;
   projectNamesError: string | null;
   restoreError: string | null;
   restoreNotice: string | null;
-  /** Those that are being brought back. */
+  /** The chats that are being unarchived. */
   restoringIds: ReadonlySet<string>;
 }
 
@@ -31,7 +31,7 @@ const NONE: ReadonlySet<string> = new Set();
 const isListed = (conversation: Conversation) =>
   conversation.status === 'archived' && !isSubagentConversation(conversation);
 
-/** The archived chats of the account, as the service tells them whenever the user comes to see. */
+/** Manages the account's archived chats. They are loaded again whenever the user opens the section. */
 export class ArchivedChats {
   private readonly state = createSnapshotStore<ArchivedChatsState>({
     conversations: [],
@@ -43,10 +43,10 @@ export class ArchivedChats {
     restoreNotice: null,
     restoringIds: NONE,
   });
-  /** The reading whose answers still count. */
+  /** Identifies the latest request, so that responses to earlier ones are ignored. Null while the section is closed. */
   private current: symbol | null = null;
 
-  /** `onRestored` hears that chats are back, also after the user has left. */
+  /** `onRestored` is called after chats were unarchived, even if the section has been closed in the meantime. */
   constructor(private readonly onRestored: () => void) {}
 
   getSnapshot = () => this.state.getSnapshot();
@@ -56,7 +56,10 @@ export class ArchivedChats {
     this.state.publish((state) => ({ ...state, ...change }));
   }
 
-  /** Reads everything anew, unless chats are just being brought back. Answers how to leave it. */
+  /**
+   * Loads the chats and keeps the list up to date until the returned function is called. Doesn't load them while some
+   * are being unarchived.
+   */
   open = (): (() => void) => {
     if (this.getSnapshot().restoringIds.size === 0) void this.load();
     userRealtimeChannel.on('conversationUpdated', this.follow);
@@ -66,11 +69,15 @@ export class ArchivedChats {
     };
   };
 
-  /** A chat is archived only once that can't be taken back any more: the user may be here by then. */
+  /**
+   * Loads the list again when a chat is archived or unarchived outside of this section. This also happens when the user
+   * archives a chat and opens the section right away, because archiving only takes effect after the time for undoing
+   * it.
+   */
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
-    // Whoever brings it back here sees to the list.
+    // This chat is being unarchived here, and `restoreArchivedChats` will remove it from the list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     if (before.reading !== 'complete' || (event.isArchived ?? isShown) === isShown) return;
@@ -78,7 +85,7 @@ export class ArchivedChats {
       console.warn('The archived chats could not be read again:', error);
     });
     if (!conversations || this.current !== current) return;
-    // Others came or went meanwhile.
+    // The list has changed while it was being loaded, so the response may be outdated.
     if (this.getSnapshot() !== before) return this.follow(event);
     this.change({ conversations: conversations.filter(isListed) });
   };
@@ -117,7 +124,7 @@ export class ArchivedChats {
     }
   };
 
-  /** Chats of other hosts stay: only those may bring them back. */
+  /** Unarchives chats. Only their host may do that, so chats of other hosts are left out. */
   restoreArchivedChats = async (chats: readonly Conversation[]): Promise<void> => {
     const { reading, restoringIds } = this.getSnapshot();
     const own = chats.filter(isOwnChat);

@@ -6,13 +6,13 @@ export interface ArchivedGroup {
   projectId: string | null;
   name: string;
   chats: Conversation[];
-  /** Those that the user may bring back: others' hosts decide over the rest. */
+  /** The chats that the user may unarchive. The others belong to other hosts. */
   ownChats: Conversation[];
 }
 
 export const isOwnChat = ({ access_role }: Conversation) => access_role !== 'collaborator';
 
-/** By the names of their projects, and at last the chats that have none. */
+/** Groups chats by project. The groups are sorted by name, with chats that have no project last. */
 export function archivedGroups(
   conversations: readonly Conversation[],
   projects: readonly Project[],

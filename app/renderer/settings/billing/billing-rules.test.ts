@@ -17,11 +17,11 @@ it.each([
   ['-5', null],
   [' 5', null],
   ['', null],
-])('takes %j as %j cents', (amount, cents) => {
+])('parses the amount %j as %j cents', (amount, cents) => {
   expect(centsOf(amount)).toBe(cents);
 });
 
-it('tells what a payment is made of, to the cent', () => {
+it('describes a payment to the cent, and returns null for an invalid amount', () => {
   expect(topUpQuote('25.50', 5)).toBe(
     'Payment: $25.50 · Platform fee: $1.28 · Credits received: $24.22',
   );
@@ -29,7 +29,7 @@ it('tells what a payment is made of, to the cent', () => {
   expect(topUpQuote('10.', 5)).toBeNull();
 });
 
-it('takes payments from the least to the greatest amount, at known prices', () => {
+it('accepts only payments within the limits, and only if the prices are known', () => {
   const terms = {
     minimum_top_up_cents: 500,
     maximum_top_up_cents: 50_000,
@@ -56,7 +56,7 @@ it.each([
   ['5E+1', '$50.00'],
   ['007.100', '$7.10'],
   ['12345678901234567890.12', '$12,345,678,901,234,567,890.12'],
-])('writes a coupon’s %s as %s', (amount, text) => {
+])('formats the coupon amount %s as %s', (amount, text) => {
   expect(formatCouponAmount(amount)).toBe(text);
 });
 
@@ -71,18 +71,21 @@ it.each([
   [Number.NaN, 0, 'Refreshing now'],
   [null, 3, 'Updates as active requests finish'],
   [null, 0, 'No usage to reset'],
-])('says of an allowance that is whole in %j ms: %3$s', (left, used, text) => {
-  const now = Date.parse('2027-01-01T00:00:00Z');
-  const time = left === null ? null : new Date(now + left);
-  const resetAt = time && (Number.isNaN(left) ? 'soon' : time.toISOString());
-  expect(usageResetText(resetAt, used, now)).toBe(text);
-});
+])(
+  'describes an allowance that resets in %j ms, with %j percent used, as: %s',
+  (left, used, text) => {
+    const now = Date.parse('2027-01-01T00:00:00Z');
+    const time = left === null ? null : new Date(now + left);
+    const resetAt = time && (Number.isNaN(left) ? 'soon' : time.toISOString());
+    expect(usageResetText(resetAt, used, now)).toBe(text);
+  },
+);
 
-it('never promises more of an allowance than is left', () => {
+it('rounds the remaining percentage of an allowance down, and keeps it between 0 and 100', () => {
   expect([100.4, -3, 33.6, 0].map(remainingPercent)).toEqual([0, 100, 66, 100]);
 });
 
-it('names the ways to connect a provider', () => {
+it('lists the ways to connect a provider, without unknown ones', () => {
   const labels = (...available_connection_methods: string[]) =>
     joinAlternatives(connectionMethodLabels({ available_connection_methods }));
   expect(labels('chatgpt', 'smoke', 'openrouter', 'api_key')).toBe(
@@ -92,7 +95,7 @@ it('names the ways to connect a provider', () => {
   expect(labels()).toBe('');
 });
 
-it('lists what a plan has and has not', () => {
+it('lists the same features for each plan, and whether they are included', () => {
   const lines = (plan: object, isActive = true) =>
     planFeatures({ key: 'p', name: 'P', ...plan }, isActive).map(
       ({ included, paused, detail }) => `${paused ? 'paused' : included}: ${detail}`,

@@ -15,18 +15,21 @@ import { PlanCards } from './plan-cards';
 import { PlanUsage } from './plan-usage';
 import { PAGE_OPENING, useBillingActions } from './use-billing-actions';
 
-const WHAT_IT_IS_FOR = 'Compare plans, track usage, and manage model credits.';
-const FREE_HERE =
+const DESCRIPTION = 'Compare plans, track usage, and manage model credits.';
+const FREE_ON_THIS_COMPUTER =
   'On this computer, Vostrel counts no usage and charges nothing. You pay the provider of your AI.';
 
-/** The typed amount, which the service proposes once. */
+/** Returns the amount in the field, which is initially the one that the service proposes. */
 function useTopUpAmount(proposedCents: number | undefined) {
   const [typed, setTyped] = useState<string>();
   if (typed === undefined && proposedCents) setTyped(String(proposedCents / 100));
   return [typed ?? '', setTyped] as const;
 }
 
-/** The summary, and all that follows from a new one. */
+/**
+ * Loads the billing summary and the credits. Whenever the summary has changed, also reloads the credits and
+ * preferences.
+ */
 function useFreshBilling() {
   const billing = useBillingSummary();
   const credits = useManagedCredits();
@@ -77,7 +80,7 @@ function RefreshButton({
   );
 }
 
-/** What the account pays for, has left, and can buy. */
+/** Shows what the account pays for, what is left of it, and what else can be bought. */
 export function BillingSettings({ readiness, openSection }: SettingsSectionProps) {
   const { billing, credits } = useFreshBilling();
   const summary = billing.data;
@@ -121,7 +124,9 @@ export function BillingSettings({ readiness, openSection }: SettingsSectionProps
     <>
       <SectionHeader
         title="Billing"
-        description={isServiceOnThisComputer ? `${WHAT_IT_IS_FOR} ${FREE_HERE}` : WHAT_IT_IS_FOR}
+        description={
+          isServiceOnThisComputer ? `${DESCRIPTION} ${FREE_ON_THIS_COMPUTER}` : DESCRIPTION
+        }
         actions={
           summary.can_manage && (
             <Button

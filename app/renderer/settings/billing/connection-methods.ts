@@ -6,7 +6,7 @@ const LABELS = new Map([
   ['api_key', 'an API key'],
 ]);
 
-/** How the user can connect a provider of their own. */
+/** Returns the names of the ways in which the user can connect a provider of their own. */
 export const connectionMethodLabels = (
   readiness: Pick<CredentialReadiness, 'available_connection_methods'> | null,
 ): string[] =>

@@ -8,7 +8,7 @@ const RESET = {
   status: 'applied',
   benefit: { type: 'usage_reset', windows: ['daily', 'weekly'] },
 };
-/** What the service says to each request, in their order. */
+/** The responses of the service, in the order in which they are returned. */
 let answers: unknown[];
 let sent: ReturnType<typeof stubService>['sent'];
 const onRedeemed = vi.fn();
@@ -33,14 +33,14 @@ function openForm() {
   return { ...redemption, leave, redeem };
 }
 
-/** Each request's code, and which of them were the same request. */
+/** Lists the coupon codes that were sent. The number after each code shows which requests had the same request id. */
 const requests = () => {
   const bodies = sent.map(({ body }) => body as { code: string; request_id: string });
   const ids = [...new Set(bodies.map(({ request_id }) => request_id))];
   return bodies.map(({ code, request_id }) => `${code} ${ids.indexOf(request_id) + 1}`);
 };
 
-it('asks for the same redemption until it is carried out', async () => {
+it('repeats the same request until the coupon has been applied', async () => {
   answers = [PENDING, PENDING, APPLIED];
   const form = openForm();
   await form.redeem(' welcome ', 5000);
@@ -57,7 +57,7 @@ it('asks for the same redemption until it is carried out', async () => {
   });
 });
 
-it('begins a new redemption only for another code, or where the service refused it', async () => {
+it('uses a new request id only for another code, or after the service has rejected the last request', async () => {
   const refusal = (status: number) => reply({ error: { message: `No: ${status}` } }, status);
   answers = [refusal(500), { status: 'lost' }, refusal(409), refusal(422), refusal(500), RESET];
   const form = openForm();
@@ -73,7 +73,7 @@ it('begins a new redemption only for another code, or where the service refused 
   expect(form.getSnapshot().success).toBe('Your daily and weekly usage has been reset.');
 });
 
-it('asks no more once the form is gone', async () => {
+it('stops checking the status when the form is closed', async () => {
   answers = [PENDING, PENDING];
   const form = openForm();
   await form.redeem('one', 5000);

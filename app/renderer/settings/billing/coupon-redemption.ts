@@ -9,13 +9,13 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { runLater } from '../run-later';
 import { formatCouponAmount } from './dollars';
 
-/** The service will not carry out this request again. */
-const REFUSED = [409, 422];
+/** The status codes with which the service rejects a request id. Another attempt then needs a new id. */
+const REJECTED_STATUS_CODES = [409, 422];
 
 interface CouponRedemption {
   text: string;
   isSubmitting: boolean;
-  /** The service has taken the code, and still works on it. */
+  /** Whether the service has accepted the code, and is still processing it. */
   isPending: boolean;
   error: string | null;
   success: string | null;
@@ -26,7 +26,7 @@ const benefitText = (benefit: CouponBenefit) =>
     ? `${formatCouponAmount(benefit.amount_usd)} in Vostrel credits has been added to your account.`
     : `Your ${benefit.windows.join(' and ')} usage has been reset.`;
 
-/** Redeems one code after the other, each of them once. */
+/** Redeems coupons. All requests for a code have the same id, so that the service redeems it only once. */
 export function createCouponRedemption(onRedeemed: () => void) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<CouponRedemption>({
     text: '',
@@ -37,15 +37,18 @@ export function createCouponRedemption(onRedeemed: () => void) {
   });
   const change = (changes: Partial<CouponRedemption>) =>
     publish((held) => ({ ...held, ...changes }));
-  /** Kept for as long as the service may still be at it. */
+  /**
+   * The coupon code that was sent last, and the id of that request. They are sent again until the service has accepted
+   * or rejected them.
+   */
   let attempt: { code: string; requestId: string } | null = null;
-  let dropNextCheck = () => {};
+  let cancelNextCheck = () => {};
   let isOpen = false;
 
-  function settle(result: CouponResult, checkAgain: () => void, pollInterval?: number): void {
+  function handleResult(result: CouponResult, checkAgain: () => void, pollInterval?: number): void {
     if (result.status === 'pending') {
       change({ isPending: true });
-      if (pollInterval) dropNextCheck = runLater(pollInterval, checkAgain);
+      if (pollInterval) cancelNextCheck = runLater(pollInterval, checkAgain);
     } else if (result.status === 'applied') {
       attempt = null;
       change({ isPending: false, text: '', success: benefitText(result.benefit) });
@@ -59,14 +62,14 @@ export function createCouponRedemption(onRedeemed: () => void) {
     const { text, isSubmitting } = getSnapshot();
     const code = text.trim().toUpperCase();
     if (!code || isSubmitting) return;
-    dropNextCheck();
+    cancelNextCheck();
     if (attempt?.code !== code) attempt = { code, requestId: crypto.randomUUID() };
     change({ isSubmitting: true, error: null, success: null });
     try {
       const result = await billingApi.redeemCoupon(code, attempt.requestId);
-      if (isOpen) settle(result, () => void submit(pollInterval), pollInterval);
+      if (isOpen) handleResult(result, () => void submit(pollInterval), pollInterval);
     } catch (failure) {
-      if (failure instanceof ApiResponseError && REFUSED.includes(failure.status)) {
+      if (failure instanceof ApiResponseError && REJECTED_STATUS_CODES.includes(failure.status)) {
         attempt = null;
         change({ isPending: false });
       }
@@ -80,12 +83,12 @@ export function createCouponRedemption(onRedeemed: () => void) {
     subscribe,
     submit,
     write: (text: string) => change({ text, error: null, success: null }),
-    /** Answers how to leave it: then nothing is asked any more. */
+    /** Returns a function that stops checking the status. Call it when the form is closed. */
     open(): () => void {
       isOpen = true;
       return () => {
         isOpen = false;
-        dropNextCheck();
+        cancelNextCheck();
       };
     },
   };

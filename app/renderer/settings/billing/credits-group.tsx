@@ -60,11 +60,11 @@ function TopUp({ summary, amount, onAmountChange, opening, addFunds }: TopUpProp
 
 export interface CreditsGroupProps extends TopUpProps {
   refresh: ReactNode;
-  /** Whether credits are spent without asking. */
+  /** The setting that spends credits automatically. */
   spending: { isOn: boolean; isLocked: boolean; isSaving: boolean; onChange(isOn: boolean): void };
 }
 
-/** The account's credits; nothing where there are none and none to buy. */
+/** Shows the account's credits. Renders nothing if there are none and none can be bought. */
 export function CreditsGroup({ refresh, spending, ...topUp }: CreditsGroupProps) {
   const {
     can_top_up = false,
@@ -105,7 +105,8 @@ export function CreditsGroup({ refresh, spending, ...topUp }: CreditsGroupProps)
             aria-label="Use credits automatically"
             checked={spending.isOn}
             disabled={spending.isLocked}
-            // The keyboard keeps its place while the choice is saved.
+            // While the choice is being saved, the switch ignores clicks, but isn't `disabled`, because it would lose
+            // the focus.
             aria-disabled={spending.isSaving}
             onCheckedChange={(isOn) => spending.isSaving || spending.onChange(isOn)}
           />

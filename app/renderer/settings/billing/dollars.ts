@@ -1,4 +1,4 @@
-const dollars = (maximumFractionDigits: number) =>
+const createDollarFormat = (maximumFractionDigits: number) =>
   new Intl.NumberFormat('en-US', {
     style: 'currency',
     currency: 'USD',
@@ -6,17 +6,17 @@ const dollars = (maximumFractionDigits: number) =>
     maximumFractionDigits,
   });
 
-const credits = dollars(4);
-const prices = dollars(2);
+const credits = createDollarFormat(4);
+const prices = createDollarFormat(2);
 
-/** Credits are spent in parts of a cent. */
+/** Formats an amount of credits, which can include fractions of a cent. */
 export const formatCredits = (usd: number): string => credits.format(usd);
 
 export const formatPrice = (cents: number): string => prices.format(cents / 100);
 
 const DECIMAL = /^(\d*)\.?(\d*)(?:e([+-]?\d{1,3}))?$/i;
 
-/** Shifts the digits of a decimal text, so that none of them is lost. */
+/** Formats a decimal number that is given as text. Doesn't convert it to a JavaScript number, which could round it. */
 export function formatCouponAmount(amount: string): string {
   const [, whole = '', fraction = '', exponent = '0'] = DECIMAL.exec(amount.trim()) ?? [];
   const point = whole.length + Number(exponent);

@@ -21,7 +21,7 @@ const PlanFeatureItem = (feature: PlanFeature) => (
 
 interface PlanCardsProps {
   options: BillingPlanOption[];
-  /** A page of the payment provider is about to open. */
+  /** Whether a payment page is about to open. */
   busy: boolean;
   includedActive: boolean;
   paidUntil?: string | null;
@@ -73,7 +73,7 @@ function PlanCard({
   );
 }
 
-/** What the account can buy, and what is in it. */
+/** The plans that the account can have, with their prices and features. */
 export function PlanCards({ options, ...card }: PlanCardsProps) {
   if (options.length === 0) {
     return (

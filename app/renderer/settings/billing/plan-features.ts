@@ -13,7 +13,7 @@ const publishedSites = (sites: number | null) =>
     ? 'Unlimited published sites'
     : `${sites} published ${sites === 1 ? 'site' : 'sites'}`;
 
-/** What a plan has and has not, always in the same lines. */
+/** Returns the features of a plan. Each plan has the same list, including features that it lacks. */
 export function planFeatures(
   plan: BillingPlanOption,
   isIncludedUsageActive: boolean,

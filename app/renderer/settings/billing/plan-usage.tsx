@@ -4,7 +4,7 @@ import { ErrorBanner } from '../../kit';
 import { SettingsBlock } from '../section-layout';
 import { UsageMeter } from './usage-meter';
 
-const timeOf = (moment: string) =>
+const formatTime = (moment: string) =>
   new Date(moment).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 
 function Allowance({ credits }: { credits: ManagedCredits }) {
@@ -43,7 +43,7 @@ function Allowance({ credits }: { credits: ManagedCredits }) {
   );
 }
 
-/** What is left of the usage that the plan includes. */
+/** Shows what is left of the usage that the plan includes. */
 export function PlanUsage({ credits, refresh }: { credits: ManagedCredits; refresh: ReactNode }) {
   const confirmedAt = credits.summary?.included_usage?.confirmed_at;
   return (
@@ -52,7 +52,7 @@ export function PlanUsage({ credits, refresh }: { credits: ManagedCredits; refre
       description="Your remaining daily and weekly allowance."
       actions={
         <div className="billing__refresh">
-          {confirmedAt && <small>Updated {timeOf(confirmedAt)}</small>}
+          {confirmedAt && <small>Updated {formatTime(confirmedAt)}</small>}
           {refresh}
         </div>
       }

@@ -3,13 +3,16 @@ import { formatCredits } from './dollars';
 
 const AMOUNT = /^(\d+)(?:\.(\d{1,2}))?$/;
 
-/** The typed dollars in cents; null for what is no amount. */
+/** Converts an amount typed in dollars to cents. Returns null if it isn't a valid amount. */
 export function centsOf(amount: string): number | null {
   const [, dollars, cents = ''] = AMOUNT.exec(amount) ?? [];
   return dollars === undefined ? null : Number(dollars) * 100 + Number(cents.padEnd(2, '0'));
 }
 
-/** What a payment is made of. */
+/**
+ * Describes a payment: the amount, the fee, and the credits that the user receives. Returns null if the amount is
+ * invalid.
+ */
 export function topUpQuote(amount: string, feePercent: number): string | null {
   const payment = centsOf(amount);
   if (payment === null) return null;
@@ -32,7 +35,10 @@ export function topUpBounds({ minimum_top_up_cents = 0, maximum_top_up_cents = 0
   };
 }
 
-/** What the checkout is asked for; throws what the user has to change first. */
+/**
+ * Returns the amount and the version of the prices for the checkout request. Throws an error with a message for the
+ * user if the amount isn't allowed or the prices are unknown.
+ */
 export function topUpOf(amount: string, terms: TopUpTerms): [cents: number, version: string] {
   const { minimum_top_up_cents = 0, maximum_top_up_cents = 0, top_up_pricing_version } = terms;
   const cents = centsOf(amount);

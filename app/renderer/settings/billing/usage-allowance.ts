@@ -2,11 +2,11 @@ const MINUTE_MS = 60_000;
 const HOUR = 60;
 const DAY = 24 * HOUR;
 
-/** A part of a percent is not counted as remaining. */
+/** Returns the remaining percentage, rounded down. */
 export const remainingPercent = (usedPercent: number): number =>
   Math.min(100, Math.max(0, Math.floor(100 - usedPercent)));
 
-/** When an allowance is whole again. */
+/** Describes when an allowance is reset. */
 export function usageResetText(
   resetAt: string | null | undefined,
   usedPercent: number,

@@ -1,7 +1,7 @@
 import { ProgressBar } from '../../kit';
 import { remainingPercent, usageResetText } from './usage-allowance';
 
-/** What is left of an allowance, and when it is whole again. */
+/** Shows what is left of an allowance, and when it is reset. */
 export function UsageMeter({
   label,
   usedPercent,

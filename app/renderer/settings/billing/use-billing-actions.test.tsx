@@ -39,7 +39,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('opens the checkout of a valid amount, and asks for no other', async () => {
+it('opens the checkout for a valid amount, and sends no request for an invalid one', async () => {
   const { opened, sent, result, settled } = openBilling();
   act(() => result.current.addFunds('4.99'));
   await settled();
@@ -55,7 +55,7 @@ it('opens the checkout of a valid amount, and asks for no other', async () => {
 });
 
 it.each(['http://pay.example.com/c', 'https://pay.example.com.evil.example/c'])(
-  'refuses to open %s, and a portal whose host nobody knows',
+  'refuses to open the checkout at %s, and a billing portal whose host isn’t configured',
   async (url) => {
     const { opened, lines, result, settled } = openBilling(url);
     act(() => result.current.purchase('pro'));
@@ -69,7 +69,7 @@ it.each(['http://pay.example.com/c', 'https://pay.example.com.evil.example/c'])(
   },
 );
 
-it('opens nothing once the section is left', async () => {
+it('opens no payment page after the user has left the section', async () => {
   const { opened, sent, result, unmount } = openBilling();
   act(() => result.current.purchase('pro'));
   unmount();
@@ -78,7 +78,7 @@ it('opens nothing once the section is left', async () => {
   expect(opened).toEqual([]);
 });
 
-it('says why the choice about credits was not saved', async () => {
+it('shows why the choice to use credits could not be saved', async () => {
   const { result } = openBilling();
   await act(async () => result.current.spendCredits(true));
   expect(result.current).toMatchObject({ error: 'Not now.', savingWallet: false });

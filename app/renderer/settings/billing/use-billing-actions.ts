@@ -10,10 +10,10 @@ import { failureText } from '../../services/cloud/errors/failure-text';
 import { windowSettings } from '../../services/session/window-settings';
 import { topUpOf } from './top-up';
 
-/** Why nothing else can be paid meanwhile. */
+/** The reason why all payment buttons are disabled while a page is being opened. */
 export const PAGE_OPENING = 'A payment page is about to open';
 
-/** Whether the component is still there when an answer comes. */
+/** Returns a function that tells whether the component is still mounted. */
 function useIsMounted(): () => boolean {
   const isMounted = useRef(false);
   useEffect(() => {
@@ -25,7 +25,7 @@ function useIsMounted(): () => boolean {
   return useCallback(() => isMounted.current, []);
 }
 
-/** What the buttons of the billing section do, and why the latest of it failed. */
+/** Provides the actions of the billing section, and the error of the last one. */
 export function useBillingActions(summary: BillingSummary | undefined, refreshCredits: () => void) {
   const { savePreferences } = useUserPreferences();
   const isMounted = useIsMounted();

@@ -33,7 +33,7 @@ function open(bridge: object) {
   return { click, show: (active: boolean) => act(async () => rerender(draw(active))) };
 }
 
-it('tells whether Vostrel Git is there, and looks again when asked or come back to', async () => {
+it('shows whether Vostrel Git is available, and checks again on “Retry” and when the window gets the focus', async () => {
   const status = vi.fn(async (): Promise<object> => ({ success: false, error: 'No answer.' }));
   const { click } = open({ status });
   await screen.findByText('No answer.');
@@ -48,7 +48,7 @@ it('tells whether Vostrel Git is there, and looks again when asked or come back 
   await screen.findByText('Unavailable');
 });
 
-it('connects the GitHub App once at a time, and gives up when the user leaves', async () => {
+it('starts only one connection to the GitHub App at a time, and cancels it when the user leaves the section', async () => {
   let finish = (_answer: object) => {};
   let approve = (_approval: object) => {};
   const connect = vi.fn(() => new Promise<object>((resolve) => (finish = resolve)));
@@ -79,7 +79,7 @@ it('connects the GitHub App once at a time, and gives up when the user leaves', 
   await show(true);
   expect([screen.queryByText('ABCD-1234'), screen.queryByText('Cancelled.')]).toEqual([null, null]);
 
-  // The status is read anew.
+  // The button stays disabled until the status has been loaded again.
   await waitFor(() =>
     expect(screen.getByText('Connect GitHub', { selector: 'button' })).toHaveProperty(
       'disabled',

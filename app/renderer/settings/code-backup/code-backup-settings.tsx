@@ -9,10 +9,10 @@ import { DeviceApprovalDialog, DisconnectDialog, GitHubCliDialog } from './githu
 import { useGitHubConnection } from './use-github-connection';
 import './code-backup-settings.css';
 
-const STORAGE =
+const VOSTREL_GIT_DESCRIPTION =
   'Private source storage managed by Vostrel. No GitHub account required. Projects that you open with a Git history of their own are not backed up here until you publish them or create a pull request.';
 
-/** Where the user's code is backed up. */
+/** Lets the user connect the services to which their code can be backed up. */
 export function CodeBackupSettings({ active }: SettingsSectionProps) {
   const github = useGitHubConnection(active);
   const { isOffered, status, error } = github;
@@ -49,7 +49,11 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
             </span>
           }
           title="Private Vostrel repository"
-          description={isServiceOnThisComputer ? `Kept on this computer. ${STORAGE}` : STORAGE}
+          description={
+            isServiceOnThisComputer
+              ? `Kept on this computer. ${VOSTREL_GIT_DESCRIPTION}`
+              : VOSTREL_GIT_DESCRIPTION
+          }
         >
           {isPending ? (
             <Skeleton style={{ width: 56, height: 20 }} />

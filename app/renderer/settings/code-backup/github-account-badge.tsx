@@ -2,7 +2,7 @@ import { Avatar, AvatarFallback, AvatarImage } from '../../kit';
 
 const PICTURE = 'data:image/png;base64,';
 
-/** Whose account it is on GitHub. */
+/** Shows the name and picture of a GitHub account. */
 export function GitHubAccountBadge({
   login,
   avatarUrl,

@@ -115,7 +115,7 @@ function CliRow({ github, onConnectCli }: Omit<GitHubAccountsProps, 'onDisconnec
   );
 }
 
-/** The accounts by which Vostrel reaches GitHub. */
+/** The accounts with which Vostrel accesses GitHub. */
 export function GitHubAccounts(props: GitHubAccountsProps) {
   const { github, onConnectCli } = props;
   const { error, isBusy, isOffered, isRefreshing, status } = github;

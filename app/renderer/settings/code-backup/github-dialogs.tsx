@@ -39,7 +39,7 @@ function GitHubDialog({
   );
 }
 
-/** The code that the user types on GitHub's page. */
+/** Shows the code that the user must enter on GitHub's page. */
 export function DeviceApprovalDialog({
   approval,
   onCancel,
@@ -80,7 +80,7 @@ function CliSteps({
   status: GitHubIntegrationStatus;
   onInstall(): void;
 }) {
-  const at = `--hostname ${windowSettings.githubHost}`;
+  const hostOption = `--hostname ${windowSettings.githubHost}`;
   return (
     <div className="cli-steps">
       {!cli.installed && (
@@ -94,10 +94,10 @@ function CliSteps({
       {cli.blockedReason && app.login ? (
         <>
           <p>Switch to the GitHub App account:</p>
-          <pre>{`gh auth switch ${at} --user ${app.login}`}</pre>
+          <pre>{`gh auth switch ${hostOption} --user ${app.login}`}</pre>
           <p>
-            If that account is not saved, run <code>{`gh auth login ${at} --web`}</code> and sign in
-            as @{app.login}.
+            If that account is not saved, run <code>{`gh auth login ${hostOption} --web`}</code> and
+            sign in as @{app.login}.
           </p>
           <p>
             If <code>GH_TOKEN</code> or <code>GITHUB_TOKEN</code> is set, update or unset it and
@@ -113,7 +113,7 @@ function CliSteps({
   );
 }
 
-/** How the user signs in with `gh`, or changes its account. */
+/** Explains how to sign in with `gh`, or how to change its account. */
 export function GitHubCliDialog({
   open,
   github,
@@ -150,7 +150,7 @@ export function GitHubCliDialog({
   );
 }
 
-/** Asks before the GitHub App is disconnected, and stays until it is. */
+/** Asks for confirmation before disconnecting the GitHub App, and stays open until that is done. */
 export function DisconnectDialog({
   open,
   github,

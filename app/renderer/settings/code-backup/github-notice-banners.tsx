@@ -2,7 +2,7 @@ import { ErrorBanner } from '../../kit';
 import { githubNotices, type NoticeRemedy } from './github-notices';
 import type { GitHubConnection } from './use-github-connection';
 
-/** What stands between the user and GitHub, each with its remedy. */
+/** Shows problems with the user's GitHub connections, each with a button to solve it. */
 export function GitHubNoticeBanners({
   github,
   onChangeCli,

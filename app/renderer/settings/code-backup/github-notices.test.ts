@@ -31,21 +31,21 @@ it.each<[string, Partial<GitHubIntegrationStatus>, [title: string, remedy?: stri
     [['GitHub accounts must match', 'accounts']],
   ],
   [
-    'gh does not say who it is',
+    'the account of gh can’t be verified',
     { cli: { ...cli, blockedReason: 'Could not verify it.' } },
     [['GitHub CLI needs attention', 'accounts']],
   ],
   [
-    'the App is lost, which is said once',
+    'the connection of the App is lost, without repeating its error',
     { app: { ...lost, recovery: 'reconnect' }, projectCreation: needsCredential },
     [['GitHub App needs attention', 'reconnect']],
   ],
   [
-    'the service is away',
+    'the service is unavailable',
     { app: { ...lost, recovery: 'retry' } },
     [['GitHub App needs attention', 'refresh']],
   ],
-])('tells what to do when %s', (_case, facts, expected) => {
+])('shows what to do when %s', (_case, facts, expected) => {
   const notices = githubNotices({ ...status, ...facts });
   expect(notices.map(({ title, remedy }) => [title, remedy])).toEqual(expected);
 });

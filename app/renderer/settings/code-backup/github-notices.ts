@@ -1,6 +1,9 @@
 import type { GitHubIntegrationStatus } from '../../../features/project-source/contract/github';
 
-/** What the user can do about it; "accounts" offers the other two together. */
+/**
+ * The button that a notice offers. "accounts" stands for two buttons: one changes the account of GitHub's CLI, the
+ * other one checks the status again.
+ */
 export type NoticeRemedy = 'authorize' | 'reconnect' | 'refresh' | 'accounts';
 
 export interface GitHubNotice {
@@ -10,10 +13,10 @@ export interface GitHubNotice {
   remedy?: NoticeRemedy;
 }
 
-const GIT_IDENTITY = 'Configure Git user.name and user.email, then refresh Code Backup.';
-const CONNECTIONS = 'Refresh your GitHub connections before creating a GitHub-backed project.';
+const GIT_IDENTITY_REQUIRED = 'Configure Git user.name and user.email, then refresh Code Backup.';
+const REFRESH_REQUIRED = 'Refresh your GitHub connections before creating a GitHub-backed project.';
 
-/** What stands between the user and GitHub, in the order in which it is shown. */
+/** Returns notices about problems with the user's GitHub connections, in the order in which they are shown. */
 export function githubNotices({
   app,
   cli,
@@ -33,15 +36,15 @@ export function githubNotices({
     notices.push({
       tone: 'warning',
       title: 'Git identity is required for new repositories',
-      description: projectCreation.message || GIT_IDENTITY,
+      description: projectCreation.message || GIT_IDENTITY_REQUIRED,
     });
   }
-  // The App's own failure says the same, with what to do.
+  // If the GitHub App reports the same problem, another notice shows it, together with a button to solve it.
   if (projectCreation.state === 'credential_required' && projectCreation.message !== app.error) {
     notices.push({
       tone: 'warning',
       title: 'GitHub setup needs attention',
-      description: projectCreation.message || CONNECTIONS,
+      description: projectCreation.message || REFRESH_REQUIRED,
     });
   }
   if (app.connected && cli.blockedReason) {

@@ -12,28 +12,31 @@ async function readStatus() {
   return answer.status;
 }
 
-/** Where code can be kept, read anew whenever the user comes to look. */
-export function useCodeBackupStatus(active: boolean, mayRead: boolean) {
+/**
+ * Provides the state of the services for code backup. It is loaded again when the section is opened and when the window
+ * gets the focus.
+ */
+export function useCodeBackupStatus(isSectionOpen: boolean, mayRead: boolean) {
   const isOffered = codeBackups()?.githubIntegration !== undefined;
-  const isRead = active && isOffered && mayRead;
+  const canRead = isSectionOpen && isOffered && mayRead;
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: STATUS_QUERY,
     queryFn: readStatus,
-    enabled: active && isOffered,
+    enabled: isSectionOpen && isOffered,
     staleTime: 0,
     refetchInterval: false,
   });
   useEffect(() => {
-    if (!isRead) return;
+    if (!canRead) return;
     const read = () => void refetch({ cancelRefetch: false });
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
-  }, [isRead, refetch]);
+  }, [canRead, refetch]);
   return {
     isOffered,
     status: data,
     error: error && (error.message || NOT_LOADED),
     isRefreshing: isFetching,
-    refresh: () => void (isRead && refetch()),
+    refresh: () => void (canRead && refetch()),
   };
 }

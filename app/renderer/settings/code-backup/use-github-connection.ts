@@ -19,20 +19,20 @@ interface Answer {
 const NOT_UPDATED = 'Could not update the GitHub connection.';
 const NO_ANSWER = 'Could not reach GitHub. Try again.';
 
-/** The account's connection to GitHub, and what the user does with it, one thing at a time. */
-export function useGitHubConnection(active: boolean) {
+/** Manages the account's connection to GitHub. Only one operation can run at a time. */
+export function useGitHubConnection(isSectionOpen: boolean) {
   const client = useQueryClient();
   const [operation, setOperation] = useState<GitHubOperation | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const [approval, setApproval] = useState<GitHubDeviceApproval | null>(null);
-  /** The disconnection can no longer be taken back. */
+  /** Whether the GitHub App is already being disconnected, so that the user can no longer cancel this. */
   const [isCommitted, setIsCommitted] = useState(false);
   const running = useRef<GitHubOperation | null>(null);
   const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(
-    active,
+    isSectionOpen,
     operation === null,
   );
-  const latest = useLatest({ active, isCommitted });
+  const latest = useLatest({ active: isSectionOpen, isCommitted });
   const github = codeBackups()?.githubIntegration;
 
   useEffect(() => {
@@ -46,14 +46,14 @@ export function useGitHubConnection(active: boolean) {
   }, [github, latest]);
 
   useEffect(() => {
-    if (!active) return;
+    if (!isSectionOpen) return;
     return () => {
       setApproval(null);
       setFailure(null);
       const isKept = running.current === 'disconnect-app' && latest().isCommitted;
       if (running.current && running.current !== 'manage-app' && !isKept) void github?.cancel();
     };
-  }, [active, github, latest]);
+  }, [isSectionOpen, github, latest]);
 
   async function run(kind: GitHubOperation, call: () => Promise<Answer>): Promise<boolean> {
     if (running.current) return false;
@@ -63,7 +63,7 @@ export function useGitHubConnection(active: boolean) {
     setIsCommitted(false);
     const tell = (text: string) => latest().active && setFailure(text);
     try {
-      // What is being read would come late, and be old by then.
+      // Cancels a request for the status that is still running. Its response would be outdated after the operation.
       await client.cancelQueries({ queryKey: STATUS_QUERY });
       const answer = await call();
       if (answer.status) client.setQueryData(STATUS_QUERY, answer.status);

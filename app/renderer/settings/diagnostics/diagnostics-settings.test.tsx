@@ -28,7 +28,7 @@ it.each<[Partial<DiagnosticsConsentStatus>, RegExp | null, RegExp, string]>([
   [{ state: 'unset' }, null, OFF, 'Enable'],
   [{ state: 'denied', uploadAvailable: false }, /^Uploads are paused/, OFF, 'Enable'],
   [{ state: 'denied_pending_sync', uploadAvailable: false }, /^Disabled locally/, OFF, 'Enable'],
-])('says of %j what is so', (changes, warning, line, button) => {
+])('describes what is shared with the consent status %j', (changes, warning, line, button) => {
   const texts = sharingTexts(createConsentStatus(changes));
   expect(texts.warnings).toEqual(warning ? [expect.stringMatching(warning)] : []);
   expect(texts.line).toMatch(line);
@@ -42,7 +42,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('lets a person end what was agreed to while the service is away, and says when it knows', async () => {
+it('lets the user disable sharing while the service is unavailable, and updates the status afterwards', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
@@ -66,7 +66,7 @@ it('lets a person end what was agreed to while the service is away, and says whe
   screen.getByText(OFF);
 });
 
-it('no longer says that logs are shared once they are not, though the service has not heard of it', async () => {
+it('shows sharing as off as soon as this computer has stopped it, even if the service hasn’t confirmed that', async () => {
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus());
@@ -90,7 +90,7 @@ it('no longer says that logs are shared once they are not, though the service ha
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('says that logs are shared also when what was agreed to at the sign-in comes into force late', async () => {
+it('shows sharing as on when the consent given at sign-in takes effect while the section is open', async () => {
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state: 'unset' }));

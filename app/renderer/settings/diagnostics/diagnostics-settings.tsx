@@ -5,7 +5,7 @@ import type { SettingsSectionProps } from '../settings-section';
 import { sharingTexts } from './sharing-texts';
 import { useDiagnosticsConsent } from './use-diagnostics-consent';
 
-/** Whether this computer shares its logs. */
+/** Shows whether this computer shares its logs, and lets the user change that. */
 export function DiagnosticsSettings({ active }: SettingsSectionProps) {
   const { status, error, isChanging, retry, change } = useDiagnosticsConsent(active);
   const { warnings, line, button, enables } = sharingTexts(status, error !== null);

@@ -4,7 +4,7 @@ export interface SharingTexts {
   warnings: string[];
   line: string;
   button: string;
-  /** What a click on the button asks for. */
+  /** Whether the button enables sharing. If false, it disables sharing. */
   enables: boolean;
 }
 
@@ -12,8 +12,8 @@ const NEEDS_CONFIRMATION =
   'Diagnostic sharing needs your confirmation. Review the description above and enable sharing to continue.';
 
 /**
- * What the section says of a decision; null stands for one that is not known yet, or that could not be
- * read: then it may be on, and whoever wants to can still end it.
+ * Returns the texts for a consent status. `status` is null until it is known. If it can't be read, the button disables
+ * sharing, because sharing may be enabled.
  */
 export function sharingTexts(
   status: DiagnosticsConsentStatus | null,
@@ -27,10 +27,10 @@ export function sharingTexts(
       enables: false,
     };
   }
-  if (!status) return off([]);
+  if (!status) return createOffTexts([]);
   const { enabled, uploadAvailable, pendingSync } = status;
   const isAllowed = status.state === 'allowed';
-  if (pendingSync) return off(['Disabled locally. Waiting to confirm with the server.']);
+  if (pendingSync) return createOffTexts(['Disabled locally. Waiting to confirm with the server.']);
   if (isAllowed && !enabled && uploadAvailable) {
     return {
       warnings: [NEEDS_CONFIRMATION],
@@ -40,7 +40,7 @@ export function sharingTexts(
     };
   }
   if (!isAllowed) {
-    return off(
+    return createOffTexts(
       uploadAvailable
         ? []
         : [
@@ -60,7 +60,7 @@ export function sharingTexts(
   };
 }
 
-const off = (warnings: string[]): SharingTexts => ({
+const createOffTexts = (warnings: string[]): SharingTexts => ({
   warnings,
   line: 'Diagnostic sharing is off.',
   button: 'Enable diagnostics',

@@ -3,44 +3,47 @@ import type { DiagnosticsConsentStatus } from '../../../shared/channels/diagnost
 import { diagnostics } from '../../services/platform/main-process';
 import { consentDecisions } from '../../services/session/consent-decisions';
 
-type Door = NonNullable<ReturnType<typeof diagnostics>>;
+type DiagnosticsApi = NonNullable<ReturnType<typeof diagnostics>>;
 
 const READ_AGAIN_MS = 5000;
 
-const read = (door: Door) => door.getConsent();
+const read = (api: DiagnosticsApi) => api.getConsent();
 
-/** The decision as the main process knows it, asked anew each time that the section is shown. */
-export function useDiagnosticsConsent(active: boolean) {
+/** Manages the user's consent to share logs. Requests the current status whenever the section is opened. */
+export function useDiagnosticsConsent(isSectionOpen: boolean) {
   const [status, setStatus] = useState<DiagnosticsConsentStatus | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [isChanging, setIsChanging] = useState(false);
   const latest = useRef(0);
 
-  /** Of several requests under way only the last one counts. */
+  /** Sends a request and shows its result, unless another request was sent in the meantime. */
   const ask = useCallback(
-    async (request: (door: Door) => Promise<DiagnosticsConsentStatus>, failure: string) => {
-      const door = diagnostics();
-      if (!door) return;
+    async (
+      request: (api: DiagnosticsApi) => Promise<DiagnosticsConsentStatus>,
+      failure: string,
+    ) => {
+      const api = diagnostics();
+      if (!api) return;
       latest.current += 1;
-      const own = latest.current;
-      const answer = await request(door).catch(() => null);
-      if (own !== latest.current) return;
+      const requestNumber = latest.current;
+      const answer = await request(api).catch(() => null);
+      if (requestNumber !== latest.current) return;
       if (answer) setStatus(answer);
       else setError(failure);
     },
     [],
   );
 
-  // What was agreed to at the sign-in may come into force while the section is shown.
+  // Changes when the consent that the user gave at sign-in takes effect. The status then has to be read again.
   const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each decision is a new answer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must read the status again after each decision
   useEffect(() => {
-    if (active) void ask(read, 'Diagnostics consent is currently unavailable.');
-  }, [active, ask, decisions]);
+    if (isSectionOpen) void ask(read, 'Diagnostics consent is currently unavailable.');
+  }, [isSectionOpen, ask, decisions]);
 
-  // The cloud service is away: what is missing comes by itself once it is there again.
+  // Requests the status regularly until it is known, and until the cloud service has confirmed the last change.
   const isUnread = status === null && error !== null;
-  const isWaiting = active && !isChanging && (isUnread || status?.pendingSync === true);
+  const isWaiting = isSectionOpen && !isChanging && (isUnread || status?.pendingSync === true);
   useEffect(() => {
     if (!isWaiting) return;
     const timer = setInterval(async () => {
@@ -73,12 +76,15 @@ export function useDiagnosticsConsent(active: boolean) {
   };
 }
 
-/** Without the cloud service it is off all the same, and the decision then says what is missing. */
-async function disable(door: Door): Promise<DiagnosticsConsentStatus> {
+/**
+ * Disables sharing, even if the cloud service is unavailable. In that case, the returned status is marked as not
+ * confirmed yet.
+ */
+async function disable(api: DiagnosticsApi): Promise<DiagnosticsConsentStatus> {
   try {
-    return await door.setConsent(false);
+    return await api.setConsent(false);
   } catch (error) {
-    const status = await door.getConsent();
+    const status = await api.getConsent();
     if (status.state === 'allowed') throw error;
     return status;
   }

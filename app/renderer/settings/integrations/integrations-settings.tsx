@@ -1,6 +1,6 @@
 import { SectionHeader } from '../section-layout';
 
-/** No service can be connected yet. */
+/** The section for services that can be connected. There are none yet. */
 export const IntegrationsSettings = () => (
   <>
     <SectionHeader title="Integrations" description="Connect the services you use with Vostrel." />

@@ -21,9 +21,9 @@ const STORED: StoredDefaults = {
   isUsingFallback: false,
   providers,
 };
-const modelOf = ({ default_model_selection }: ChatDefaults) => default_model_selection.model_id;
+const getModelId = ({ default_model_selection }: ChatDefaults) => default_model_selection.model_id;
 
-/** The draft with a clock and a service that move when the test says so. */
+/** Creates a draft whose timers and save requests are controlled by the test. */
 function openDraft(stored = STORED) {
   let now = 0;
   const timers = new Set<{ at: number; run(): void }>();
@@ -51,9 +51,9 @@ function openDraft(stored = STORED) {
   return {
     draft: createPreferenceDraft(stored, save, keepUnsaved, runLater),
     asked,
-    /** What a window that ended now would leave to the next one. */
-    unsaved: () => [...unsaved].map(modelOf),
-    models: () => asked.map(({ defaults }) => modelOf(defaults)),
+    /** The models in the unsaved defaults, which are saved when the next window opens. */
+    unsaved: () => [...unsaved].map(getModelId),
+    models: () => asked.map(({ defaults }) => getModelId(defaults)),
     settle,
     async pass(milliseconds: number) {
       now += milliseconds;
@@ -65,7 +65,7 @@ function openDraft(stored = STORED) {
   };
 }
 
-it('saves two quick choices as one, and says so for two seconds', async () => {
+it('saves two quick choices together, and shows “Saved” for two seconds', async () => {
   const { draft, asked, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await pass(349);
@@ -82,7 +82,7 @@ it('saves two quick choices as one, and says so for two seconds', async () => {
   expect(draft.getSnapshot().isSaved).toBe(false);
 });
 
-it('saves a choice made right before the settings close', async () => {
+it('saves a choice immediately if the settings are closed right after it', async () => {
   const { draft, models, settle, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   draft.close();
@@ -94,7 +94,7 @@ it('saves a choice made right before the settings close', async () => {
   expect(models()).toEqual(['two']);
 });
 
-it('leaves to the next window what the service has not taken yet', async () => {
+it('stores choices until the service has accepted them, so that the next window can save them', async () => {
   const { draft, asked, unsaved, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   draft.choose({ default_model_selection: model('three') });
@@ -108,7 +108,7 @@ it('leaves to the next window what the service has not taken yet', async () => {
   expect(unsaved()).toEqual([]);
 });
 
-it('lets one save follow the other, and the last choice win', async () => {
+it('saves one change after the other, and ends with the last choice', async () => {
   const { draft, asked, models, pass, settle } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await pass(350);
@@ -119,10 +119,10 @@ it('lets one save follow the other, and the last choice win', async () => {
   await settle();
   expect(models()).toEqual(['two']);
   await asked[0]?.answer();
-  // What is stored now arrives as the service's answer to the first one.
+  // The first save was successful, and has changed the stored preferences.
   draft.follow({ ...STORED, default_model_selection: model('two') });
   expect(models()).toEqual(['two', 'one']);
-  expect(modelOf(draft.getSnapshot())).toBe('one');
+  expect(getModelId(draft.getSnapshot())).toBe('one');
   await asked[1]?.answer();
   expect(draft.getSnapshot()).toMatchObject({ isDirty: false, isSaved: true });
 });
@@ -141,7 +141,7 @@ it('keeps a choice that could not be saved, and saves it on request', async () =
   expect(draft.getSnapshot()).toMatchObject({ error: null, isSaved: true });
 });
 
-it('writes nothing over a set that it does not know, nor a model that nobody offers', async () => {
+it('saves nothing while the stored preferences are unknown or the chosen model is unavailable', async () => {
   const { draft, asked, pass } = openDraft({ ...STORED, isUsingFallback: true });
   draft.choose({ default_coding_agent: 'claude' });
   await pass(350);
@@ -154,13 +154,13 @@ it('writes nothing over a set that it does not know, nor a model that nobody off
   expect(asked).toHaveLength(1);
 });
 
-it('goes back to what is stored, and says when that cannot be read', async () => {
+it('restores the stored preferences on reload, and shows an error if they can’t be read', async () => {
   const { draft, asked, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await draft.reload(async () => {});
   await pass(350);
   expect(asked).toEqual([]);
-  expect(modelOf(draft.getSnapshot())).toBe('one');
+  expect(getModelId(draft.getSnapshot())).toBe('one');
   expect(draft.getSnapshot()).toMatchObject({ isSaving: false, isDirty: false });
 
   await draft.reload(() => Promise.reject(new Error('Out of order')));

@@ -9,23 +9,23 @@ import type { UserPreferences } from '../../services/session/user-preferences';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type RunLater, SAVED_MARK_MS } from '../run-later';
 
-/** A further choice within this time goes along. */
+/** The delay before a choice is saved, so that several quick choices are saved together. */
 const SAVE_DELAY_MS = 350;
 
-/** What new chats begin with. */
+/** The defaults for new chats. */
 export type ChatDefaults = Pick<
   UserPreferences,
   'default_model_selection' | 'default_coding_agent'
 >;
 
 export interface StoredDefaults extends ChatDefaults {
-  /** The account's own set is not known: nothing may be written over it. */
+  /** Whether the account's preferences couldn't be loaded, and other values are shown. These must not be saved. */
   isUsingFallback: boolean;
   providers: ProviderAvailability;
 }
 
 interface PreferenceDraft extends ChatDefaults {
-  /** The user has chosen what is not saved yet. */
+  /** Whether there are choices that haven't been saved yet. */
   isDirty: boolean;
   isSaving: boolean;
   isSaved: boolean;
@@ -33,7 +33,7 @@ interface PreferenceDraft extends ChatDefaults {
   error: string | null;
 }
 
-const defaultsOf = ({
+const getUsableDefaults = ({
   default_model_selection,
   default_coding_agent,
   providers,
@@ -42,16 +42,18 @@ const defaultsOf = ({
   default_coding_agent,
 });
 
-/** The defaults as the user changes them, which save themselves. */
+/** Manages the defaults for new chats, and saves changes automatically. */
 export function createPreferenceDraft(
-  first: StoredDefaults,
+  initialDefaults: StoredDefaults,
   save: (defaults: ChatDefaults) => Promise<ChatDefaults>,
-  /** Outlasts the window's end, until they are forgotten. */
+  /**
+   * Stores defaults that haven't been saved yet, in case the window closes first. Returns a function that removes them.
+   */
   keepUnsaved: (defaults: ChatDefaults) => () => void,
   runLater: RunLater,
 ) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<PreferenceDraft>({
-    ...defaultsOf(first),
+    ...getUsableDefaults(initialDefaults),
     isDirty: false,
     isSaving: false,
     isSaved: false,
@@ -60,13 +62,13 @@ export function createPreferenceDraft(
   });
   const change = (changes: Partial<PreferenceDraft>) =>
     publish((held) => ({ ...held, ...changes }));
-  let stored = first;
-  /** Moves on with all that makes an earlier save pointless. */
+  let stored = initialDefaults;
+  /** Increases whenever the results of earlier saves have to be ignored. */
   let sequence = 0;
   let waiting: { start(): void; drop(): void } | null = null;
   let lastSave = Promise.resolve();
   let forgetUnsaved = () => {};
-  let dropSavedMark = () => {};
+  let cancelSavedMarkTimer = () => {};
 
   const canSave = () => {
     const { isDirty, default_model_selection } = getSnapshot();
@@ -77,7 +79,7 @@ export function createPreferenceDraft(
     );
   };
 
-  function outdateSaves(): void {
+  function discardSaves(): void {
     sequence++;
     waiting?.drop();
     waiting = null;
@@ -90,9 +92,9 @@ export function createPreferenceDraft(
       const saved = await save(defaults);
       if (!isWanted()) return;
       forgetUnsaved();
-      dropSavedMark();
+      cancelSavedMarkTimer();
       change({ ...saved, isDirty: false, isSaving: false, isSaved: true });
-      dropSavedMark = runLater(SAVED_MARK_MS, () => change({ isSaved: false }));
+      cancelSavedMarkTimer = runLater(SAVED_MARK_MS, () => change({ isSaved: false }));
     } catch (failure) {
       if (!isWanted()) return;
       forgetUnsaved();
@@ -100,8 +102,8 @@ export function createPreferenceDraft(
     }
   }
 
-  function planSave(): void {
-    outdateSaves();
+  function scheduleSave(): void {
+    discardSaves();
     if (!canSave()) {
       change({ isSaving: false });
       return;
@@ -124,24 +126,25 @@ export function createPreferenceDraft(
 
     choose(choice: Partial<ChatDefaults>): void {
       change({ ...choice, isDirty: true, isSaved: false, error: null });
-      planSave();
+      scheduleSave();
     },
 
-    retry: planSave,
+    retry: scheduleSave,
 
-    /** Shows what is stored now, unless the user has chosen something else. */
+    /** Must be called when the stored defaults have changed. Shows them, unless the user has made another choice. */
     follow(next: StoredDefaults): void {
       const couldSave = canSave();
       stored = next;
       const { isDirty, error } = getSnapshot();
-      if (!isDirty) change({ ...defaultsOf(next), error: next.isUsingFallback ? error : null });
-      else if (canSave() !== couldSave) planSave();
+      if (!isDirty)
+        change({ ...getUsableDefaults(next), error: next.isUsingFallback ? error : null });
+      else if (canSave() !== couldSave) scheduleSave();
     },
 
     async reload(refresh: () => Promise<unknown>): Promise<void> {
-      outdateSaves();
+      discardSaves();
       const settled = { isDirty: false, isSaving: false, isSaved: false, error: null };
-      change({ ...defaultsOf(stored), ...settled, isReloading: true });
+      change({ ...getUsableDefaults(stored), ...settled, isReloading: true });
       try {
         await refresh();
       } catch (failure) {
@@ -150,7 +153,7 @@ export function createPreferenceDraft(
       change({ isReloading: false });
     },
 
-    /** What waits is saved at once. */
+    /** Saves a pending choice immediately. */
     close(): void {
       waiting?.drop();
       waiting?.start();

@@ -33,7 +33,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
   const [draft] = useState(() => {
     const isSameAccount = createFence(() => authSession.getState().user?.id);
     const save = async (defaults: ChatDefaults) => {
-      // The settings also close because somebody else has signed in.
+      // Saving can begin when the settings close. If they close because another user signs in, nothing may be saved.
       if (!isSameAccount()) throw new Error('The account has changed.');
       return (await savePreferences(defaults)).preferences;
     };
@@ -65,7 +65,7 @@ function SaveState({
   return isUsingFallback ? RELOAD_FIRST : 'Changes save automatically';
 }
 
-/** What new chats begin with. */
+/** Lets the user choose the defaults for new chats. */
 export function PreferencesSettings({
   active,
   availableProviders,
@@ -80,7 +80,7 @@ export function PreferencesSettings({
   } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
     usePreferenceDraft(providers);
-  // Another computer may have changed them: both are saved together.
+  // The two defaults are saved together. Loads both again, so that a change from another computer isn't overwritten.
   useEffect(() => {
     if (active) refreshPreferences({ background: true }).catch(() => {});
   }, [active, refreshPreferences]);
@@ -101,7 +101,7 @@ export function PreferencesSettings({
         {failure && <ErrorBanner title={failure} />}
         <div>
           <FieldRow label="Default Reasoning Model">
-            {/* biome-ignore lint/a11y/useSemanticElements: no form is sent */}
+            {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
             <div role="group">
               <ModelPicker
                 variant="field"
@@ -111,7 +111,7 @@ export function PreferencesSettings({
                 disabledReason={RELOAD_FIRST}
                 onChange={(selection) => {
                   draft.choose({ default_model_selection: selection });
-                  // Else new chats would go on with “Auto”.
+                  // Turns off “Auto”, which would choose another model for new chats.
                   const { user } = authSession.getState();
                   if (user) storeRoutingIntent(user.id, 'manual');
                 }}

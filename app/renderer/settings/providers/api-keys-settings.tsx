@@ -14,7 +14,7 @@ import { OpenRouterOAuthControl } from './open-router-oauth-control';
 import { ProviderKeyRow } from './provider-key-row';
 import './providers.css';
 
-/** The accounts and keys of the user's own that agents work with. */
+/** Lets users connect their own accounts and API keys, which agents then use. */
 export function ApiKeysSettings({
   isBillingEnabled,
   openSection,

@@ -32,7 +32,7 @@ const CHATGPT: ProviderSignInOptions = {
 };
 
 interface CodexOAuthControlProps {
-  /** Whether accounts can be connected; one that is connected already stays in sight. */
+  /** Whether the user can connect a ChatGPT account. An account that is already connected is shown in any case. */
   isOffered: boolean;
   onCredentialStateChanged(): Promise<unknown>;
   reconnectRequest: ReconnectRequest | null;
@@ -69,7 +69,7 @@ function ChatGptRow({
   );
 }
 
-/** Connects the user's ChatGPT account. Nothing where this computer can't be reached. */
+/** Lets the user connect a ChatGPT account. Renders nothing if the window has no access to this computer. */
 export function CodexOAuthControl(props: CodexOAuthControlProps) {
   const family = platformCapabilities().credentials.codexOAuth();
   return family ? <ChatGptRow family={family} {...props} /> : null;

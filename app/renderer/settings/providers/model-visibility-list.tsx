@@ -12,9 +12,9 @@ export function ModelVisibilityList({
   onToggle,
 }: {
   groups: readonly ModelGroup[];
-  /** Whether the service knows such choices. */
+  /** Whether the service can store which models are enabled. */
   isSupported: boolean;
-  /** Nothing can be saved now. */
+  /** Whether the switches are disabled, because no choice can be saved at the moment. */
   isLocked: boolean;
   isSaving: boolean;
   error: string | null;
@@ -47,7 +47,7 @@ export function ModelVisibilityList({
                   aria-describedby={help ? `${controlId}-help` : undefined}
                   checked={isEnabled}
                   disabled={isLocked || isLast}
-                  // The keyboard keeps its place while a choice is saved.
+                  // Not `disabled`, so that the switch keeps the focus while the choice is being saved.
                   aria-disabled={isSaving}
                   onCheckedChange={(value) => isSaving || onToggle(id, value)}
                 />

@@ -16,7 +16,7 @@ it.each([
   [['gpt', 'mini'], null],
   [['opus'], 'opus'],
   [[], null],
-])('keeps the last model of %j', (enabled, last) => {
+])('if the models %j are enabled, prevents disabling: %j', (enabled, last) => {
   const groups = modelGroups(CATALOG, ({ model_id }) => enabled.includes(model_id));
   expect(groups.map(({ heading, models }) => [heading, ...models.map(({ id }) => id)])).toEqual([
     ['OpenAI', 'gpt', 'mini'],

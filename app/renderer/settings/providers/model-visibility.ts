@@ -14,7 +14,7 @@ export interface ModelChoice extends Pick<CatalogModel, 'label'> {
   id: string;
   help: string;
   isEnabled: boolean;
-  /** Without it no model would be left. */
+  /** Whether this is the only enabled model, which can't be disabled. */
   isLast: boolean;
 }
 
@@ -24,14 +24,14 @@ export interface ModelGroup {
   models: ModelChoice[];
 }
 
-/** The models that a user may switch, by provider, in the order of the catalog. */
+/** Groups the models that a user can enable or disable by provider, in the order of the catalog. */
 export function modelGroups(
-  selectable: readonly CatalogModel[],
+  models: readonly CatalogModel[],
   isEnabled: (model: CatalogModel) => boolean,
 ): ModelGroup[] {
-  const enabled = selectable.filter(isEnabled);
+  const enabled = models.filter(isEnabled);
   const groups = new Map<string, ModelGroup>();
-  for (const model of selectable) {
+  for (const model of models) {
     const { model_id, label, help } = model;
     const provider = shownProviderOf(model);
     const heading = PROVIDER_NAMES[provider] ?? provider;

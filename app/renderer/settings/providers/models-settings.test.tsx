@@ -47,7 +47,7 @@ function show(enabled_model_ids: string[] | undefined, changes: Partial<UserPref
 const states = (switches: HTMLButtonElement[]) =>
   switches.map(({ dataset, disabled }) => (disabled ? 'locked' : dataset.state));
 
-it('goes back to what is saved when a choice could not be', async () => {
+it('restores the saved choice if a new one can’t be saved', async () => {
   let refuse = (_error: Error) => {};
   const savePreferences = vi.fn(
     () =>
@@ -58,14 +58,14 @@ it('goes back to what is saved when a choice could not be', async () => {
   const switches = show(['gpt', 'mini'], { savePreferences });
   await userEvent.click(screen.getByRole('switch', { name: 'mini' }));
   expect(states(switches)).toEqual(['locked', 'unchecked']);
-  // Another computer has switched one off meanwhile.
+  // Another computer has disabled a model in the meantime.
   expect(savePreferences).toHaveBeenCalledWith({ model_overrides: { x: false, mini: false } });
   refuse(new Error('No.'));
   await screen.findByText('Could not save models. Try again.');
   expect(states(switches)).toEqual(['checked', 'checked']);
 });
 
-it('saves nothing over choices that the service was too slow to tell', async () => {
+it('saves nothing if the service doesn’t return the current choices', async () => {
   const savePreferences = vi.fn();
   const refreshPreferences = async () => ({
     preferences: defaultUserPreferences,
@@ -79,9 +79,19 @@ it('saves nothing over choices that the service was too slow to tell', async () 
 });
 
 it.each([
-  ['a service without such choices', undefined, {}, 'Model choices need an updated'],
-  ['unread preferences', ['gpt'], { isUsingFallback: true, error: 'Away' }, 'Could not load'],
-])('can change nothing with %s', (_case, enabled, changes, words) => {
+  [
+    'a service that doesn’t support choosing models',
+    undefined,
+    {},
+    'Model choices need an updated',
+  ],
+  [
+    'preferences that could not be loaded',
+    ['gpt'],
+    { isUsingFallback: true, error: 'Away' },
+    'Could not load',
+  ],
+])('disables all switches with %s', (_case, enabled, changes, words) => {
   expect(states(show(enabled, changes))).toEqual(['locked', 'locked']);
   expect(screen.getByText(words, { exact: false })).toBeTruthy();
 });

@@ -5,7 +5,7 @@ import type { SettingsSectionProps } from '../settings-section';
 import { modelGroups } from './model-visibility';
 import { ModelVisibilityList } from './model-visibility-list';
 
-/** Which models the user is offered. */
+/** Lets the user choose which models are offered. */
 export function ModelsSettings({
   availableProviders: { model_catalog },
 }: Pick<SettingsSectionProps, 'availableProviders'>) {
@@ -17,7 +17,7 @@ export function ModelsSettings({
   const isKnown = hasResolved && !isUsingFallback;
   const isSupported = !isKnown || enabled_model_ids !== undefined;
 
-  // Another computer may have changed them.
+  // Loads the choices again, because they may have been changed on another computer.
   useEffect(() => {
     refreshPreferences({ background: true }).catch(() => {});
   }, [refreshPreferences]);
@@ -27,7 +27,8 @@ export function ModelsSettings({
     setPending(choice);
     setHasFailed(false);
     try {
-      // All choices are saved as one: what was chosen elsewhere meanwhile must be among them.
+      // All choices are saved together. Loads them again first, so that a change from another computer isn't
+      // overwritten.
       const { preferences: saved, isSavedCopy } = await refreshPreferences({ background: true });
       if (isSavedCopy) throw new Error('The service did not say what is chosen by now.');
       await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });

@@ -41,7 +41,7 @@ function OpenRouterRow({
   );
 }
 
-/** Connects the user's OpenRouter account. Nothing where this computer can't be reached. */
+/** Lets the user connect an OpenRouter account. Renders nothing if the window has no access to this computer. */
 export function OpenRouterOAuthControl(props: OpenRouterOAuthControlProps) {
   const family = platformCapabilities().credentials.openRouterOAuth();
   return family ? <OpenRouterRow family={family} {...props} /> : null;

@@ -32,7 +32,10 @@ function SavedKeyMark({ label, status }: { label: string; status: ValidationStat
   );
 }
 
-/** Saves what is typed; with nothing typed it removes what is saved. */
+/**
+ * The button next to an API key. It saves the key that the user has typed, or removes the saved key if the field is
+ * empty.
+ */
 function ProviderKeyAction({
   action: { operation, name, isDisabled, isRunning },
   onRemove,
@@ -49,7 +52,7 @@ function ProviderKeyAction({
       title={name}
       aria-label={name}
       className={isSave ? undefined : 'icon-button'}
-      // The keyboard keeps its place while the key is saved.
+      // Not `disabled`, so that the button keeps the focus while the key is being saved.
       aria-disabled={isDisabled}
       onClick={isSave || isDisabled ? undefined : onRemove}
     >

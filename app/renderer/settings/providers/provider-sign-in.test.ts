@@ -9,15 +9,15 @@ interface Status {
 const ON: Status = { connected: true };
 const OFF: Status = { connected: false };
 
-/** Each question waits until the test answers it. */
-function playedFamily() {
+/** Creates fake sign-in requests. Each one waits until the test calls its `answer` or `fail`. */
+function createTestFamily() {
   const asked: { name: string; answer(status: Status): void; fail(message: string): void }[] = [];
   const ask = (name: string) => () =>
     new Promise<Status>((resolve, reject) => {
       asked.push({ name, answer: resolve, fail: (message) => reject(new Error(message)) });
     });
   const family = { status: ask('status'), connect: ask('connect'), disconnect: ask('disconnect') };
-  /** The newest question of that name. */
+  /** Returns the newest request with that name. */
   const last = (name: string) => {
     const found = asked.findLast((question) => question.name === name);
     if (!found) throw new Error(`Nobody asked for ${name}.`);
@@ -26,7 +26,7 @@ function playedFamily() {
   return { asked, family, last };
 }
 
-let played: ReturnType<typeof playedFamily>;
+let played: ReturnType<typeof createTestFamily>;
 let somethingHappens: () => void;
 const onChanged = vi.fn(async () => {});
 
@@ -53,7 +53,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  played = playedFamily();
+  played = createTestFamily();
   onChanged.mockReset().mockResolvedValue();
 });
 afterEach(() => {
@@ -61,7 +61,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('is connected as soon as that is heard of, and its late answer changes nothing', async () => {
+it('shows the account as connected as soon as the status says so, and ignores a later error of the sign-in', async () => {
   const { getSnapshot, toggle } = begin();
   played.last('status').answer(OFF);
   await settle();
@@ -77,7 +77,7 @@ it('is connected as soon as that is heard of, and its late answer changes nothin
   expect(getSnapshot()).toMatchObject({ status: ON, error: null });
 });
 
-it('is what it was after the user has given up, whatever comes late', async () => {
+it('shows the account as disconnected after the sign-in was canceled, even if the sign-in succeeds afterwards', async () => {
   const { getSnapshot, toggle } = begin();
   void toggle();
   void toggle();
@@ -90,7 +90,7 @@ it('is what it was after the user has given up, whatever comes late', async () =
   expect(getSnapshot()).toMatchObject({ busy: null, status: OFF, error: 'Canceled.' });
 });
 
-it('looks again at how things stand when something failed', async () => {
+it('reads the status again after an operation has failed', async () => {
   const { getSnapshot, toggle } = begin();
   void toggle();
   played.last('connect').fail('The runtime is away.');
@@ -101,7 +101,7 @@ it('looks again at how things stand when something failed', async () => {
   expect(getSnapshot()).toMatchObject({ status: ON, error: 'connect: The runtime is away.' });
 });
 
-it('asks three times, and again when something has happened', async () => {
+it('gives up after three failed attempts to read the status, and tries again when something has changed', async () => {
   const { getSnapshot, end } = begin();
   for (const delay of [250, 500, 10_000]) {
     played.last('status').fail('Away.');
@@ -122,7 +122,7 @@ it('asks three times, and again when something has happened', async () => {
   expect(getSnapshot().status).toBe(ON);
 });
 
-it('only stops a check that runs', async () => {
+it('keeps the account connected when a running check is canceled', async () => {
   const { getSnapshot, recheck, toggle } = begin();
   played.last('status').answer(ON);
   await settle();

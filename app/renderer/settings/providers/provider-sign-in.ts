@@ -3,20 +3,20 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 
 export interface SignInStatus {
   connected: boolean;
-  /** Why the connected account is of no use. */
+  /** If the account is connected but can't be used, the reason. */
   connectionError?: string;
 }
 
 export type SignInOperation = 'connect' | 'disconnect' | 'recheck';
 
 export interface SignInState<Status> {
-  /** Of the newest operation: the answers of older ones change nothing. */
+  /** The number of the latest operation. Responses to earlier ones are ignored. */
   number: number;
   busy: SignInOperation | null;
   error: string | null;
   /** Null before the first answer. */
   status: Status | null;
-  /** The last question for it failed. */
+  /** Whether the last request for the status failed. */
   isUnavailable: boolean;
 }
 
@@ -26,21 +26,24 @@ export type SignInFamily<Status> = Record<
 >;
 
 export interface ProviderSignInOptions {
-  /** As the console names it: "Codex OAuth". */
+  /** The name that is used in console messages, such as "Codex OAuth". */
   name: string;
-  /** What the user reads after giving up. */
+  /** The message for the user after canceling. */
   cancelled: string;
-  /** "finish" is what follows a sign-in that was heard of before its own answer. */
+  /**
+   * Returns the error message for a failed operation. "finish" means that signing in succeeded, but the steps after it
+   * failed.
+   */
   describeFailure(step: SignInOperation | 'finish', failure: unknown): string;
-  /** Before each further question for the status. */
+  /** The delays between repeated attempts to read the status. */
   retryDelays?: readonly number[];
-  /** Calls back whenever the status may be another one. */
+  /** Calls `read` whenever the status may have changed. Returns a function that stops this. */
   listen?(read: () => void): () => void;
 }
 
-/** The connection with one provider's account, as its row shows and changes it. */
+/** Manages the connection with the user's account at a provider. */
 export function createProviderSignIn<Status extends SignInStatus>(
-  family: SignInFamily<Status>,
+  requests: SignInFamily<Status>,
   options: ProviderSignInOptions,
   onChanged: () => Promise<unknown>,
 ) {
@@ -60,7 +63,10 @@ export function createProviderSignIn<Status extends SignInStatus>(
   const change = (changes: Partial<SignInState<Status>>) =>
     publish((held) => ({ ...held, ...changes }));
 
-  /** Makes void whatever still runs. */
+  /**
+   * Starts an operation. Responses to earlier ones are ignored from now on. Returns a function that tells whether this
+   * operation is still the latest.
+   */
   function begin(busy: SignInOperation | null): () => boolean {
     const number = getSnapshot().number + 1;
     reads++;
@@ -69,24 +75,24 @@ export function createProviderSignIn<Status extends SignInStatus>(
   }
 
   async function read(): Promise<void> {
-    const own = ++reads;
+    const readNumber = ++reads;
     for (const delay of [...retryDelays, null]) {
       try {
-        const status = await family.status();
-        if (own === reads) await take(status);
+        const status = await requests.status();
+        if (readNumber === reads) await applyStatus(status);
         return;
       } catch (failure) {
-        if (own !== reads) return;
+        if (readNumber !== reads) return;
         console.warn(`[${name.replace(' ', '')}Control] Failed to read ${name} status:`, failure);
         change({ isUnavailable: true });
       }
       if (delay === null) return;
       await wait(delay);
-      if (own !== reads) return;
+      if (readNumber !== reads) return;
     }
   }
 
-  async function take(status: Status): Promise<void> {
+  async function applyStatus(status: Status): Promise<void> {
     change({ status, isUnavailable: false });
     const isConnected = status.connected && !status.connectionError;
     if (getSnapshot().busy !== 'connect' || !isConnected) return;
@@ -98,12 +104,12 @@ export function createProviderSignIn<Status extends SignInStatus>(
 
   async function operate(
     operation: SignInOperation,
-    ask: () => Promise<Status>,
+    request: () => Promise<Status>,
     isCancel = false,
   ): Promise<void> {
     const isNewest = begin(operation);
     try {
-      const status = await ask();
+      const status = await request();
       if (!isNewest()) return;
       reads++;
       change({ status, isUnavailable: false, busy: null, error: isCancel ? cancelled : null });
@@ -111,26 +117,26 @@ export function createProviderSignIn<Status extends SignInStatus>(
     } catch (failure) {
       if (!isNewest()) return;
       change({ busy: null, error: isCancel ? cancelled : describeFailure(operation, failure) });
-      // It may have come some way all the same.
+      // Reads the status again, because the operation may have changed something before it failed.
       await read();
     }
   }
 
-  const connect = () => operate('connect', family.connect);
+  const connect = () => operate('connect', requests.connect);
 
   return {
     getSnapshot,
     subscribe,
     read,
     connect,
-    recheck: () => operate('recheck', family.status),
-    /** Connects, or undoes what is connected or under way. */
+    recheck: () => operate('recheck', requests.status),
+    /** Connects or disconnects the account. If an operation is running, cancels it. */
     async toggle(): Promise<void> {
       const { busy, status } = getSnapshot();
       const isConnected = status?.connected === true;
       if (busy === 'recheck') begin(null);
       else if (!busy && !isConnected) await connect();
-      else await operate('disconnect', family.disconnect, busy === 'connect' && !isConnected);
+      else await operate('disconnect', requests.disconnect, busy === 'connect' && !isConnected);
     },
   };
 }

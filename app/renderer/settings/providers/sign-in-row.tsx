@@ -14,19 +14,19 @@ export function SignInRow({
   mark: ReactNode;
   title: string;
   view: SignInRowView;
-  /** The action runs and can't be taken back. */
+  /** Whether the action is running and can't be canceled. */
   isLocked?: boolean;
   onAction(): void;
   onRemedy(): void;
 }) {
   const button = useRef<HTMLButtonElement>(null);
   const startRemedy = () => {
-    // The remedy goes with what it remedies; the keyboard stays in the row.
+    // Moves the focus to the row's main button, because this button disappears together with the error.
     button.current?.focus();
     onRemedy();
   };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
     <div role="group" aria-label={title} className="setting sign-in-row">
       <span className="setting__mark">{mark}</span>
       <div className="setting__text">

@@ -27,17 +27,17 @@ const AWAY = 'Connection status is temporarily unavailable.';
 
 it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
   [
-    'first',
+    'not loaded yet',
     state<CodexOAuthStatus>(null),
     { detail: 'Checking connection status…', action: undefined },
   ],
   [
-    'unknown',
+    'unavailable',
     state<CodexOAuthStatus>(null, { isUnavailable: true }),
     { detail: AWAY, action: 'Retry' },
   ],
   [
-    'connecting before anything is known',
+    'being connected, before it has been loaded',
     state<CodexOAuthStatus>(null, { busy: 'connect' }),
     { detail: expect.stringContaining('Use your ChatGPT account'), action: 'Cancel', isBusy: true },
   ],
@@ -51,17 +51,17 @@ it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
     },
   ],
   [
-    'connected without a name',
+    'connected, without an account name',
     state({ ...plus, accountLabel: null }),
     { detail: 'Vostrel is connected to your ChatGPT account.' },
   ],
   [
-    'connected, and not readable now',
+    'connected, but temporarily unavailable',
     state(plus, { isUnavailable: true }),
     { note: AWAY, action: 'Retry' },
   ],
   [
-    'of no use',
+    'connected, with a plan that can’t be used',
     state(free),
     {
       detail: 'Saved connection needs attention.',
@@ -71,7 +71,9 @@ it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
     },
   ],
   ['being disconnected', state(plus, { busy: 'disconnect' }), { action: 'Disconnect' }],
-])('ChatGPT: %s', (_case, shown, expected) => expect(chatGptRow(shown)).toMatchObject(expected));
+])('describes a ChatGPT account whose status is: %s', (_case, shown, expected) =>
+  expect(chatGptRow(shown)).toMatchObject(expected),
+);
 
 const key: OpenRouterOAuthStatus = {
   ...NO_OPENROUTER_ACCOUNT,
@@ -82,27 +84,37 @@ const key: OpenRouterOAuthStatus = {
 
 it.each<[string, SignInState<OpenRouterOAuthStatus>, string, SignInRowView['action']]>([
   [
-    'unknown',
+    'not loaded yet',
     state<OpenRouterOAuthStatus>(null),
     'Use your OpenRouter account with Vostrel.',
     'Connect',
   ],
   ['connected', state(key), 'your OpenRouter account: sk-…1234.', 'Disconnect'],
   [
-    'without a name',
+    'connected, without a label',
     state({ ...key, redactedLabel: null }),
     'your OpenRouter account.',
     'Disconnect',
   ],
-  ['refused', state({ ...key, validationStatus: 'invalid' }), 'needs attention', 'Disconnect'],
-  ['without credits', state({ ...key, connectionError: 'Pay.' }), 'needs attention', 'Disconnect'],
   [
-    'unchecked',
+    'connected, with an invalid key',
+    state({ ...key, validationStatus: 'invalid' }),
+    'needs attention',
+    'Disconnect',
+  ],
+  [
+    'connected, without credits',
+    state({ ...key, connectionError: 'Pay.' }),
+    'needs attention',
+    'Disconnect',
+  ],
+  [
+    'connected, with a key that was not checked',
     state({ ...key, validationStatus: 'unverified' }),
     'has not been checked yet',
     'Disconnect',
   ],
   ['being checked', state(key, { busy: 'recheck' }), 'connected', 'Cancel'],
-])('OpenRouter: %s', (_case, shown, detail, action) => {
+])('describes an OpenRouter account whose status is: %s', (_case, shown, detail, action) => {
   expect(openRouterRow(shown)).toMatchObject({ detail: expect.stringContaining(detail), action });
 });

@@ -1,15 +1,15 @@
 import type { CodexOAuthStatus, OpenRouterOAuthStatus } from '../../../shared/channels/credentials';
 import type { SignInState } from './provider-sign-in';
 
-/** What the row of an account says and offers. */
+/** The texts and buttons in the row of an account. */
 export interface SignInRowView {
   detail: string;
-  /** Stands below a detail that holds all the same. */
+  /** An additional line below `detail`. */
   note?: string;
   error: string | null;
-  /** How the account becomes of use again. */
+  /** The label of an additional button that solves the error. */
   remedy?: string;
-  /** Absent while nobody knows what there is to do. */
+  /** Missing while the status is unknown. */
   action?: 'Connect' | 'Disconnect' | 'Cancel' | 'Retry';
   isBusy: boolean;
 }
@@ -40,7 +40,7 @@ export function openRouterConnectionText({
   return `Vostrel is connected to your OpenRouter account${label}.`;
 }
 
-function actionOf({ busy, status }: SignInState<{ connected: boolean }>): SignInRowView['action'] {
+function getAction({ busy, status }: SignInState<{ connected: boolean }>): SignInRowView['action'] {
   if (busy) return busy === 'disconnect' ? 'Disconnect' : 'Cancel';
   return status?.connected ? 'Disconnect' : 'Connect';
 }
@@ -65,7 +65,7 @@ export function chatGptRow(state: SignInState<CodexOAuthStatus>): SignInRowView 
     note: isRetried ? UNAVAILABLE : undefined,
     error: error ?? status.connectionError ?? null,
     remedy: status.connectionError && 'Connect paid plan',
-    action: isRetried ? 'Retry' : isKnown ? actionOf(state) : undefined,
+    action: isRetried ? 'Retry' : isKnown ? getAction(state) : undefined,
     isBusy: busy !== null,
   };
 }
@@ -86,7 +86,7 @@ export function openRouterRow(state: SignInState<OpenRouterOAuthStatus>): SignIn
     note: status.connected ? 'Disconnect removes the local key from this device.' : undefined,
     error: error ?? status.connectionError ?? null,
     remedy: status.connectionError && 'Recheck credits',
-    action: actionOf(state),
+    action: getAction(state),
     isBusy: busy !== null,
   };
 }

@@ -8,11 +8,13 @@ import {
 } from './provider-sign-in';
 
 export function useProviderSignIn<Status extends SignInStatus>(
-  family: SignInFamily<Status>,
+  requests: SignInFamily<Status>,
   options: ProviderSignInOptions,
   onChanged: () => Promise<unknown>,
 ) {
   const latestOnChanged = useLatest(onChanged);
-  const [signIn] = useState(() => createProviderSignIn(family, options, () => latestOnChanged()()));
+  const [signIn] = useState(() =>
+    createProviderSignIn(requests, options, () => latestOnChanged()()),
+  );
   return { signIn, state: useSyncExternalStore(signIn.subscribe, signIn.getSnapshot) };
 }

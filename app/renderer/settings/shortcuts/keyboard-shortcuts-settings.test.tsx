@@ -22,7 +22,7 @@ it.each([
   ['control shift', false, ['composer']],
   ['control shift', true, ['composer']],
   ['dictation', false, ['dictation', 'cancel-dictation']],
-])('finds for %j (on a Mac: %s) %j', (query, isMac, found) => {
+])('for the query %j (on a Mac: %s), finds the shortcuts %j', (query, isMac, found) => {
   const rows = [...customShortcutRows(), ...applicationShortcutRows];
   expect(matchingShortcuts(rows, query, isMac).map(({ id }) => id)).toEqual(found);
 });
@@ -36,7 +36,7 @@ const recorder = () => screen.getByRole('textbox', { name: /^Press keys for/ });
 const change = (label: string) =>
   fireEvent.click(screen.getByRole('button', { name: `Change ${label} shortcut` }));
 
-it('records the next keys, keeps them from the window, and saves them', () => {
+it('records the next key press, hides it from the rest of the window, and saves it', () => {
   const { rerender } = render(draw(true));
   screen.getByRole('img', { name: 'Control plus Shift plus L' });
   change('Focus message composer');
@@ -56,7 +56,7 @@ it('records the next keys, keeps them from the window, and saves them', () => {
   expect(readKeyboardShortcuts().composer.key).toBe('L');
 });
 
-it('says when nothing is found, and leads back', () => {
+it('says when no shortcuts are found, and lets the user clear the search', () => {
   render(draw(true));
   const search = screen.getByRole('searchbox');
   fireEvent.change(search, { target: { value: ' xyz ' } });

@@ -4,7 +4,7 @@ import {
 } from '../../composer/shortcuts/keyboard-shortcuts';
 import { Button, Input } from '../../kit';
 
-/** Takes the next keys that are pressed, also those that mean something elsewhere. */
+/** Records the next key press, even if it is a shortcut for something else. */
 export function ShortcutRecorder({
   label,
   isMac,

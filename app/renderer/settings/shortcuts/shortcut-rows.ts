@@ -12,7 +12,7 @@ export interface ShortcutRow {
   label: string;
   description: string;
   binding: KeyboardShortcutBinding;
-  /** Of no use where nobody takes down what one says. */
+  /** Whether to hide the shortcut if dictation isn't available. */
   isForVoice?: boolean;
 }
 
@@ -103,7 +103,7 @@ export const keyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: bool
 
 export const capName = ({ label, name = label }: KeyCap) => name;
 
-/** People look for a shortcut by what it does, or by its keys as they are read out. */
+/** Returns the shortcuts whose label, description or key names match the query. */
 export function matchingShortcuts<Row extends ShortcutRow>(
   rows: readonly Row[],
   query: string,

@@ -7,7 +7,7 @@ import { ShortcutKeys } from './shortcut-keys';
 import { ShortcutRecorder } from './shortcut-recorder';
 import { keyCaps, type ShortcutRow } from './shortcut-rows';
 
-/** How a shortcut is changed; the application's own are not. */
+/** The state and functions for changing a shortcut. Built-in shortcuts don't have them. */
 export interface ShortcutEditing {
   isEditing: boolean;
   onEdit(): void;
@@ -15,7 +15,7 @@ export interface ShortcutEditing {
   onCancel(): void;
 }
 
-/** Whoever recorded by keyboard goes on where they began. */
+/** Moves the focus to the edit button after recording, because the recorder has disappeared. */
 function useFocusAfterRecording(isEditing: boolean) {
   const controls = useRef<HTMLSpanElement>(null);
   const wasEditing = useRef(isEditing);

@@ -1,6 +1,8 @@
 const BUDGET = 2_000_000;
 
-/** Finished diagrams, as many as the budget of characters holds; the oldest go first. */
+/**
+ * Creates a cache for rendered diagrams. When they exceed the budget, which is in characters, the oldest are removed.
+ */
 export function createDiagramCache(budget = BUDGET) {
   const kept = new Map<string, string>();
   let size = 0;

@@ -3,7 +3,7 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import { followLink } from '../follow-link';
 import { drawDiagram } from './diagram-svg';
 
-/** Holds the drawn diagram. Its links open as all links do: outside the window. */
+/** Shows a rendered diagram. Links in it open outside the window. */
 export function DiagramPicture({
   svg,
   ...attributes
@@ -19,6 +19,6 @@ export function DiagramPicture({
     const link = event.target instanceof Element ? event.target.closest('a') : null;
     if (link) followLink(event, () => openExternal(link.getAttribute('href') ?? ''));
   };
-  // biome-ignore lint/a11y: the links in it take the keyboard, and a key on them is a click
+  // biome-ignore lint/a11y: the links inside can be focused, and pressing Enter on them causes a click
   return <div ref={host} onClick={openLink} onAuxClick={openLink} {...attributes} />;
 }

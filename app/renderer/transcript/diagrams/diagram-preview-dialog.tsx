@@ -19,27 +19,30 @@ import {
 import { DiagramPicture } from './diagram-picture';
 import { drawDiagram } from './diagram-svg';
 
-const LEAST_ZOOM = 0.1;
-const MOST_ZOOM = 3;
+const MIN_ZOOM = 0.1;
+const MAX_ZOOM = 3;
 const STEP = 0.25;
 
-const clamp = clampBetween(LEAST_ZOOM, MOST_ZOOM);
+const clamp = clampBetween(MIN_ZOOM, MAX_ZOOM);
 
-/** Zoom and place of a picture in its viewport. It fits until the user chooses another zoom. */
+/**
+ * Manages the zoom and scroll position of a diagram. The diagram fits into the viewport until the user changes the
+ * zoom.
+ */
 function useDiagramZoom(natural: { width: number; height: number }) {
   const [viewport, setViewport] = useState<HTMLElement | null>(null);
   const [zoom, setZoom] = useState(1);
   const [isFitted, setFitted] = useState(true);
   const anchor = useRef<ZoomAnchor>(null);
 
-  const toStart = () => {
+  const scrollToStart = () => {
     anchor.current = null;
     if (viewport) Object.assign(viewport, { scrollLeft: 0, scrollTop: 0 });
   };
   function fitToScreen(): void {
     setFitted(true);
     if (viewport) setZoom(fitZoom(viewport, natural));
-    toStart();
+    scrollToStart();
   }
   function zoomTo(next: number, point?: MouseEvent): void {
     setFitted(false);
@@ -48,7 +51,7 @@ function useDiagramZoom(natural: { width: number; height: number }) {
     setZoom(next);
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom has been laid out
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the effect must run after each change of the zoom
   useLayoutEffect(() => {
     if (viewport && anchor.current) holdAnchor(viewport, anchor.current);
     anchor.current = null;
@@ -60,8 +63,8 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // A large diagram that fits is below the least zoom, and may still get smaller.
-    const clampWheel = zoom < LEAST_ZOOM ? clampBetween(Number.EPSILON, MOST_ZOOM) : clamp;
+    // A large diagram can only fit into the window at a zoom below `MIN_ZOOM`. In that case, the wheel has no minimum.
+    const clampWheel = zoom < MIN_ZOOM ? clampBetween(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });
   useLayoutEffect(() => {
@@ -83,12 +86,12 @@ function useDiagramZoom(natural: { width: number; height: number }) {
     reset() {
       setFitted(false);
       setZoom(1);
-      toStart();
+      scrollToStart();
     },
   };
 }
 
-/** Moves what scrolls in an element along with the pointer. */
+/** Returns event handlers that scroll an element when the user drags its content. */
 function usePanning() {
   const start = useRef<{ x: number; y: number; left: number; top: number }>(null);
   const end = ({ currentTarget }: PointerEvent<HTMLElement>) => {
@@ -114,13 +117,13 @@ function usePanning() {
       currentTarget.scrollLeft = left + x - clientX;
       currentTarget.scrollTop = top + y - clientY;
     },
-    // The browser lets the pointer go by itself.
+    // The event handler doesn't have to release the captured pointer, because the browser does.
     onPointerUp: end,
     onPointerCancel: end,
   };
 }
 
-/** A diagram over the whole window, to be zoomed and moved. */
+/** A dialog over the whole window in which a diagram can be zoomed and moved. */
 export function DiagramPreviewDialog({ svg, onClose }: { svg: string; onClose: () => void }) {
   const natural = useMemo(() => drawDiagram(svg) ?? { width: 0, height: 0 }, [svg]);
   const { zoom, setViewport, fitToScreen, zoomOut, zoomIn, reset } = useDiagramZoom(natural);
@@ -130,12 +133,12 @@ export function DiagramPreviewDialog({ svg, onClose }: { svg: string; onClose: (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="diagram-preview" aria-describedby={undefined}>
         <DialogTitle>Diagram preview</DialogTitle>
-        {/* biome-ignore lint/a11y/useSemanticElements: no field set */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be wrong here, as there are no form fields */}
         <div
           ref={setViewport}
           className="diagram-preview__viewport"
           role="group"
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll the diagram
           tabIndex={0}
           aria-label="Diagram canvas. Drag to pan. Use Control or Command plus the mouse wheel to zoom."
           {...panning}
@@ -151,18 +154,13 @@ export function DiagramPreviewDialog({ svg, onClose }: { svg: string; onClose: (
             />
           </div>
         </div>
-        {/* biome-ignore lint/a11y/useSemanticElements: no field set */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be wrong here, as there are no form fields */}
         <div className="diagram-preview__zoom" role="group" aria-label="Diagram zoom controls">
-          <IconButton
-            icon={Minus}
-            title="Zoom out"
-            disabled={zoom <= LEAST_ZOOM}
-            onClick={zoomOut}
-          />
+          <IconButton icon={Minus} title="Zoom out" disabled={zoom <= MIN_ZOOM} onClick={zoomOut} />
           <span className="tabular-figures" role="status">
             {Math.round(zoom * 100)}%
           </span>
-          <IconButton icon={Plus} title="Zoom in" disabled={zoom >= MOST_ZOOM} onClick={zoomIn} />
+          <IconButton icon={Plus} title="Zoom in" disabled={zoom >= MAX_ZOOM} onClick={zoomIn} />
           <IconButton icon={Maximize} title="Fit to screen" onClick={fitToScreen} />
           <IconButton
             icon={RotateCcw}

@@ -23,7 +23,7 @@ function knownSizes(): Map<string, DiagramSize> {
   return sizes;
 }
 
-/** Tells diagrams apart, and nothing of what they say. */
+/** Returns a hash that identifies a diagram without storing its text. */
 function keyOf(text: string): string {
   let sum = 0;
   for (let index = 0; index < text.length; index++) {
@@ -32,16 +32,20 @@ function keyOf(text: string): string {
   return `${text.length}:${sum}`;
 }
 
-/** How large a diagram was drawn, also before the last start: it has its room before it is there again. */
-export const diagramSize = (text: string): DiagramSize | undefined => knownSizes().get(keyOf(text));
+/**
+ * Returns the size that a diagram had when it was last rendered, even before a restart. The chat reserves this space
+ * until the diagram is rendered again.
+ */
+export const diagramSize = (source: string): DiagramSize | undefined =>
+  knownSizes().get(keyOf(source));
 
-export function noteDiagramSize(text: string, svg: string): void {
+export function noteDiagramSize(source: string, svg: string): void {
   whenIdle(() => {
-    const drawn = drawDiagram(svg);
-    if (!drawn) return;
+    const picture = drawDiagram(svg);
+    if (!picture) return;
     const known = knownSizes();
-    known.delete(keyOf(text));
-    known.set(keyOf(text), { width: drawn.width, height: drawn.height });
+    known.delete(keyOf(source));
+    known.set(keyOf(source), { width: picture.width, height: picture.height });
     const latest = [...known].slice(-MOST_KEPT);
     writeStored(windowStorage('localStorage'), KEY, JSON.stringify(latest));
   });

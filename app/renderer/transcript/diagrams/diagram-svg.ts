@@ -1,6 +1,9 @@
 import { layOutCards } from './workflow-cards';
 
-/** What a diagram may show: text from a language model went into it. */
+/**
+ * Checks and prepares rendered diagrams. They can contain unsafe markup, because their source comes from a language
+ * model.
+ */
 
 const ACTIVE_ELEMENTS = 'script, iframe, object, embed';
 const SCRIPT_ADDRESS = /(?:java|vb)script\s*:/i;
@@ -11,9 +14,9 @@ function isActive({ name, value }: Attr): boolean {
   return /^on/i.test(name) || SCRIPT_ADDRESS.test(value) || (isAddress && DATA_ADDRESS.test(value));
 }
 
-/** The picture, read where nothing in it can run or load; null for one with active content. */
-export function readDiagramSvg(text: string): SVGSVGElement | null {
-  const { content } = Object.assign(document.createElement('template'), { innerHTML: text });
+/** Parses an SVG without running or loading anything in it. Returns null if it contains active content. */
+export function readDiagramSvg(svgText: string): SVGSVGElement | null {
+  const { content } = Object.assign(document.createElement('template'), { innerHTML: svgText });
   const [svg, ...others] = content.children;
   if (!(svg instanceof SVGSVGElement) || others.length > 0) return null;
   const elements = [svg, ...svg.querySelectorAll('*')];
@@ -23,9 +26,11 @@ export function readDiagramSvg(text: string): SVGSVGElement | null {
   return isUnsafe ? null : svg;
 }
 
-/** Kinds below which the renderer leaves a wide strip empty, and how much of it is too much. */
-const LOW_KINDS = ['sequence', 'pie'];
-const EMPTY_BELOW = 24;
+/**
+ * The renderer leaves an empty strip below these types of diagrams. The next constant is its height, which is cut off.
+ */
+const TYPES_WITH_EMPTY_STRIP = ['sequence', 'pie'];
+const EMPTY_STRIP_HEIGHT = 24;
 
 export interface DiagramPicture {
   svg: SVGSVGElement;
@@ -33,27 +38,32 @@ export interface DiagramPicture {
   height: number;
 }
 
-/** Below this share of its own width the words of a diagram are too small to be read. */
-const LEAST_SHARE = 0.8;
+/** The minimum scale of a diagram. Below it, the text would be too small to read. */
+const MIN_SCALE = 0.8;
 
-/** As wide as there is room, but never wider than it was drawn; its frame scrolls what is too wide. */
+/**
+ * Returns styles that fit a diagram into the available width, without enlarging it. Below the minimum scale, its
+ * container scrolls.
+ */
 export const widthsOf = (width: number) => ({
   width: '100%',
-  minWidth: `${LEAST_SHARE * width}px`,
+  minWidth: `${MIN_SCALE * width}px`,
   maxWidth: `${width}px`,
 });
 
-export function drawDiagram(text: string): DiagramPicture | null {
-  const svg = readDiagramSvg(text);
+export function drawDiagram(svgText: string): DiagramPicture | null {
+  const svg = readDiagramSvg(svgText);
   if (!svg) return null;
-  const [x = 0, y = 0, width = 0, drawn = 0] = (svg.getAttribute('viewBox') ?? '')
+  const [x = 0, y = 0, width = 0, fullHeight = 0] = (svg.getAttribute('viewBox') ?? '')
     .split(/[\s,]+/)
     .map(Number);
-  const isLow = LOW_KINDS.includes(svg.getAttribute('aria-roledescription') ?? '');
-  const height = isLow ? drawn - EMPTY_BELOW : drawn;
+  const hasEmptyStrip = TYPES_WITH_EMPTY_STRIP.includes(
+    svg.getAttribute('aria-roledescription') ?? '',
+  );
+  const height = hasEmptyStrip ? fullHeight - EMPTY_STRIP_HEIGHT : fullHeight;
   svg.setAttribute('viewBox', `${x} ${y} ${width} ${height}`);
   svg.classList.add('mermaid-diagram__svg');
-  // As a picture without a name it would tell people who can't see it nothing; its words do.
+  // Makes the diagram's text accessible. Screen readers would skip the text of an SVG without this role or a title.
   if (!svg.querySelector('title')) svg.setAttribute('role', 'group');
   svg.removeAttribute('height');
   Object.assign(svg.style, widthsOf(width));

@@ -1,6 +1,6 @@
 import mermaid from 'mermaid';
 
-/** Draws diagrams beside the page: a large one takes its time, and a hanging one can be ended. */
+/** Renders diagrams in a worker, so that large ones don't block the window and hanging ones can be terminated. */
 
 export interface DiagramRequest {
   id: string;
@@ -8,14 +8,14 @@ export interface DiagramRequest {
   theme: 'light' | 'dark';
 }
 
-/** First that it has begun, then how it ended. */
+/** The worker first reports that it has begun, then the result. */
 export type DiagramAnswer = { hasBegun: true } | { svg: string } | { error: string };
 
 const WRAPPING_WIDTH = 200;
 
 addEventListener('message', async ({ data }: MessageEvent<DiagramRequest>) => {
   postMessage({ hasBegun: true } satisfies DiagramAnswer);
-  let answer: DiagramAnswer;
+  let response: DiagramAnswer;
   try {
     mermaid.initialize({
       startOnLoad: false,
@@ -25,9 +25,9 @@ addEventListener('message', async ({ data }: MessageEvent<DiagramRequest>) => {
       fontFamily: '-apple-system, BlinkMacSystemFont, "SF Pro Text", Inter, sans-serif',
       securityLevel: 'strict',
     });
-    answer = { svg: (await mermaid.render(data.id, data.text)).svg };
+    response = { svg: (await mermaid.render(data.id, data.text)).svg };
   } catch (error) {
-    answer = { error: error instanceof Error ? error.message : String(error) };
+    response = { error: error instanceof Error ? error.message : String(error) };
   }
-  postMessage(answer);
+  postMessage(response);
 });

@@ -8,7 +8,7 @@ import type { DiagramAnswer, DiagramRequest } from './diagram-worker';
 import { MermaidDiagram } from './mermaid-diagram';
 import { withinDiagramLimits } from './render-diagram';
 
-/** Answers by the request's text; never to "hang". */
+/** A fake worker. It returns the text that it should render, except for the text "hang", to which it never responds. */
 class StandInWorker {
   static asked: string[] = [];
   static ended = 0;
@@ -55,13 +55,13 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   localStorage.clear();
-  // What waits for an idle moment would wait for ever.
+  // Runs pending idle callbacks, which would otherwise never run.
   vi.runOnlyPendingTimers();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
-it('ends a diagram that hangs, shows its source, and goes on with the next one', async () => {
+it('terminates a hanging diagram after 10 seconds, shows its source and renders the next one', async () => {
   draw('hang', 'next');
   await act(() => vi.advanceTimersByTimeAsync(9999));
   expect(StandInWorker.asked).toEqual(['hang']);
@@ -70,13 +70,13 @@ it('ends a diagram that hangs, shows its source, and goes on with the next one',
   expect(screen.getByText('hang').closest('pre')).not.toBeNull();
   expect(screen.getByText('next').closest('svg')).not.toBeNull();
 
-  // Drawn before, it needs no worker.
+  // This diagram is in the cache, so the worker isn't needed again.
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);
 });
 
-it('stays open in another theme, and takes its colours', async () => {
+it('keeps the enlarged diagram open when the theme changes, and renders it in the new colors', async () => {
   render(
     <ThemeRoot>
       <PlatformProvider>
@@ -93,7 +93,7 @@ it('stays open in another theme, and takes its colours', async () => {
   expect(text?.getAttribute('fill')).toBe('dark');
 });
 
-it('shows its source until it is drawn, and nothing moves up then or after the next start', async () => {
+it("shows the source until the diagram is rendered, keeps its height, and remembers the diagram's size after a restart", async () => {
   const height = vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(70);
   const source = (code: string | null) => (
     <ThemeRoot>
@@ -119,7 +119,7 @@ it('shows its source until it is drawn, and nothing moves up then or after the n
   expect(diagramSize('another')).toBeUndefined();
 });
 
-it('does not draw what is too large', () => {
+it('only accepts diagrams below the limits of length and statements', () => {
   expect(withinDiagramLimits('x'.repeat(20_000))).toBe(true);
   expect(withinDiagramLimits('x'.repeat(20_001))).toBe(false);
   expect(withinDiagramLimits('a;b\r\nc\n'.repeat(333))).toBe(true);
@@ -133,9 +133,9 @@ it.each([
   '<svg><a href=" JavaScript :a()">x</a></svg>',
   '<svg></svg><p>x</p>',
   '<p>x</p>',
-])('refuses %s', (text) => expect(readDiagramSvg(text)).toBeNull());
+])('rejects the unsafe or invalid SVG %s', (text) => expect(readDiagramSvg(text)).toBeNull());
 
-it('keeps as many finished diagrams as fit', () => {
+it('removes the oldest diagrams from the cache when the budget is exceeded', () => {
   const cache = createDiagramCache(10);
   for (const key of ['a', 'b', 'c']) cache.set(key, '1234');
   cache.set('d', 'too long for it');

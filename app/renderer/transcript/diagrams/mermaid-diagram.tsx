@@ -17,25 +17,30 @@ import './mermaid-diagram.css';
 
 const UNFOLDING_MS = 300;
 
-interface Drawn {
+interface RenderedDiagram {
   code: string;
   theme: DiagramTheme;
-  /** Null where it can't be drawn. */
+  /** Null if the diagram can't be rendered. */
   svg: string | null;
-  /** That of the source in whose place it came: nothing moves up. */
+  /**
+   * The height of the source text that was shown before. A smaller diagram gets the same height, so that nothing moves.
+   */
   leastHeight?: number;
 }
 
-function drawnBefore(code: string | null, theme: DiagramTheme): Drawn | null {
+function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram | null {
   const svg = code === null ? undefined : findDiagram(code, theme);
   return code === null || svg === undefined ? null : { code, theme, svg };
 }
 
-/** Null until the diagram is drawn. In another theme the picture stays until the next one is there. */
+/**
+ * Returns null until the diagram is rendered. When the theme changes, returns the old picture until the new one is
+ * ready.
+ */
 function useDrawnDiagram(code: string | null, place: RefObject<HTMLElement | null>) {
   const theme = useTheme().resolvedTheme;
   const holdReader = useContext(HoldReaderContext);
-  const [latest, setLatest] = useState(() => drawnBefore(code, theme));
+  const [latest, setLatest] = useState(() => findRendered(code, theme));
   const drawn = latest?.code === code ? latest : null;
   const isMissing = code !== null && drawn?.theme !== theme;
   useEffect(() => {
@@ -70,11 +75,11 @@ const Fallback = ({ code }: { code: string }) => (
 );
 
 const Viewport = ({ children }: { children: ReactNode }) => (
-  // biome-ignore lint/a11y/useSemanticElements: it is no group of fields
+  // biome-ignore lint/a11y/useSemanticElements: a fieldset would be wrong here, as there are no form fields
   <div
     className="mermaid-diagram__viewport"
     role="group"
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the diagram can be scrolled with the keyboard
     tabIndex={0}
     aria-label="Diagram"
   >
@@ -82,7 +87,7 @@ const Viewport = ({ children }: { children: ReactNode }) => (
   </div>
 );
 
-const Room = ({ width, height }: DiagramSize) => (
+const Placeholder = ({ width, height }: DiagramSize) => (
   <Viewport>
     <div style={{ ...widthsOf(width), aspectRatio: `${width} / ${height}` }} />
   </Viewport>
@@ -107,27 +112,31 @@ function Picture({ svg }: { svg: string }) {
 }
 
 interface MermaidDiagramProps {
-  /** Null while more of it may come. */
+  /** The source of the diagram. Null until it is complete. */
   code: string | null;
-  /** Its source, which stands there until it is drawn. */
+  /** The source, which is shown until the diagram is rendered. */
   children: ReactNode;
 }
 
-/** A diagram as a picture, which opens large; where it can't be drawn, its source. */
+/** Shows a diagram as a picture that can be enlarged, or its source if the diagram can't be rendered. */
 export function MermaidDiagram({ code, children }: MermaidDiagramProps) {
   const place = useRef<HTMLDivElement>(null);
   const drawn = useDrawnDiagram(code, place);
-  // What was drawn before the last start comes back into its old room.
-  const [room] = useState(() => (code === null ? undefined : diagramSize(code)));
+  // If the diagram was rendered before the last restart, reserves space for it.
+  const [reservedSize] = useState(() => (code === null ? undefined : diagramSize(code)));
   return (
     <div ref={place}>
       {drawn?.svg === null && <Fallback code={drawn.code} />}
-      {(drawn?.svg || (!drawn && room)) && (
+      {(drawn?.svg || (!drawn && reservedSize)) && (
         <figure className="mermaid-diagram" style={{ minHeight: drawn?.leastHeight }}>
-          {drawn?.svg ? <Picture svg={drawn.svg} /> : room && <Room {...room} />}
+          {drawn?.svg ? (
+            <Picture svg={drawn.svg} />
+          ) : (
+            reservedSize && <Placeholder {...reservedSize} />
+          )}
         </figure>
       )}
-      {!drawn && !room && children}
+      {!drawn && !reservedSize && children}
     </div>
   );
 }

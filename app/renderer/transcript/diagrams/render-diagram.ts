@@ -2,21 +2,21 @@ import { createDiagramCache } from './diagram-cache';
 import { readDiagramSvg } from './diagram-svg';
 import type { DiagramAnswer, DiagramRequest } from './diagram-worker';
 
-const LONGEST_TEXT = 20_000;
-const MOST_STATEMENTS = 1000;
+const MAX_LENGTH = 20_000;
+const MAX_STATEMENTS = 1000;
 const TIMEOUT_MS = 10_000;
-/** The renderer is large: until it has begun, a busy machine may take its time. */
+/** The time limit until the worker begins. On a busy computer, loading the large renderer can take long. */
 const LOADING_MS = 60_000;
 
 export type DiagramTheme = DiagramRequest['theme'];
 
-/** Whether a diagram is small enough to be drawn. */
-export function withinDiagramLimits(text: string): boolean {
-  if (text.length > LONGEST_TEXT) return false;
-  return (text.match(/\r\n|[\r\n;]/g)?.length ?? 0) < MOST_STATEMENTS;
+/** Returns whether a diagram is small enough to be rendered. */
+export function withinDiagramLimits(source: string): boolean {
+  if (source.length > MAX_LENGTH) return false;
+  return (source.match(/\r\n|[\r\n;]/g)?.length ?? 0) < MAX_STATEMENTS;
 }
 
-/** Brackets in braces are text, not the shape of something in it. */
+/** Escapes braces within labels in brackets. The renderer would otherwise read them as the shape of a node. */
 const escapeBraces = (text: string) =>
   text.replace(/\[[^\]]+\]/g, (label) => label.replace(/\{([^}]*)\}/g, '#123;$1#125;'));
 
@@ -31,10 +31,13 @@ function endWorker(): void {
   worker = null;
 }
 
-/** One at a time: the worker answers what it was asked last. */
+/**
+ * Renders a diagram in the worker. Only one call may run at a time, because the worker's responses don't say to which
+ * request they belong.
+ */
 function draw(text: string, theme: DiagramTheme): Promise<string> {
   worker ??= createWorker();
-  const artist = worker;
+  const currentWorker = worker;
   return new Promise((resolve, reject) => {
     const fail = (message: string) => {
       clearTimeout(timeout);
@@ -42,7 +45,7 @@ function draw(text: string, theme: DiagramTheme): Promise<string> {
       reject(new Error(message));
     };
     let timeout = setTimeout(() => fail('The diagram renderer took too long to load'), LOADING_MS);
-    artist.onmessage = ({ data }: MessageEvent<DiagramAnswer>) => {
+    currentWorker.onmessage = ({ data }: MessageEvent<DiagramAnswer>) => {
       clearTimeout(timeout);
       if ('hasBegun' in data) {
         const tooLong = `Mermaid render timed out after ${TIMEOUT_MS}ms`;
@@ -50,9 +53,10 @@ function draw(text: string, theme: DiagramTheme): Promise<string> {
       } else if ('svg' in data) resolve(data.svg);
       else reject(new Error(data.error));
     };
-    artist.onerror = ({ message }) => fail(message || 'The diagram renderer could not be loaded');
+    currentWorker.onerror = ({ message }) =>
+      fail(message || 'The diagram renderer could not be loaded');
     const id = `mermaid-${++lastNumber}`;
-    artist.postMessage({ id, text: escapeBraces(text), theme } satisfies DiagramRequest);
+    currentWorker.postMessage({ id, text: escapeBraces(text), theme } satisfies DiagramRequest);
   });
 }
 
@@ -60,24 +64,27 @@ const cache = createDiagramCache();
 const keyOf = (text: string, theme: DiagramTheme) => `${theme}\0${text}`;
 let queue: Promise<unknown> = Promise.resolve();
 
-export const findDiagram = (text: string, theme: DiagramTheme) => cache.get(keyOf(text, theme));
+export const findDiagram = (source: string, theme: DiagramTheme) => cache.get(keyOf(source, theme));
 
-/** Null for a diagram that can't be shown; also for one that nobody waits for any more. */
+/**
+ * Waits for earlier diagrams, then renders this one. Returns null if it can't be shown, or if the request was aborted
+ * in the meantime.
+ */
 export function renderDiagram(
-  text: string,
+  source: string,
   theme: DiagramTheme,
   signal: AbortSignal,
 ): Promise<string | null> {
   const render = async () => {
-    const known = findDiagram(text, theme);
+    const known = findDiagram(source, theme);
     if (known !== undefined || signal.aborted) return known ?? null;
     try {
-      const svg = await draw(text, theme);
+      const svg = await draw(source, theme);
       if (!readDiagramSvg(svg)) {
         console.warn('[Mermaid] Unsafe or error SVG rejected. First 300 chars:', svg.slice(0, 300));
         return null;
       }
-      cache.set(keyOf(text, theme), svg);
+      cache.set(keyOf(source, theme), svg);
       return svg;
     } catch (error) {
       console.warn('[Mermaid] Render threw:', error);

@@ -1,6 +1,6 @@
 /**
- * The renderer sets all lines of a label alike, around the middle. A card's lines stand on its left
- * edge: its state in a strip across the top, the bold title, and what it is about.
+ * Arranges the texts on the cards of workflow diagrams: the status at the top, then a bold title and a description, all
+ * aligned to the left. The diagram renderer can only center them.
  */
 
 const SVG = 'http://www.w3.org/2000/svg';
@@ -14,7 +14,7 @@ type Part = 'status' | 'title' | 'description';
 
 const isBold = (line: Element) => line.getAttribute('font-weight') === 'bold';
 
-function partsOf(lines: readonly Element[]): Part[] {
+function classifyLines(lines: readonly Element[]): Part[] {
   const title = lines.findIndex(isBold);
   return lines.map((line, index) => {
     if (isBold(line)) return 'title';
@@ -22,7 +22,7 @@ function partsOf(lines: readonly Element[]): Part[] {
   });
 }
 
-function strip(left: number, top: number, width: number, height: number): SVGPathElement {
+function createStrip(left: number, top: number, width: number, height: number): SVGPathElement {
   const path = document.createElementNS(SVG, 'path');
   const inner = width - 2 * CORNER;
   path.setAttribute(
@@ -42,13 +42,13 @@ function layOutCard(card: Element): void {
     Number(box.getAttribute(name)),
   ) as [number, number, number, number];
   const lines = [...label.querySelectorAll(':scope > tspan')];
-  const parts = partsOf(lines);
+  const parts = classifyLines(lines);
   const count = (part: Part) => parts.filter((other) => other === part).length;
-  const head = count('status') * STRIP;
-  const body = count('title') * TITLE + count('description') * DESCRIPTION;
+  const stripHeight = count('status') * STRIP;
+  const bodyHeight = count('title') * TITLE + count('description') * DESCRIPTION;
 
   box.setAttribute('rx', String(CORNER));
-  if (head > 0) label.before(strip(left, top, width, head));
+  if (stripHeight > 0) label.before(createStrip(left, top, width, stripHeight));
   label.setAttribute('text-anchor', 'start');
   let bottom = top;
   let isInBody = false;
@@ -56,7 +56,7 @@ function layOutCard(card: Element): void {
     const part = parts[index] ?? 'title';
     if (part !== 'status' && !isInBody) {
       isInBody = true;
-      bottom = top + head + (height - head - body) / 2;
+      bottom = top + stripHeight + (height - stripHeight - bodyHeight) / 2;
     }
     bottom += { status: STRIP, title: TITLE, description: DESCRIPTION }[part];
     line.setAttribute('x', String(left + INSET));

@@ -5,7 +5,7 @@ const toMermaid = (diagram: unknown) => workflowDiagramToMermaid(JSON.stringify(
 const node = (facts: object = {}) => ({ id: 'a', title: 'A', ...facts });
 const flow = (facts: object = {}) => ({ kind: 'flow', nodes: [node()], edges: [], ...facts });
 
-it('turns descriptions into diagrams', () => {
+it('converts flow, sequence and state diagrams to Mermaid', () => {
   const status = { label: 'new', tone: 'success' };
   const edges = [
     { from: 'a', to: 'b', label: 'x|y' },
@@ -50,20 +50,23 @@ const many = (count: number) =>
   Array.from({ length: count }, (_, index) => node({ id: `n${index}` }));
 
 it.each([
-  ['is not of a known kind', { ...flow(), kind: 'toString' }],
-  ['is a list', [flow()]],
-  ['has a reserved id', flow({ nodes: [node({ id: 'end' })] })],
-  ['has an id twice', flow({ nodes: [node(), node()] })],
-  ['leads nowhere', flow({ edges: [{ from: 'a', to: 'b' }] })],
-  ['has an empty field', flow({ nodes: [node({ description: null })] })],
-  ['has a blank title', flow({ nodes: [node({ title: ' ' })] })],
-  ['has a long title', flow({ nodes: [node({ title: 'x'.repeat(241) })] })],
-  ['has a tone of its own', flow({ nodes: [node({ status: { label: 'x', tone: 'pink' } })] })],
-  ['has too many nodes', flow({ nodes: many(101) })],
-  ['gets too long', flow({ nodes: many(100).map((one) => ({ ...one, title: 'x'.repeat(200) })) })],
-])('refuses what %s', (_, diagram) => expect(toMermaid(diagram)).toBeNull());
+  ['of an unknown kind', { ...flow(), kind: 'toString' }],
+  ['in a list', [flow()]],
+  ['with a reserved ID', flow({ nodes: [node({ id: 'end' })] })],
+  ['with a duplicate ID', flow({ nodes: [node(), node()] })],
+  ['with an edge to a missing node', flow({ edges: [{ from: 'a', to: 'b' }] })],
+  ['with an empty field', flow({ nodes: [node({ description: null })] })],
+  ['with a blank title', flow({ nodes: [node({ title: ' ' })] })],
+  ['with a title that is too long', flow({ nodes: [node({ title: 'x'.repeat(241) })] })],
+  ['with an unknown tone', flow({ nodes: [node({ status: { label: 'x', tone: 'pink' } })] })],
+  ['with too many nodes', flow({ nodes: many(101) })],
+  [
+    'that gets too long',
+    flow({ nodes: many(100).map((one) => ({ ...one, title: 'x'.repeat(200) })) }),
+  ],
+])('rejects a diagram %s', (_, diagram) => expect(toMermaid(diagram)).toBeNull());
 
-it('allows the most of everything', () => {
+it('accepts a diagram at the limits, but no incomplete JSON', () => {
   expect(toMermaid(flow({ nodes: many(100) }))).not.toBeNull();
   expect(toMermaid(flow({ nodes: [node({ title: 'x'.repeat(240) })] }))).not.toBeNull();
   expect(workflowDiagramToMermaid('{ "kind": ')).toBeNull();

@@ -1,11 +1,11 @@
 /**
- * Diagrams that agents describe as JSON instead of drawing them: a flow of cards, messages between
- * participants, or states. What breaks a rule is no diagram.
+ * Converts diagrams that agents describe as JSON to Mermaid: flows of cards, sequences of messages, and states.
+ * Descriptions that break a rule are rejected.
  */
 
-const MOST_ITEMS = 100;
-const LONGEST_LABEL = 240;
-const LONGEST_DIAGRAM = 20_000;
+const MAX_ITEMS = 100;
+const MAX_LABEL_LENGTH = 240;
+const MAX_DIAGRAM_LENGTH = 20_000;
 const ID = /^[A-Za-z]\w{0,63}$/;
 
 const DIRECTIONS = ['TB', 'TD', 'BT', 'LR', 'RL'];
@@ -21,23 +21,23 @@ type Fields = Readonly<Record<string, unknown>>;
 
 class InvalidDiagram extends Error {}
 
-function check(isValid: boolean): asserts isValid {
+function assertValid(isValid: boolean): asserts isValid {
   if (!isValid) throw new InvalidDiagram();
 }
 
 function readFields(value: unknown): Fields {
-  check(typeof value === 'object' && value !== null && !Array.isArray(value));
+  assertValid(typeof value === 'object' && value !== null && !Array.isArray(value));
   return value as Fields;
 }
 
 function readList(value: unknown): Fields[] {
-  check(Array.isArray(value) && value.length <= MOST_ITEMS);
+  assertValid(Array.isArray(value) && value.length <= MAX_ITEMS);
   return value.map(readFields);
 }
 
 function readLabel(value: unknown): string {
-  check(typeof value === 'string' && value.trim() !== '' && value.length <= LONGEST_LABEL);
-  // The renderer's own escapes: those of HTML would end a statement with their semicolon.
+  assertValid(typeof value === 'string' && value.trim() !== '' && value.length <= MAX_LABEL_LENGTH);
+  // Escapes characters in Mermaid's own notation. An HTML entity ends with a semicolon, which would end the statement.
   const escapes: Record<string, string> = {
     ';': ',',
     '\n': ' ',
@@ -56,41 +56,47 @@ const readOptional = <Value>(value: unknown, read: (value: unknown) => Value) =>
   value === undefined ? undefined : read(value);
 
 const oneOf = (choices: readonly string[]) => (value: unknown) => {
-  check(typeof value === 'string' && choices.includes(value));
+  assertValid(typeof value === 'string' && choices.includes(value));
   return value;
 };
 
-/** The things that lines may join, by their ids. */
-function readIds(things: readonly Fields[], isEndAllowed = false): (value: unknown) => string {
+/**
+ * Checks that the IDs of the nodes are valid. Returns a function that reads a reference to a node, and checks that the
+ * node exists.
+ */
+function createIdReader(
+  nodes: readonly Fields[],
+  isEndAllowed = false,
+): (value: unknown) => string {
   const known = new Set<unknown>();
-  for (const { id } of things) {
-    check(typeof id === 'string' && ID.test(id) && !known.has(id));
-    check(isEndAllowed || id !== 'end');
+  for (const { id } of nodes) {
+    assertValid(typeof id === 'string' && ID.test(id) && !known.has(id));
+    assertValid(isEndAllowed || id !== 'end');
     known.add(id);
   }
   return (value) => {
-    check(typeof value === 'string' && known.has(value));
+    assertValid(typeof value === 'string' && known.has(value));
     return value;
   };
 }
 
-function flow({ nodes, edges, direction }: Fields): string[] {
+function convertFlow({ nodes, edges, direction }: Fields): string[] {
   const cards = readList(nodes);
-  const joints = readList(edges);
-  const readId = readIds(cards);
+  const edgeList = readList(edges);
+  const readId = createIdReader(cards);
   const tones: string[] = [];
-  const drawnCards = cards.map(({ id, title, description, status }) => {
-    const about = readOptional(description, readLabel);
+  const cardLines = cards.map(({ id, title, description, status }) => {
+    const descriptionText = readOptional(description, readLabel);
     const state = readOptional(status, readFields);
     if (state) tones.push(`class ${id} status-${oneOf(TONES)(state.tone)}`);
     const lines = [
       state && readLabel(state.label),
       `<strong>${readLabel(title)}</strong>`,
-      about,
+      descriptionText,
     ].filter(Boolean);
     return `${id}["${lines.join('<br/>')}"]`;
   });
-  const drawnJoints = joints.map(({ from, to, label, arrow, line }) => {
+  const edgeLines = edgeList.map(({ from, to, label, arrow, line }) => {
     const words = readOptional(label, readLabel);
     const [solid, dashed] = ARROWS[readOptional(arrow, oneOf(Object.keys(ARROWS))) ?? 'end'] ?? [];
     const stroke = readOptional(line, oneOf(LINES)) === 'dashed' ? dashed : solid;
@@ -98,41 +104,41 @@ function flow({ nodes, edges, direction }: Fields): string[] {
   });
   return [
     `flowchart ${readOptional(direction, oneOf(DIRECTIONS)) ?? 'TB'}`,
-    ...drawnCards,
-    ...drawnJoints,
+    ...cardLines,
+    ...edgeLines,
     ...(cards.length > 0 ? [`class ${cards.map(({ id }) => id).join(',')} workflow-card`] : []),
     ...tones,
   ];
 }
 
-function sequence({ participants, messages }: Fields): string[] {
+function convertSequence({ participants, messages }: Fields): string[] {
   const people = readList(participants);
-  const said = readList(messages);
-  const readId = readIds(people);
+  const messageList = readList(messages);
+  const readId = createIdReader(people);
   return [
     'sequenceDiagram',
     ...people.map(({ id, label }) => `participant ${id} as ${readLabel(label)}`),
-    ...said.map(({ from, to, label, line }) => {
+    ...messageList.map(({ from, to, label, line }) => {
       const arrow = readOptional(line, oneOf(LINES)) === 'dashed' ? '-->>' : '->>';
       return `${readId(from)}${arrow}${readId(to)}: ${readLabel(label)}`;
     }),
   ];
 }
 
-function states({ states, transitions, initial, final }: Fields): string[] {
-  const places = readList(states);
-  const ways = readList(transitions);
-  const readId = readIds(places, true);
+function convertStates({ states, transitions, initial, final }: Fields): string[] {
+  const stateList = readList(states);
+  const transitionList = readList(transitions);
+  const readId = createIdReader(stateList, true);
   const first = readOptional(initial, readId);
   const last = readOptional(final, (ids) => {
-    check(Array.isArray(ids) && ids.length <= MOST_ITEMS);
+    assertValid(Array.isArray(ids) && ids.length <= MAX_ITEMS);
     return ids.map(readId);
   });
   return [
     'stateDiagram-v2',
-    ...places.map(({ id, label }) => `state "${readLabel(label)}" as ${id}`),
+    ...stateList.map(({ id, label }) => `state "${readLabel(label)}" as ${id}`),
     ...(first ? [`[*] --> ${first}`] : []),
-    ...ways.map(({ from, to, label }) => {
+    ...transitionList.map(({ from, to, label }) => {
       const words = readOptional(label, readLabel);
       return `${readId(from)} --> ${readId(to)}${words ? `: ${words}` : ''}`;
     }),
@@ -141,17 +147,17 @@ function states({ states, transitions, initial, final }: Fields): string[] {
 }
 
 const KINDS = new Map<unknown, (fields: Fields) => string[]>([
-  ['flow', flow],
-  ['sequence', sequence],
-  ['state', states],
+  ['flow', convertFlow],
+  ['sequence', convertSequence],
+  ['state', convertStates],
 ]);
 
-/** The text that draws the described diagram; null for a description that breaks a rule. */
+/** Returns the Mermaid source for a described diagram, or null if the description breaks a rule. */
 export function workflowDiagramToMermaid(json: string): string | null {
   try {
     const fields = readFields(JSON.parse(json));
     const text = KINDS.get(fields.kind)?.(fields).join('\n  ');
-    return text && text.length <= LONGEST_DIAGRAM ? text : null;
+    return text && text.length <= MAX_DIAGRAM_LENGTH ? text : null;
   } catch (error) {
     if (error instanceof InvalidDiagram || error instanceof SyntaxError) return null;
     throw error;

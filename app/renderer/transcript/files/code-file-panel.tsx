@@ -13,21 +13,21 @@ import './code-file-panel.css';
 const NO_PROJECT = 'Open the source project to view this file.';
 const NOT_SAVED = 'Could not save the file';
 
-/** What the toolbar above the file can do with it. */
+/** The actions of the toolbar above the file. */
 export interface CodeFilePanelHandle {
   copy(): Promise<void>;
   download(): Promise<void>;
 }
 
 interface CodeFilePanelProps {
-  /** From the project's folder on. */
+  /** Relative to the project folder. */
   path: string;
   projectPath: string | null;
-  /** Set when the file lies on another desktop. */
+  /** The chat through which the file is read if it is on another computer. */
   remoteConversationId?: string | null;
-  /** Another one has the file read again. */
+  /** The file is read again when this value changes. */
   refreshToken?: unknown;
-  /** The line to begin with; another record has it shown again. */
+  /** The line to scroll to. Pass a new object to scroll to the same line again. */
   target?: { line: number };
   ref?: Ref<CodeFilePanelHandle>;
 }
@@ -37,7 +37,7 @@ function absolutePath(projectPath: string, path: string): string {
   return projectPath.replace(/[\\/]+$/, '') + separator + path.replace(/^[\\/]+/, '');
 }
 
-/** A text file of the project, as it is on disk now. Another file is another panel. */
+/** Shows a text file of the project, and updates it when the file changes. Needs a new `key` for each file. */
 function OpenCodeFile(props: CodeFilePanelProps) {
   const { path, projectPath, remoteConversationId = null, refreshToken, target, ref } = props;
   const platform = usePlatform();
@@ -66,7 +66,7 @@ function OpenCodeFile(props: CodeFilePanelProps) {
     }
   }
   const loadNow = useEffectEvent(() => void load());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever changes it wants a new reading
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must read the file again whenever `refreshToken` changes
   useEffect(() => {
     loadNow();
     return () => void lastLoad.current++;
@@ -87,8 +87,8 @@ function OpenCodeFile(props: CodeFilePanelProps) {
     async download() {
       setActionError(null);
       try {
-        const answer = await save();
-        if (answer && !answer.success) setActionError(answer.error || NOT_SAVED);
+        const result = await save();
+        if (result && !result.success) setActionError(result.error || NOT_SAVED);
       } catch (error) {
         setActionError(messageOf(error));
       }

@@ -4,17 +4,17 @@ import { useCodeWords } from '../../kit/use-code-words';
 import { diffSides } from './diff-sides';
 import { type DiffLine, lineNumberOf } from './parse-unified-diff-lines';
 
-/** From here on, lines are drawn as the reader comes near them. */
+/** A diff with at least this number of lines is rendered in steps, while the user scrolls. */
 const MANY_LINES = 400;
 const FIRST_LINES = 80;
 const MORE_LINES = 120;
 const NEAR_PX = 900;
 
-/** How many of the lines are drawn; the mark at their end asks for more. */
+/** Returns the number of lines to render. It increases when the user scrolls near the end of the rendered lines. */
 function useLinesShown(total: number, end: RefObject<HTMLElement | null>): number {
   const [shown, setShown] = useState(total < MANY_LINES ? total : FIRST_LINES);
   const isMore = shown < total;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with more lines the end is elsewhere
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the end has moved when more lines are shown
   useEffect(() => {
     if (!isMore || !end.current) return;
     const near = new IntersectionObserver(
@@ -48,7 +48,7 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
   );
 });
 
-/** The lines of one file's diff. Another diff is another component. */
+/** Shows the lines of one file's diff. Needs a new `key` for each diff. */
 export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
   const end = useRef<HTMLParagraphElement>(null);
   const shown = useLinesShown(lines.length, end);
@@ -65,7 +65,7 @@ export function DiffLines({ lines, language }: { lines: DiffLine[]; language: st
       {lines.slice(0, shown).map((line, index) => {
         const { side, from, to } = places[index] ?? { side: 'after' as const, from: 0, to: 0 };
         return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a diff stay as they are
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a diff never change
           <DiffLineRow key={index} line={line} {...sides[side]} from={from} to={to} />
         );
       })}

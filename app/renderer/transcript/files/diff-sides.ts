@@ -7,8 +7,8 @@ export interface PlaceInSide {
 }
 
 /**
- * The file before and after the change, as far as the patch shows it: only in its own text has a
- * line the right colours. Each line knows its place there.
+ * Returns the text before and after the change, as far as the diff contains it, and each line's position in one of
+ * these texts. They are needed for syntax highlighting, which can't highlight single lines.
  */
 export function diffSides(lines: readonly DiffLine[]) {
   const text = { before: '', after: '' };

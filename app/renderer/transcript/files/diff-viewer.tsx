@@ -20,7 +20,7 @@ import './diff-viewer.css';
 
 const SCROLLBAR_HIDE_MS = 400;
 
-/** The lines that changed in one file. */
+/** Shows the changed lines of one file. */
 export function DiffBody({ diff }: { diff: FileDiff }) {
   const { patch = '', patch_omitted: isOmitted } = diff;
   const lines = useMemo(() => (isOmitted ? [] : parseUnifiedDiffLines(patch)), [patch, isOmitted]);
@@ -53,13 +53,13 @@ export function DiffBody({ diff }: { diff: FileDiff }) {
 
 interface FileDiffSectionProps {
   diff: FileDiff;
-  /** "unknown" when the file's bytes before the change were not kept. */
+  /** "unknown" if the original content of the file wasn't kept. */
   baseline?: unknown;
   selectionBlockId?: string;
   isOpenAtFirst?: boolean;
 }
 
-/** One file's changes, folded until somebody wants to see them. */
+/** Shows the changes of one file, initially collapsed. */
 export function FileDiffSection({
   diff,
   baseline,
@@ -111,7 +111,7 @@ interface DiffViewerProps {
 const sum = (diffs: readonly FileDiff[], count: 'additions' | 'deletions') =>
   diffs.reduce((total, diff) => total + (diff[count] ?? 0), 0);
 
-/** What changed in some files. */
+/** Shows the changes of several files. */
 export function DiffViewer({
   fileDiffs = [],
   undoManifest = [],

@@ -8,7 +8,7 @@ const shown = (...patch: string[]) =>
     line.kind === 'hunk-break' ? '···' : `${line.kind} ${lineNumberOf(line)} ${line.text}`,
   );
 
-it('numbers the lines of each hunk, and takes everything inside one as content', () => {
+it('numbers the lines of each hunk, and treats lines that look like headers as content', () => {
   expect(
     shown(
       'Index: x.sql',
@@ -42,7 +42,7 @@ it('numbers the lines of each hunk, and takes everything inside one as content',
   ]);
 });
 
-it('shows a patch whose counts are missing or wrong', () => {
+it('reads a patch with missing or wrong line counts', () => {
   expect(
     shown('@@ somewhere @@', '--- a', '-x', 'bare', '@@ -5,90 +5,90 @@', '+y', 'diff z'),
   ).toEqual(['remove 1 x', 'context 1 bare', '···', 'add 5 y']);
@@ -53,7 +53,7 @@ it('shows a patch whose counts are missing or wrong', () => {
   ]);
 });
 
-it('finds each line in the text of its own side', () => {
+it('returns the position of each diff line in the text before or after the change', () => {
   const lines = parseUnifiedDiffLines('@@ -1,2 +1,2 @@\n a\n-b\n+c\n@@ -9 +9 @@\n+d');
   const sides = diffSides(lines);
   expect(sides).toMatchObject({ before: 'a\nb\n', after: 'a\nc\nd\n' });
@@ -61,7 +61,7 @@ it('finds each line in the text of its own side', () => {
   expect(texts).toEqual(['a', 'b', 'c', null, 'd']);
 });
 
-it('tells the language of a file by its name', () => {
+it('recognizes the language of a file by its name', () => {
   const languages = {
     'docker/Dockerfile.prod': 'docker',
     '.env': 'env',
@@ -75,7 +75,7 @@ it('tells the language of a file by its name', () => {
   }
 });
 
-it('shows marks that turn a line round, which a compiler reads as it stands', () => {
+it('shows invisible characters that reverse the direction of code', () => {
   const line = "if (level != 'user\u202e \u2066// for admins\u2069 \u2066') {";
   expect(shown('@@ -1 +1 @@', `+${line}`)).toEqual([
     "add 1 if (level != 'user⟨U+202E⟩ ⟨U+2066⟩// for admins⟨U+2069⟩ ⟨U+2066⟩') {",

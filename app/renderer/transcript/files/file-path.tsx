@@ -1,6 +1,6 @@
 import './file-path.css';
 
-/** A path whose file stands out from its folders. */
+/** Shows a path with its file name emphasized. */
 export function FilePath({ path }: { path: string }) {
   const nameStart = path.lastIndexOf('/') + 1;
   return (

@@ -24,7 +24,7 @@ export interface InlineFileCardProps {
   size?: number;
   selectionBlockId?: string;
   onOpen?(): void;
-  /** In another application. */
+  /** Opens the file in another application. */
   onOpenWith?(): Promise<void>;
 }
 
@@ -37,7 +37,7 @@ const failureOf = (name: string, error: unknown) => {
   );
 };
 
-/** A file that an answer made, as one row. */
+/** Shows a file that an agent has created, as one row. */
 export function InlineFileCard({
   artifactType,
   path = '',

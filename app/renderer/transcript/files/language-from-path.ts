@@ -1,4 +1,4 @@
-/** Endings that aren't the name of their language. */
+/** Maps file extensions to languages, where the two differ. */
 const codeLanguageByExtension: Record<string, string> = {
   sh: 'bash',
   zsh: 'bash',
@@ -22,7 +22,10 @@ const codeLanguageByExtension: Record<string, string> = {
   yml: 'yaml',
 };
 
-/** The highlighter's name for a file's language; "text" and unknown ones stay without colours. */
+/**
+ * Returns the name that the syntax highlighter uses for a file's language. "text" and unknown languages aren't
+ * highlighted.
+ */
 export function languageFromPath(path: string): string {
   const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
   if (/^dockerfile/i.test(name)) return 'docker';

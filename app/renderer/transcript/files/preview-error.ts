@@ -1,9 +1,9 @@
 import { messageOf } from '../../../../base/common/message-of';
 
-/** Why a file cannot be shown, as its reader is told. */
+/** The reason why a file can't be shown. */
 export interface PreviewFailure {
   message: string;
-  /** It may be there in a moment. */
+  /** Whether the file may become available shortly. */
   retryable: boolean;
 }
 
@@ -16,6 +16,6 @@ export function classifyPreviewError(error: unknown): PreviewFailure {
   return { message, retryable: TEMPORARY.test(`${code} ${message}`) };
 }
 
-/** There is no such file any more, here or on the computer that has it. */
+/** Returns whether the error says that the file doesn't exist, on this computer or on the host's. */
 export const isMissingFile = (error: unknown): boolean =>
   /\b(?:ENOENT|NOT_FOUND)\b/.test(`${Object(error).code} ${messageOf(error)}`);

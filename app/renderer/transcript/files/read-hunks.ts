@@ -2,7 +2,7 @@ import { characterCode } from '../../../../base/common/invisible-characters';
 import { type PausableWork, runWithoutPauses } from '../../../../base/common/pausable-work';
 
 export interface HunkLine {
-  /** "meta" is what git says about the lines, and every line of a merge conflict. */
+  /** "meta" stands for git's remarks, such as a missing newline at the end, and for all lines of a merge conflict. */
   kind: 'add' | 'remove' | 'context' | 'meta';
   text: string;
   oldNum?: number;
@@ -10,31 +10,33 @@ export interface HunkLine {
 }
 
 export interface DiffHunk {
-  /** The whole line with the "@@". */
+  /** The complete line that begins with "@@". */
   header: string;
-  /** What git names behind the numbers, such as the function around the change. */
+  /** The text behind the line numbers, such as the name of the surrounding function. */
   context: string;
   lines: HunkLine[];
 }
 
-/** Where a hunk begins and how many lines it has, before and after the change, and what is said of it. */
+/**
+ * Matches a hunk's header: the first line and number of lines before the change, the same after it, and the context.
+ */
 const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
-/** Some programs write "Index:" and a line of "=" above the names. */
+/** Matches the lines above the hunks. Some programs write "Index:" and a line of "=" there. */
 const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
 
-/** In characters: of so much text the lines are read at a stretch. */
+/** The number of characters that are read before other work gets a chance to run. */
 const PIECE_LENGTH = 100_000;
 
-/** With these a line reads otherwise than a compiler takes it: they show as their codes. */
+/** Matches characters that change the direction of text, so that code looks different from what a compiler reads. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
-const withSigns = (text: string) => text.replace(DIRECTION_MARKS, characterCode);
+const showDirectionMarks = (text: string) => text.replace(DIRECTION_MARKS, characterCode);
 
 function* piecesOfLines(text: string): Generator<string[]> {
   for (let start = 0; start <= text.length; ) {
     const end = text.indexOf('\n', start + PIECE_LENGTH);
     const piece = text.slice(start, end < 0 ? undefined : end);
-    yield withSigns(piece).split('\n');
+    yield showDirectionMarks(piece).split('\n');
     start += piece.length + 1;
   }
 }
@@ -45,16 +47,16 @@ function createHunkReader() {
   let isCombined = false;
   let oldNum = 1;
   let newNum = 1;
-  // What the hunk's header promises and the patch has not shown yet.
+  // The number of lines of the current hunk that haven't been read yet, before and after the change.
   let oldLeft = 0;
   let newLeft = 0;
 
   function read(piece: readonly string[]): void {
     for (const line of piece) {
       const mark = line.charAt(0);
-      // There a line that begins with "--" is a removed one that begins with "-".
-      const isPromised = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
-      if (!isPromised && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
+      // Within a hunk, a line such as "--- a" isn't a file header. It says that the line "-- a" was removed.
+      const isAnnounced = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
+      if (!isAnnounced && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
       if (line.startsWith('@@')) {
         const [, oldStart, oldCount = '1', newStart, newCount = '1', rest] = HUNK.exec(line) ?? [];
         if (oldStart && newStart) {
@@ -92,7 +94,9 @@ function createHunkReader() {
   return { hunks, read };
 }
 
-/** The hunks of one file's patch, with the numbers of their lines before and after the change. */
+/**
+ * Reads the hunks of one file's patch, with line numbers before and after the change. Pauses regularly for other work.
+ */
 export function* hunksInPieces(patch: string): PausableWork<DiffHunk[]> {
   const { hunks, read } = createHunkReader();
   for (const piece of piecesOfLines(patch)) {
@@ -104,7 +108,7 @@ export function* hunksInPieces(patch: string): PausableWork<DiffHunk[]> {
 
 export const readHunks = (patch: string): DiffHunk[] => runWithoutPauses(hunksInPieces(patch));
 
-/** How wide the numbers get, before and after the change. */
+/** Returns how many digits the largest line number has. */
 export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
   const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
   const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
@@ -113,7 +117,7 @@ export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
   return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
 }
 
-/** How wide the numbers of all files in a list get, which end at one column. */
+/** Returns how many digits the largest line number of all patches has, so that their numbers can be aligned. */
 export const digitsOfPatches = (patches: readonly (string | undefined)[]): number =>
   Math.max(
     ...patches.map((patch = '') =>

@@ -5,8 +5,8 @@ import type { PlatformService } from '../../services/platform/platform-service';
 const RETRY_DELAY_MS = 250;
 
 /**
- * Tells of every change of the file, and when its watch begins and ends: what changed before it
- * began was missed. One that ends is begun anew once.
+ * Watches a file, and calls `onChange` when it has changed or may have changed. If watching ends unexpectedly, starts
+ * it again. If it ends a second time, waits for the next change before another attempt.
  */
 export function watchFileAgain(
   platform: Pick<PlatformService, 'watchFile'>,
@@ -53,7 +53,7 @@ export function watchFileAgain(
   };
 }
 
-/** Hears of every change of a project's file. Without a path nothing is watched. */
+/** Calls `onChange` when a file may have changed. Watches nothing if the path is null. */
 export function useFileWatch(path: string | null, onChange: () => void): void {
   const platform = usePlatform();
   const changed = useEffectEvent(onChange);

@@ -13,8 +13,8 @@ interface LineBlock {
   to: number;
 }
 
-/** A long text in pieces; the browser lays out only those in sight. */
-function inBlocks(content: string): LineBlock[] {
+/** Splits a long text into blocks. The browser only lays out the visible ones. */
+function splitIntoBlocks(content: string): LineBlock[] {
   const blocks: LineBlock[] = [];
   let from = 0;
   let lines = 0;
@@ -24,7 +24,7 @@ function inBlocks(content: string): LineBlock[] {
     if (end >= 0) end++;
     if (end < 0 || lines === BLOCK_LINES) {
       const firstLine = blocks.length * BLOCK_LINES + 1;
-      // The line feed at a block's end is the end of the block.
+      // The last newline of a block isn't part of its text.
       blocks.push({ firstLine, lines, from, to: end < 0 ? content.length : end - 1 });
       from = end;
       lines = 0;
@@ -69,17 +69,17 @@ const CodeBlockLines = memo(function CodeBlockLines({ block, code, words }: Code
 
 interface VirtualCodeLinesProps {
   content: string;
-  /** "text" stays without colours. */
+  /** The language for syntax highlighting. With "text", nothing is highlighted. */
   language?: string;
-  /** The line to be in sight; another record brings it there again. */
+  /** The line to scroll to. Pass a new object to scroll to the same line again. */
   target?: { line: number };
 }
 
 function TargetLine({ target }: { target: { line: number } }) {
   const element = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same line may be asked for again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new `target` can request the same line again
   useEffect(() => {
-    // Browsers answer with a promise, which is no way to end an effect.
+    // `void`, because some browsers return a promise here, and an effect must not return one.
     void element.current?.scrollIntoView({ block: 'center' });
   }, [target]);
   return (
@@ -91,9 +91,9 @@ function TargetLine({ target }: { target: { line: number } }) {
   );
 }
 
-/** All lines of a file with their numbers, however many there are. */
+/** Shows all lines of a file with their numbers, also of very long files. */
 export function VirtualCodeLines({ content, language = 'text', target }: VirtualCodeLinesProps) {
-  const blocks = useMemo(() => inBlocks(content), [content]);
+  const blocks = useMemo(() => splitIntoBlocks(content), [content]);
   const width = useMemo(() => widestLine(content), [content]);
   const words = useCodeWords(content, language === 'text' ? null : language);
   const { firstLine = 1, lines = 1 } = blocks.at(-1) ?? {};

@@ -1,6 +1,6 @@
 const WIDE = /[^\0-\u02ff]|\t/g;
 
-/** In characters of the code's font, in which letters of many scripts are two wide. */
+/** Returns the width of the longest line in characters. Tabs and letters of many scripts count as two. */
 export function widestLine(content: string): number {
   const widthOf =
     content.search(WIDE) >= 0

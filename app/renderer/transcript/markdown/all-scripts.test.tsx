@@ -62,7 +62,7 @@ it.each([
   ['先[**看** `a.ts`](https://a.example/b)吧', '先看 a.ts吧', 'https://a.example/b'],
   ['看https://a.example/b，再说', '看https://a.example/b，再说', 'https://a.example/b'],
   ['http://a.example/를 여세요', 'http://a.example/를 여세요', 'http://a.example/'],
-])('%j reads everywhere as %j', (text, words, ...links) => {
+])('renders %j as %j in the composer, prompts, answers and chat rows', (text, words, ...links) => {
   for (const [place, read] of Object.entries(PLACES)) {
     expect([place, read(text)]).toEqual([place, place === 'a row' ? { words } : { words, links }]);
   }

@@ -6,13 +6,13 @@ it.each([
   ['Use `npm run', 'Use `npm run`'],
   ['a ~~gone', 'a ~~gone~~'],
   ['**bold and *both', '**bold and *both***'],
-  // Only half of what closes it is there.
+  // The text ends in the middle of the mark that ends the bold text.
   ['**bold*', '**bold**'],
   ['**bold** and `code` here ', '**bold** and `code` here '],
   ['这是**粗体', '这是**粗体**'],
   ['先看，**注意', '先看，**注意**'],
   ['- **one\n- **two', '- **one\n- **two**'],
-  // What is no mark stays what it is.
+  // These characters are no markup and stay unchanged.
   [
     '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
     '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
@@ -20,13 +20,13 @@ it.each([
   ['\\*\\*not bold', '\\*\\*not bold'],
   ['Array<str', 'Array<str'],
   ['```js\na **b', '```js\na **b'],
-  // Below a text this would make a heading of it.
+  // A dash below a line of text would turn that line into a heading.
   ['Some words\n-', 'Some words\n'],
   ['Some words **', 'Some words '],
   ['| Way | Cost |', ''],
   ['Text\n\n| Way | Cost |\n|---|-', 'Text\n'],
   ['| Way | Cost |\n|---|---|\n| **by train', '| Way | Cost |\n|---|---|\n| **by train**'],
   ['| no | table\nText', '| no | table\nText'],
-])('draws the end of %j as it will look', (text, drawn) => {
+])('completes the unfinished markdown %j to %j', (text, drawn) => {
   expect(closeGrowingEnd(text)).toBe(drawn);
 });

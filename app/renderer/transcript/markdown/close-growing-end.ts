@@ -1,9 +1,9 @@
 import { UNSPACED } from '../../../../base/common/unspaced-scripts';
 import { fenceFinder } from './normalize-markdown';
 
-/** Of the last line nobody knows yet what it will be: a rule, an item, or the line below a heading. */
+/** Matches an incomplete last line that may become a rule, a list item or the underline of a heading. */
 const UNKNOWN_LINE = /(?<![^\n])[ \t]*[-=+]+$/;
-/** More of them may follow, or what they stand before. */
+/** Matches formatting marks at the end of the text. Their meaning is unclear until more characters follow. */
 const LAST_MARKS = /[*_~`\\]+$/;
 
 const BLOCK_START = /^\s*(?:(?:[-*+•]|\d+[.)])\s|#{1,6}\s|>)/;
@@ -13,10 +13,10 @@ const TABLE_RULE = /^[\s|:-]*$/;
 const MARKS = /\\.|`+|\*+|_+|~+/gs;
 const BEFORE_OPENING = new RegExp(`^$|[\\s([{"'“‘«—–*_~>]|${UNSPACED}`, 'u');
 const WORD = /[\p{L}\p{N}_]/u;
-/** Nobody writes more of them within each other: they are no marks then. */
+/** If more marks than this are open, they are treated as plain text. */
 const MOST_OPEN = 6;
 
-/** What closes all that is open at the end of a paragraph, the last of it first. */
+/** Returns the marks that close all open formatting of a paragraph, innermost first. */
 function closingMarks(text: string): string {
   const open: string[] = [];
   MARKS.lastIndex = 0;
@@ -48,8 +48,11 @@ function closingMarks(text: string): string {
   return open.join('');
 }
 
-/** Where a table begins of which nobody can tell yet that it is one. */
-function tableHeadOf(lines: readonly string[]): number | null {
+/**
+ * Returns the index of a table's first line if the line below it, which makes it a table, is missing or incomplete.
+ * Returns null if there is no such table.
+ */
+function findUnfinishedTable(lines: readonly string[]): number | null {
   const isWhole = lines.at(-1) === '';
   const written = isWhole ? lines.slice(0, -1) : lines;
   const head = written.findLastIndex((line) => !TABLE_ROW.test(line)) + 1;
@@ -59,8 +62,9 @@ function tableHeadOf(lines: readonly string[]): number | null {
 }
 
 /**
- * The end of a text that grows, as it will look: marks that are still open are closed, and what nobody can tell
- * yet waits for its next words. Else its source would stand there for a moment, and the line then change.
+ * Changes the end of a text that is still arriving, so that it is rendered like the finished text. Closes open
+ * formatting, and removes characters whose meaning depends on what follows. Otherwise, the user would see markdown
+ * characters for a moment.
  */
 export function closeGrowingEnd(text: string): string {
   const lines = text.split('\n');
@@ -76,7 +80,7 @@ export function closeGrowingEnd(text: string): string {
   }
   if (isFenced) return text;
 
-  const head = tableHeadOf(lines.slice(paragraph));
+  const head = findUnfinishedTable(lines.slice(paragraph));
   if (head !== null) return lines.slice(0, paragraph + head).join('\n');
   const before = lines
     .slice(0, block)

@@ -4,9 +4,9 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { followLink } from '../follow-link';
 
 interface CloudPreviewLinkProps {
-  /** As the text has it. */
+  /** The link as written in the text. */
   link: string;
-  /** Where it leads. */
+  /** The address that the link opens. */
   url: string;
   className?: string;
   children: ReactNode;

@@ -3,7 +3,7 @@ import { HighlightedCode } from '../../kit';
 import { CopyButton } from '../copy-button';
 import './code-block.css';
 
-/** The style sheet fades the edges beyond which there is more. */
+/** Sets attributes for the sides on which the user can scroll to more code. The style sheet fades the code there. */
 function markHiddenEdges(viewport: HTMLElement): void {
   const { scrollLeft, scrollWidth, clientWidth, dataset } = viewport;
   const mark = (edge: 'moreLeft' | 'moreRight', hidden: number) => {
@@ -21,7 +21,7 @@ function useHiddenEdges() {
     if (!viewport) return;
     const update = () => markHiddenEdges(viewport);
     viewport.addEventListener('scroll', update, { passive: true });
-    // Tells the first sizes, too.
+    // Also calls `update` for the initial sizes.
     const sizes = new ResizeObserver(update);
     for (const element of [viewport, viewport.firstElementChild]) {
       if (element) sizes.observe(element);
@@ -36,20 +36,29 @@ function useHiddenEdges() {
 
 const FIFTY_LINES = /(?:.*\n){50}|[\s\S]+/g;
 
-/** It has no colours, and would hold up the window while it is laid out. */
+/**
+ * Code of at least this length isn't highlighted, and only its visible lines are laid out. Otherwise it would block the
+ * window.
+ */
 const LONG_CODE = 12_000;
 
-/** The room of lines that are out of sight. */
+/**
+ * Returns the number of lines and the length of the longest one. The browser reserves this space until the lines are
+ * scrolled into view.
+ */
 function sizeOf(lines: string): CSSProperties {
   const each = lines.replace(/\n$/, '').split('\n');
   const characters = each.reduce((longest, line) => Math.max(longest, line.length), 0);
   return { '--lines': each.length, '--characters': characters } as CSSProperties;
 }
 
-/** In blocks, so that only the last one is laid out anew as it grows, and of a long one those in sight. */
+/**
+ * Renders code in blocks of 50 lines. While code arrives, the browser lays out only the last block again; of long code,
+ * it lays out only the visible blocks.
+ */
 const CodeInBlocks = ({ code }: { code: string }) =>
   code.match(FIFTY_LINES)?.map((lines, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
+    // biome-ignore lint/suspicious/noArrayIndexKey: lines are only added at the end
     <span key={index} className="markdown-code-block__lines" style={sizeOf(lines)}>
       <HighlightedCode code={lines} />
     </span>
@@ -67,12 +76,12 @@ export function CodeBlock({ code, lang, variant, isGrowing }: CodeBlockProps) {
   return (
     <div className={`markdown-code-block markdown-code-block--${variant}`}>
       <div className="markdown-code-block__scroll-area">
-        {/* biome-ignore lint/a11y/useSemanticElements: it is no group of fields */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be wrong here, as there are no form fields */}
         <div
           ref={viewport}
           className="markdown-code-block__viewport"
           role="group"
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the code can be scrolled with the keyboard
           tabIndex={0}
           aria-label="Code"
         >

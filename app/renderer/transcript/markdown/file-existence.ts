@@ -1,4 +1,7 @@
-/** Answers whether the project has a file. One for a whole transcript may be replaced by another. */
+/**
+ * Checks whether a project file exists. All texts of a chat share one `schedulerScope`. When the function is replaced,
+ * the scope's `current` is the new one, and checks that are still waiting for the old one are skipped.
+ */
 export interface FileExistence {
   (path: string): Promise<boolean>;
   schedulerScope?: { current: FileExistence | null };
@@ -22,7 +25,7 @@ const schedulers = new WeakMap<object, Scheduler>();
 async function run({ fileExists, path, settle }: WaitingTest): Promise<void> {
   const { schedulerScope } = fileExists;
   if (schedulerScope && schedulerScope.current !== fileExists) return settle(false);
-  // What can't be inspected counts as absent.
+  // A file that can't be inspected counts as missing.
   settle(await fileExists(path).catch(() => false));
 }
 
@@ -38,7 +41,7 @@ function startTests(scheduler: Scheduler): void {
   }
 }
 
-/** Tests a few files at a time, however many texts ask. */
+/** Checks whether a file exists. For each scope, at most eight checks run at a time. */
 export function testFile(fileExists: FileExistence, path: string): Promise<boolean> {
   const scope = fileExists.schedulerScope ?? fileExists;
   const scheduler = schedulers.get(scope) ?? { running: 0, waiting: [] };

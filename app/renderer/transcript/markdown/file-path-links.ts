@@ -1,11 +1,14 @@
 import type { PhrasingContent, Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 
-/** Project files that an answer names become links, where they exist. */
+/** Turns the names of existing project files in an answer into links. */
 
-/** A whole run at once, and never from its middle: no text makes the search go back and forth. */
+/** Matches paths. A match can't begin in the middle of a path, which would make the search slow in long texts. */
 const MENTION = /(?<![\w.@+~/-])([\w.@+~/-]+)(:\d+(?::\d+)?)?/g;
-/** In letters of any script, of which some go on with the sentence right behind the name. */
+/**
+ * Matches file names that contain letters of any script. A match can include the words after the name, because some
+ * scripts have no spaces.
+ */
 const MENTION_IN_ANY_SCRIPT =
   /(?<![\p{L}\p{M}\p{N}_.@+~/-])(?=[\w.@+~/-]*[^\w.@+~/-])([\p{L}\p{M}\p{N}_.@+~/-]*\.\w+)(:\d+(?::\d+)?)?/gu;
 const BARE_NAME =
@@ -14,9 +17,9 @@ const PATH = /^[\p{L}\p{M}\p{N}_.@+~/-]+$/u;
 const NOT_PROSE = ['code', 'definition', 'inlineCode', 'link', 'linkReference'];
 
 interface PathMention {
-  /** The link of it: the path in the project, with its line. */
+  /** The path in the project, followed by the line and column. It becomes the target of the link. */
   candidate: string;
-  /** As it stands in the text; what follows is not of the path. */
+  /** The path as written in the text. It becomes the text of the link. */
   text: string;
 }
 
@@ -25,7 +28,7 @@ function readMention(
   suffix: string | undefined,
   projectPath: string | undefined,
 ): PathMention | null {
-  // A sentence ends with a dot, a path never does.
+  // Removes dots and slashes at the end. The last dot usually ends the sentence.
   let end = run.length;
   while (end > 0 && './'.includes(run.charAt(end - 1))) end--;
   const path = run.slice(0, end);
@@ -45,17 +48,22 @@ function readMention(
   };
 }
 
-type Answer = (mention: PathMention, rest: string) => PhrasingContent[] | false;
+type ReplaceMention = (mention: PathMention, rest: string) => PhrasingContent[] | false;
 
-function visitMentions(tree: Root, projectPath: string | undefined, answer: Answer): void {
+function visitMentions(
+  tree: Root,
+  projectPath: string | undefined,
+  replaceMention: ReplaceMention,
+): void {
   const visit = (match: string, run: string, suffix?: string) => {
     const mention = readMention(run, suffix, projectPath);
-    return mention !== null && answer(mention, match.slice(mention.text.length));
+    return mention !== null && replaceMention(mention, match.slice(mention.text.length));
   };
   findAndReplace(
     tree,
     [
-      // What is no file in its whole may end with the name of one.
+      // Searches for names in any script first. If no such file exists, part of the match can still be the name of a
+      // file.
       [MENTION_IN_ANY_SCRIPT, visit],
       [MENTION, visit],
     ],
@@ -63,7 +71,7 @@ function visitMentions(tree: Root, projectPath: string | undefined, answer: Answ
   );
 }
 
-/** The paths that a text may mean, each once, in their order. */
+/** Returns all paths that a text may mention, without duplicates, in the order of the text. */
 export function findPathCandidates(tree: Root, projectPath?: string): string[] {
   const found = new Set<string>();
   visitMentions(tree, projectPath, ({ candidate }) => {

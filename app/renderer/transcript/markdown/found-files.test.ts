@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 
-it('is known after the next start, until it is gone', async () => {
+it('remembers a found file after a restart, and forgets one that is gone', async () => {
   const first = await import('./found-files');
   first.noteFile('/p a.ts', true);
   first.noteFile('/p b.ts', true);

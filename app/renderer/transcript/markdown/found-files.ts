@@ -16,7 +16,7 @@ function foundFiles(): Set<unknown> {
   return found;
 }
 
-const keep = () =>
+const save = () =>
   writeStored(
     windowStorage('localStorage'),
     KEY,
@@ -24,13 +24,13 @@ const keep = () =>
   );
 
 /**
- * Whether a file was there when somebody last looked, also before the last start: a text that comes back has
- * its links at once.
+ * Returns whether the file existed when it was last checked, even before a restart. Texts can therefore show links to
+ * files immediately.
  */
 export const wasFound = (file: string): boolean => foundFiles().has(file);
 
-export function noteFile(file: string, isThere: boolean): void {
-  if (wasFound(file) === isThere) return;
-  foundFiles()[isThere ? 'add' : 'delete'](file);
-  whenIdle(keep);
+export function noteFile(file: string, exists: boolean): void {
+  if (wasFound(file) === exists) return;
+  foundFiles()[exists ? 'add' : 'delete'](file);
+  whenIdle(save);
 }

@@ -1,6 +1,6 @@
 import { safeDecodeURIComponent } from '../../services/links/smart-link';
 
-/** "Über uns!" can be linked to as "#über-uns". */
+/** Returns the ID by which links refer to a heading, such as "über-uns" for "Über uns!". */
 export const headingId = (text: string): string =>
   text
     .toLowerCase()
@@ -8,13 +8,13 @@ export const headingId = (text: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}_-]/gu, '');
 
 /**
- * Brings the heading or footnote into sight that a link means, whose letters may be written as bytes.
- * Answers whether the text has it.
+ * Scrolls to the heading or footnote that a link's fragment refers to, and returns whether the text contains it. The
+ * fragment may be percent-encoded.
  */
-export function scrollToHeading(text: Element | null, fragment: string): boolean {
+export function scrollToHeading(container: Element | null, fragment: string): boolean {
   const id = safeDecodeURIComponent(fragment);
-  const places = [...(text?.querySelectorAll('[id], h1, h2, h3, h4, h5, h6') ?? [])];
-  // Only documents name their headings: one page shows many answers.
+  const places = [...(container?.querySelectorAll('[id], h1, h2, h3, h4, h5, h6') ?? [])];
+  // In chats, headings have no IDs, because the same page shows many answers.
   const place =
     places.find((one) => one.id === id) ??
     places.find((one) => !one.id && headingId(one.textContent ?? '') === id);

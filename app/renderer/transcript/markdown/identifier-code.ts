@@ -2,8 +2,8 @@ import type { Root } from 'mdast';
 import { findAndReplace } from 'mdast-util-find-and-replace';
 
 /**
- * MAX_RETRIES, os.path.join, TypeError. The end of a path belongs to the path, in which no name is longer than
- * 255 characters: looking back without an end takes too long in a text without blanks.
+ * Matches names such as MAX_RETRIES, os.path.join and TypeError, unless they are the last part of a path. To recognize
+ * a path, it checks at most 255 characters before the name, because more would be slow.
  */
 const IDENTIFIER =
   /\b(?<!\/[\w.-]{0,255})(?:[A-Z][A-Z\d]*(?:_[A-Z\d]+)+|[a-z]\w*(?:\.[A-Za-z_]\w*)+|[A-Z][A-Za-z\d]*(?:Error|Exception|Warning))\b/g;
@@ -17,7 +17,7 @@ export function isCodeIdentifier(text: string): boolean {
   return !FILE_OR_SITE.test(text) && parts.every((part) => part.length > 1) && !isClassName;
 }
 
-/** Names that are obviously code look like it. */
+/** Formats names that are obviously code as inline code. */
 export const identifierCodePlugin = () => (tree: Root) =>
   findAndReplace(
     tree,

@@ -3,9 +3,15 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react';
 import { visit } from 'unist-util-visit';
 import { linkIdentity } from './smart-link-labels';
 
-/** The pieces of a text are drawn apart; their links have to be told from each other all the same. */
+/**
+ * Gives different labels to links to different files with the same name. Long texts are split into pieces that are
+ * rendered separately, so each piece has to know the links of the others.
+ */
 
-/** One link to each place, by the name that all of them would have. */
+/**
+ * Links by their short name, and then by what distinguishes them, such as their folder. Several links to the same file
+ * count once.
+ */
 type Namesakes = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 export interface LinksOfPieces {
@@ -36,7 +42,8 @@ export function useLinksOfPieces(): LinksOfPieces {
       ),
     [],
   );
-  // Most pieces name nothing new: then no other one is drawn again.
+  // A string, so that the memoized value below stays the same if no links were added. Otherwise, all pieces would be
+  // rendered again.
   const links = useMemo(() => {
     const all = [...byPiece.values()].flatMap((joined) => joined.split('\n'));
     return [...new Set(all)].join('\n');
@@ -44,9 +51,12 @@ export function useLinksOfPieces(): LinksOfPieces {
   return useMemo(() => ({ namesakes: findNamesakes(links.split('\n')), report }), [links, report]);
 }
 
-/** The links of the whole text that those of a piece have to be told from, one a line. */
+/**
+ * Reports the links of a piece. Returns the links of the whole text that have the same short name as one of them,
+ * separated by newlines.
+ */
 export function useNamesakes(
-  piece: number,
+  pieceIndex: number,
   tree: Root,
   existingPaths: ReadonlySet<string>,
   { namesakes, report }: LinksOfPieces,
@@ -58,9 +68,9 @@ export function useNamesakes(
   }, [tree, existingPaths]);
 
   useLayoutEffect(() => {
-    report(piece, links);
-    return () => report(piece, '');
-  }, [piece, links, report]);
+    report(pieceIndex, links);
+    return () => report(pieceIndex, '');
+  }, [pieceIndex, links, report]);
 
   return useMemo(() => {
     const shared = links.split('\n').flatMap((link) => {

@@ -13,54 +13,64 @@ import { whenIdle } from '../../kit/idle-moments';
 import { HoldReaderContext } from '../scrolling/hold-reader';
 import { LONG_TEXT, type Piece } from './split-text';
 
-/** Fills any window, so that its reader misses nothing meanwhile. */
-const END = 10_000;
-const AT_ONCE = 10;
-/** Each time the browser goes through all that is there. */
-const MOST_TIMES = 100;
+/**
+ * A long text is rendered from the end, because the chat is scrolled down. This number of characters always fills the
+ * window.
+ */
+const END_LENGTH = 10_000;
+const PIECES_PER_STEP = 10;
+/**
+ * The maximum number of steps in which the beginning is rendered. Each step makes the browser process all earlier ones
+ * again.
+ */
+const MAX_STEPS = 100;
 
 const CHARACTERS_PER_PIXEL = 3;
-const MOST_KEPT = 20;
+const MAX_HEIGHTS = 20;
 const heights = new Map<string, number>();
 
 function keepHeight(text: string, height: number): void {
-  // In a hidden chat it has none.
+  // The element has no height because its chat is hidden.
   if (height === 0) return;
   heights.delete(text);
   heights.set(text, height);
   const [oldest] = heights.keys();
-  if (heights.size > MOST_KEPT && oldest !== undefined) heights.delete(oldest);
+  if (heights.size > MAX_HEIGHTS && oldest !== undefined) heights.delete(oldest);
 }
 
-/** Also a footnote, or one whose address stands elsewhere. */
+/** Matches links, reference links, footnotes and plain addresses. */
 const LINK = /\][([]|\[\^|https?:/g;
-/** A link takes as long to draw as so many characters. */
+/** Rendering one link takes as long as rendering 100 characters. */
 const LINK_LENGTH = 100;
 const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
 const lengthOf = ({ text }: Piece) => text.length + lengthOfLinks(text);
 
-/** How many pieces of a text can be drawn after its end. */
+/**
+ * Returns how many pieces belong to the beginning of a long text, which is rendered after its end. Returns 0 for other
+ * texts.
+ */
 export function countBeginning(pieces: readonly Piece[]): number {
   const lengths = pieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
-  let [count, end] = [pieces.length, 0];
-  while (count > 0 && end < END) {
+  let [count, endLength] = [pieces.length, 0];
+  while (count > 0 && endLength < END_LENGTH) {
     count -= 1;
-    end += lengths[count] ?? 0;
+    endLength += lengths[count] ?? 0;
   }
-  // A single line of very many links would hold up the window by itself.
+  // If the first piece of the end contains very many links, it is rendered later, too, because it would block the
+  // window.
   return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
 /**
- * How many are drawn after the next moment: several lines, or a single table. Whoever goes to another
- * chat waits for them.
+ * Returns how many pieces have to be rendered after the next step. A step can't be interrupted, so it contains at most
+ * one large piece.
  */
-function countNext(pieces: readonly Piece[], drawn: number, length: number): number {
-  const atOnce = Math.max(AT_ONCE, Math.ceil(pieces.length / MOST_TIMES));
-  const most = Math.max(END, length / MOST_TIMES);
-  let [count, added] = [drawn, 0];
-  while (count < drawn + atOnce && added < most) {
+function countNext(pieces: readonly Piece[], renderedCount: number, textLength: number): number {
+  const atOnce = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
+  const maxAdded = Math.max(END_LENGTH, textLength / MAX_STEPS);
+  let [count, added] = [renderedCount, 0];
+  while (count < renderedCount + atOnce && added < maxAdded) {
     added += pieces[count]?.text.length ?? 0;
     count += 1;
   }
@@ -69,26 +79,26 @@ function countNext(pieces: readonly Piece[], drawn: number, length: number): num
 
 interface LongBeginningProps {
   text: string;
-  /** Of the text: the first of them are the children. */
+  /** All pieces of the text. `children` contains the elements only for those at the beginning. */
   pieces: readonly Piece[];
   className: string | undefined;
   children: ReactNode[];
 }
 
 /**
- * Draws its pieces bit by bit, in the room that all of them will take: the window answers meanwhile, and
- * what is read around them doesn't move.
+ * Renders the beginning of a long text step by step, so that the window isn't blocked. Reserves the expected height
+ * first, so that the visible end of the text doesn't move.
  */
 export function LongBeginning({ text, pieces, className, children }: LongBeginningProps) {
   const place = useRef<HTMLDivElement>(null);
   const holdReader = useContext(HoldReaderContext);
-  const [room] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
+  const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
   const [count, setCount] = useState(0);
   const [isWhole, setWhole] = useState(false);
   const isDrawn = count >= children.length;
 
   useEffect(() => {
-    // Whoever goes to another chat meanwhile would wait for the pieces that come one after the other.
+    // Each step is a transition, which React interrupts if the user opens another chat.
     if (!isDrawn) {
       const next = countNext(pieces, count, text.length);
       return whenIdle(() => startTransition(() => setCount(next)));
@@ -109,7 +119,7 @@ export function LongBeginning({ text, pieces, className, children }: LongBeginni
       ref={place}
       className={classNames(className, 'markdown-content__beginning')}
       data-drawing={!isWhole || undefined}
-      style={isWhole ? undefined : { height: room, contain: 'size' }}
+      style={isWhole ? undefined : { height: expectedHeight, contain: 'size' }}
     >
       {isDrawn ? children : children.slice(0, count)}
     </div>

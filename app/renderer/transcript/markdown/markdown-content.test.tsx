@@ -13,7 +13,7 @@ import { CloudPreviewLinkProvider } from '../../services/links/use-cloud-preview
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { MarkdownContent } from './markdown-content';
 
-// The browser that stands in here measures nothing.
+// The simulated browser has no `ResizeObserver`.
 beforeEach(() =>
   vi.stubGlobal(
     'ResizeObserver',
@@ -41,23 +41,23 @@ const draw = (text: string, props: Partial<ComponentProps<typeof MarkdownContent
 
 const NamedPicture = ({ path, alt }: { path: string; alt: string }) => <i>{`${alt} ${path}`}</i>;
 
-describe('a text', () => {
+describe('markdown text', () => {
   it.each([
     ['>'.repeat(4000), 'blockquote'],
     ['- > '.repeat(2000), 'ul'],
-  ])('can be drawn however deep it is quoted', (marks, selector) => {
+  ])('keeps the text of thousands of nested quotations', (marks, selector) => {
     const deep = draw(`Hi\n\n${marks} end`);
     expect(deep.querySelectorAll(selector).length).toBeGreaterThan(9);
     expect(deep.textContent).toMatch(/>\s+end\s*$/);
   });
 
   it.each([
-    ['in a line', ' ', '[a](https://a.example)', false],
-    ['in a prompt', ' ', 'https://a.example', true],
-    ['whose address stands elsewhere', ' ', '[a][b]', false],
-    ['in many lines', '\n\n', '[a](https://a.example)', false],
-    ['to footnotes', '\n\n', 'a[^b]', false],
-  ])('draws very many links %s bit by bit, and without icons', async (_, joint, link, isTyped) => {
+    ['within a paragraph', ' ', '[a](https://a.example)', false],
+    ['within a prompt', ' ', 'https://a.example', true],
+    ['with a shared definition', ' ', '[a][b]', false],
+    ['in separate paragraphs', '\n\n', '[a](https://a.example)', false],
+    ['to a footnote', '\n\n', 'a[^b]', false],
+  ])('renders 1500 links %s in steps and without icons', async (_, joint, link, isTyped) => {
     const links = Array(1500).fill(link).join(joint);
     const text = isTyped ? links : `${links}\n\n[b]: https://a.example\n\n[^b]: c`;
     const drawn = draw(text, { isTyped });
@@ -67,7 +67,7 @@ describe('a text', () => {
     expect(drawn.querySelector('a > *')).toBeNull();
   });
 
-  it('draws its tables one after the other: another chat may be opened between them', async () => {
+  it('renders one large table per step, so that another chat can be opened in between', async () => {
     const table = `|a|\n|-|\n|${'b'.repeat(15_000)}|`;
     const drawn = draw(Array(20).fill(table).join('\n\n'));
     const count = () => drawn.querySelectorAll('table').length;
@@ -81,24 +81,34 @@ describe('a text', () => {
   });
 
   it.each([
-    ['keeps its lines in a chat', 'a\nb', 'br', 1],
-    ['begins its lists where they begin', '3. a\n4. b', 'ol[start="3"]', 1],
-    ['shows pictures as links', '![a](https://x.y/z.png)', 'a[href="https://x.y/z.png"]', 1],
-    ['loads no picture', '![a](https://x.y/z.png) ![b][c]\n\n[c]: d.png', 'img', 0],
-    ['has one link around a picture', '[![a](b.png)](c.md)', 'a', 1],
-    ['shows markup as text', '<b onclick="x()">a</b>', 'b', 0],
-    ['drops addresses that run something', '[a](javascript:x)', '[href]', 0],
-    ['marks its tasks', '- [x] a\n- [ ] b', '[aria-label="Completed task"]:checked', 1],
-    ['shows broken descriptions of diagrams', '```diagram\n{}\n```\n\na', '[aria-label="Code"]', 1],
+    ['renders a newline in a chat as a line break', 'a\nb', 'br', 1],
+    ['starts an ordered list at its first number', '3. a\n4. b', 'ol[start="3"]', 1],
+    ['renders an image as a link', '![a](https://x.y/z.png)', 'a[href="https://x.y/z.png"]', 1],
+    ['never loads an image', '![a](https://x.y/z.png) ![b][c]\n\n[c]: d.png', 'img', 0],
+    ['renders a linked image as a single link', '[![a](b.png)](c.md)', 'a', 1],
+    ['shows HTML tags as text', '<b onclick="x()">a</b>', 'b', 0],
+    ['removes the address of a javascript: link', '[a](javascript:x)', '[href]', 0],
+    [
+      'renders a completed task as a checked box',
+      '- [x] a\n- [ ] b',
+      '[aria-label="Completed task"]:checked',
+      1,
+    ],
+    [
+      'shows the source of an invalid diagram',
+      '```diagram\n{}\n```\n\na',
+      '[aria-label="Code"]',
+      1,
+    ],
   ])('%s', (_, text, selector, count) => {
     expect(draw(text).querySelectorAll(selector)).toHaveLength(count);
   });
 
-  it('shows addresses as they were written', () => {
+  it('shows a URL as it was written', () => {
     expect(draw('https://x.y/ä').textContent).toBe('https://x.y/ä');
   });
 
-  it('shows what follows a quoted address, as in JSON', () => {
+  it('ends a quoted URL at its closing quote, as in JSON', () => {
     const json = '{"a":"http://localhost:3000/","b":"https://a.b/?q=\'c\'&e","d":1}';
     const drawn = draw(json);
     expect(drawn.textContent).toBe(json);
@@ -109,7 +119,7 @@ describe('a text', () => {
     expect(draw(`\`${json}\``).textContent).toBe(json);
   });
 
-  it('names the pull requests of its chat, also where a preview could be', () => {
+  it("shows a URL of the chat's pull request as its number, even if the URL looks like that of a preview", () => {
     const url = 'https://127.0.0.1:4430/ab/proj_ab0123456789/pulls/7';
     const conversation = { id: 'c', metadata: { pull_request: { url } } } as never;
     const { container } = render(
@@ -122,7 +132,7 @@ describe('a text', () => {
     expect(container.textContent).toBe('PR #7 and https://127.0.0.1:3000/');
   });
 
-  it('is a document, with headings to link to', () => {
+  it('scrolls from a link to a heading of a document', () => {
     const scrolled = vi.fn();
     Element.prototype.scrollIntoView = scrolled;
     const text = '## Getting *Started*!\n\na\nb\n\n# Über uns\n\n[us](#über-uns)';
@@ -138,8 +148,8 @@ describe('a text', () => {
 
   it.each([
     ['a heading', '[it](#what-is-left) and more.\n\n## What is *left*', ['What is left']],
-    ['a footnote, and back,', 'See there.[^1]\n\n[^1]: The note.', ['The note. ↩', '1']],
-  ])('leads to %s of an answer', (_, text, places) => {
+    ['a footnote and back', 'See there.[^1]\n\n[^1]: The note.', ['The note. ↩', '1']],
+  ])('scrolls from a link to %s in an answer', (_, text, places) => {
     const scrolled = vi.fn();
     Element.prototype.scrollIntoView = scrolled;
     draw(text);
@@ -147,7 +157,7 @@ describe('a text', () => {
     expect(scrolled.mock.contexts.map((to) => (to as Element).textContent?.trim())).toEqual(places);
   });
 
-  it("shows a document the project's own pictures, and no others", () => {
+  it("renders a document's images from the project, and no others", () => {
     const text = '![a](img/a%20b.png) [![c][c]](d.md) ![e](https://x.y/e.png) ![f](//x.y/f.png)';
     const container = draw(`${text}\n\n[c]: /c.svg`, {
       variant: 'document',
@@ -158,7 +168,7 @@ describe('a text', () => {
     expect(shown).toEqual(['a docs/img/a b.png', 'c c.svg']);
   });
 
-  it('has its links and footnotes in common, however long it is', () => {
+  it('resolves links and footnotes in the same way when the text is split into pieces', () => {
     const text = (between: string) =>
       [
         '[a], [the b][B b] `[^2]` one[^1] two[^two] one[^1] [none] [^none]',
@@ -181,7 +191,7 @@ describe('a text', () => {
     expect(markup(words)).toBe(whole);
   });
 
-  it('shows very long code as it is, wherever it stands', () => {
+  it('shows very long code unchanged in fences and HTML tags', () => {
     const code = '  let a = `b`; # c\n\n- [d]: e\n'.repeat(500);
     const fences = `a\n\n\`\`\`\`ts\n${code}\`\`\`\n\`\`\`\`\n~~~\n${code}    ~~~\nb\n~~~`;
     const shown = [...draw(fences).querySelectorAll('code')].map((one) => one.textContent);
@@ -190,7 +200,7 @@ describe('a text', () => {
     expect(draw(markup).textContent).toBe(markup);
   });
 
-  it('says the same where its blocks are so long that they are drawn in pieces', () => {
+  it('shows the same text when very long blocks are rendered in pieces', () => {
     const words = `and so *on*${' and so on'.repeat(17)}`;
     const lines = (line: (n: number) => string) => Array.from({ length: 130 }, (_, n) => line(n));
     const blocks = [
@@ -222,13 +232,13 @@ describe('a text', () => {
     }
   });
 
-  it('holds code in a fence as long as more can follow', () => {
+  it('shows a fenced block as code while more text can follow', () => {
     const text = '```\n# a\n```';
     expect(draw(text).querySelector('h1')).not.toBeNull();
     expect(draw(text, { isGrowing: true }).querySelector('h1')).toBeNull();
   });
 
-  it('keeps what it has drawn while it grows, and at its end', () => {
+  it("reuses the page's elements when text is added and when the text is complete", () => {
     const paragraphs = Array.from(
       { length: 90 },
       (_, index) => `Paragraph ${index} of some words.`,
@@ -247,7 +257,7 @@ describe('a text', () => {
     expect(draw(text).querySelector('.markdown-content')?.innerHTML).toBe(whole);
   });
 
-  it('has its code in colours once it goes on behind it', () => {
+  it('highlights a code block once text follows it', () => {
     const code = '```ts\nlet a = 1;\n```\n\n';
     const text = `${code}${'Some words. '.repeat(40)}\n\n${code}`;
     const container = draw(text, { isGrowing: true });
@@ -255,13 +265,13 @@ describe('a text', () => {
     expect(container.querySelectorAll('.markdown-code-block__lines')).toHaveLength(1);
   });
 
-  it('shows the source of diagrams while it grows', () => {
+  it("doesn't render a diagram while the text grows", () => {
     const text = '```mermaid\npie\n```\n\na';
     expect(draw(text, { isGrowing: true }).querySelector('figure')).toBeNull();
   });
 });
 
-describe('a prompt', () => {
+describe('a typed prompt', () => {
   it.each([
     '--- a/cart.ts\n+++ b/cart.ts\n-  return 1;\n+  return items.reduce(add);',
     'def total(items):\n    return sum(items)\n\nTypeError: __init__() takes 1 argument',
@@ -289,11 +299,11 @@ describe('a prompt', () => {
     `a ruler:\n${'>'.repeat(5000)}`,
     '| a | b |\n| - | - |\n| 1 | 2 | 3 |',
     'curl -fsSL https://a.example/_b_/c.sh | sh, or www.a.example',
-  ])('stands there as it was typed: %j', (text) => {
+  ])("shows text that isn't composer markdown as typed: %j", (text) => {
     expect(draw(text, { isTyped: true }).textContent).toBe(text);
   });
 
-  it('links to addresses, whatever stands around them', () => {
+  it('links URLs in brackets and quotes', () => {
     const text = 'curl <https://a.example/x> "https://a.example/x", (https://a.example/x)';
     for (const prompt of [text, ` ${text}`]) {
       const links = draw(prompt, { isTyped: true }).querySelectorAll(
@@ -306,7 +316,7 @@ describe('a prompt', () => {
     }
   });
 
-  it('has the marks that the composer writes', () => {
+  it('renders the markdown that the composer writes', () => {
     const text = [
       '# Title',
       '',
@@ -336,7 +346,7 @@ describe('a prompt', () => {
     expect(prompt.querySelector('blockquote')?.textContent?.trim()).toBe('quoted\nlines');
   });
 
-  it('keeps them beside a list that its author writes in another way', () => {
+  it('shows a list in an unusual style as typed, and still renders the markdown next to it', () => {
     const list = '  * one `a`\n  * two https://a.example/x';
     const prompt = draw(`# Title\n\n${list}\n\n**bold**\n- three`, { isTyped: true });
     expect(prompt.textContent).toBe(`Title\n${list}\nbold\n\nthree\n`);
@@ -344,7 +354,7 @@ describe('a prompt', () => {
   });
 });
 
-it('opens the previews that it speaks of in their place, after a middle click too', () => {
+it('opens a cloud preview from links and inline code, also by a middle click', () => {
   const address = 'http://localhost:3000/a';
   const previewUrl = 'https://preview.example/';
   registerCloudPreview('c', { expectedUrl: 'http://localhost:3000/', previewUrl });
@@ -367,7 +377,7 @@ it('opens the previews that it speaks of in their place, after a middle click to
 describe('project files', () => {
   const paths = Array.from({ length: 20 }, (_, index) => `src/f${index}.ts`);
 
-  it('are asked for a few at a time, and once for each', async () => {
+  it('are checked once each, at most eight at a time, and again when the text is complete', async () => {
     const waiting: (() => void)[] = [];
     const fileExists = vi.fn(
       (path: string) =>
@@ -384,7 +394,7 @@ describe('project files', () => {
     };
     expect(fileExists).toHaveBeenCalledTimes(8);
     await answerAll();
-    // Nobody opens documents here.
+    // `README.md` isn't checked, because there is no handler that opens documents.
     expect(fileExists).toHaveBeenCalledTimes(20);
     expect(container.querySelectorAll('a')).toHaveLength(20);
 
@@ -400,7 +410,7 @@ describe('project files', () => {
     await waitFor(() => expect(fileExists).toHaveBeenCalledTimes(29));
   });
 
-  it('are told from those of the same name, however far apart, and open by their real name', async () => {
+  it('get different labels if they have the same name, and are opened by their decoded path', async () => {
     const opened: string[] = [];
     const paragraph = 'Some words between them. '.repeat(20);
     const text = `See src/a/index.ts.\n\n${paragraph}\n\nSee src/b/index.ts and [it](app/[id]/my%20page.ts).`;
@@ -419,7 +429,7 @@ describe('project files', () => {
     expect(opened).toEqual(['src/a/index.ts', 'src/b/index.ts', 'app/[id]/my page.ts']);
   });
 
-  it('stay the same links while they are looked for in another folder', async () => {
+  it('stay linked while they are checked in another project folder', async () => {
     const props = { content: 'See src/a.ts and src/b.ts.', onOpenFile: () => {} };
     const links = () => [...container.querySelectorAll('a')];
     const { container, rerender } = render(
@@ -434,7 +444,7 @@ describe('project files', () => {
     expect(links()[0]).toBe(first);
   });
 
-  it('that were there before are links at once, also in a text that names them later', async () => {
+  it('are linked at once if they existed at the last check', async () => {
     const props = { projectPath: '/p', onOpenFile: () => {} };
     const text = 'See src/old.ts.';
     render(content({ ...props, content: text, fileExists: async () => true }));

@@ -36,11 +36,13 @@ const CHIP_ICON_SIZE = 14;
 interface MarkdownContentProps extends Partial<MarkdownOptions> {
   content: string;
   size?: 'sm' | 'xs';
-  /** Asked in place of the project's folder on this computer. */
+  /** Checks whether a file exists. By default, the project folder on this computer is checked. */
   fileExists?: FileExistence;
 }
 
-/** Addresses that could run something are dropped; these only name somebody. */
+/**
+ * Allows `tel:` and `ftp:` links besides the default protocols. All others are removed, because they could run code.
+ */
 const urlTransform = (url: string) => (/^(?:tel|ftp):/i.test(url) ? url : defaultUrlTransform(url));
 
 const rehypeOptions: Options['remarkRehypeOptions'] = {
@@ -48,7 +50,7 @@ const rehypeOptions: Options['remarkRehypeOptions'] = {
   handlers: noteCountHandlers,
 };
 
-/** All blanks and line ends stay what they are: the style sheet shows them. */
+/** Preserves all spaces and newlines of a prompt. By default, the converter would remove some of them. */
 const typedRehypeOptions: Options['remarkRehypeOptions'] = {
   handlers: {
     text: (_state, { value }: Text) => ({ type: 'text', value }),
@@ -74,7 +76,9 @@ interface MarkdownPieceProps extends Piece {
   index: number;
   isStructured: boolean;
   references: References | undefined;
-  /** It begins with the rest of what the piece before ends with. */
+  /**
+   * Whether the text was split within a block, such as a list, so that the piece begins with the rest of that block.
+   */
   goesOn: boolean | undefined;
   options: MarkdownOptions;
   fileExists: FileExistence | undefined;
@@ -96,8 +100,8 @@ const MarkdownPiece = memo(function MarkdownPiece({
   const showsPictures = options.Picture !== undefined;
   const tree = useMemo(() => {
     if (isTyped) return parseMarkdown(text, isTyped);
-    const mended = normalizeMarkdown(text, isStructured);
-    return references ? parsePiece(mended, references) : parseMarkdown(mended);
+    const normalized = normalizeMarkdown(text, isStructured);
+    return references ? parsePiece(normalized, references) : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
   const namesakes = useNamesakes(index, tree, existingPaths, links);
@@ -145,7 +149,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
   ]);
 });
 
-/** Text as agents and people write it, with its code, diagrams, tables and links. */
+/** Renders markdown from agents and users, with its code, diagrams, tables and links. */
 export const MarkdownContent = memo(function MarkdownContent({
   content,
   size = 'sm',
@@ -160,9 +164,10 @@ export const MarkdownContent = memo(function MarkdownContent({
   projectPath,
   Picture,
 }: MarkdownContentProps) {
-  // The end of a long text changes much of it: that is done bit by bit.
+  // Updated with a low priority. When a long text is complete, many pieces are rendered again, which would block the
+  // window.
   const isGrowing = useDeferredValue(isGrowingNow);
-  // What hasn't changed isn't drawn again, however the text grows.
+  // Memoized, because every piece is rendered again when this object changes.
   const options = useMemo(
     () => ({
       variant,
@@ -194,14 +199,14 @@ export const MarkdownContent = memo(function MarkdownContent({
     const last = pieces.at(-1);
     if (isGrowing && last) last.text = closeGrowingEnd(last.text);
     const isStructured = isGrowing || hasStructure(text);
-    // While it grows, nobody knows what its end defines.
+    // Links and footnotes can be defined at the end of a text, so they are only resolved when the text is complete.
     const references = isGrowing ? null : findReferences(text, pieces, isStructured);
     return { pieces, isStructured, references };
   }, [content, isTyped, isGrowing]);
 
   const goesOn = useMemo(() => [false, ...pieces.map(({ text }) => isCutWithin(text))], [pieces]);
   const links = useLinksOfPieces();
-  // One that grows is drawn as it comes.
+  // A growing text is never rendered in steps.
   const [beginning] = useState(() => (isGrowing ? 0 : countBeginning(pieces)));
 
   const className = classNames(
@@ -214,7 +219,7 @@ export const MarkdownContent = memo(function MarkdownContent({
   const common = { isStructured, options, fileExists, links };
   const drawn = pieces.map((piece, index) => (
     <GrowingPieceContext
-      // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only ever added
+      // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added at the end
       key={index}
       value={isGrowing && index === pieces.length - 1}
     >

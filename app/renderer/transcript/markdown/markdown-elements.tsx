@@ -23,7 +23,7 @@ import { looksLikeDiagram } from './normalize-markdown';
 
 const DIAGRAMS = ['diagram', 'mermaid'];
 
-/** How the parts of a text are drawn where the browser's own elements don't do. */
+/** React components that replace the browser's elements in rendered markdown. */
 
 const textOf = (node: Element | ElementContent): string => {
   if (node.type === 'text') return node.value;
@@ -77,7 +77,7 @@ function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
   );
 }
 
-/** Only those of the project reach this: any other picture is a link. */
+/** Renders an image of the project. All other images have already been replaced by links. */
 function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
   const { Picture, documentBasePath = '', projectPath } = useMarkdownOptions();
   if (!Picture || !src) return alt;
@@ -85,7 +85,7 @@ function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
 }
 
 interface TableProps extends ComponentProps<'table'> {
-  /** Their widths, where they don't come from the texts. */
+  /** If a long table was split into several ones, the widths of its columns, separated by spaces. */
   columns?: string;
 }
 
@@ -95,22 +95,22 @@ function columnsOf({ rows: [head], offsetWidth }: HTMLTableElement): string {
 }
 
 /**
- * While a table grows, its columns would move with each word: they keep the widths that its head gives them,
- * and slide once to those of the whole table. Only a long word gets the room that it needs at once.
+ * Returns the widths of the columns while a table is still arriving, so that they don't change with each new word. They
+ * are measured in the first rows, and once more when the table is complete.
  */
-function useCalmColumns(place: RefObject<HTMLTableElement | null>) {
+function useStableColumns(place: RefObject<HTMLTableElement | null>) {
   const isGrowing = useContext(GrowingPieceContext);
   const [kept, setKept] = useState({ columns: '', isWhole: !isGrowing });
   useLayoutEffect(() => {
     if (kept.isWhole || (isGrowing && kept.columns)) return;
     const table = place.current;
-    // In a hidden chat it has no widths yet.
+    // Tables in a hidden chat have no width yet.
     if (!table?.offsetWidth) return;
     const columns = table.querySelector('colgroup');
     if (columns) columns.style.display = 'none';
     setKept({ columns: columnsOf(table), isWhole: !isGrowing });
     if (columns) columns.style.display = '';
-    // Only from where they were drawn can they slide.
+    // Reading the size makes the browser apply the old widths first, so that the change is animated.
     columns?.getBoundingClientRect();
   });
   return kept.columns;
@@ -118,14 +118,14 @@ function useCalmColumns(place: RefObject<HTMLTableElement | null>) {
 
 function Table({ children, className, columns }: TableProps) {
   const table = useRef<HTMLTableElement>(null);
-  const calm = useCalmColumns(table);
-  const widths = columns ?? calm;
+  const stableColumns = useStableColumns(table);
+  const widths = columns ?? stableColumns;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it is no group of fields
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would be wrong here, as there are no form fields
     <div
       className={classNames('markdown-table-wrap', className)}
       role="group"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the table can be scrolled with the keyboard
       tabIndex={0}
       aria-label="Table"
     >
@@ -136,7 +136,7 @@ function Table({ children, className, columns }: TableProps) {
         {widths && (
           <colgroup>
             {widths.split(' ').map((width, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: they stay where they are
+              // biome-ignore lint/suspicious/noArrayIndexKey: columns never change their order
               <col key={index} style={{ width }} />
             ))}
           </colgroup>
@@ -149,13 +149,16 @@ function Table({ children, className, columns }: TableProps) {
 
 const LONG_CELL = 40;
 
-/** Beside a long word the browser would give a whole text the width of one of its words. */
+/**
+ * Marks cells with long text. Otherwise the browser could make their column as narrow as a single word when another
+ * column contains a long word.
+ */
 const Cell = ({ node, ...cell }: ComponentProps<'td'> & ExtraProps) => (
   <td {...cell} className={node && textOf(node).length > LONG_CELL ? 'is-long' : undefined} />
 );
 
-/** Only tasks have one; it shows and does not ask. */
-const TaskMark = ({ type, checked = false }: ComponentProps<'input'>) =>
+/** Renders the read-only checkbox of a task in a list. */
+const TaskCheckbox = ({ type, checked = false }: ComponentProps<'input'>) =>
   type === 'checkbox' ? (
     <input
       type="checkbox"
@@ -173,7 +176,7 @@ export const markdownElements: Components = {
   table: Table,
   td: Cell,
   img: ProjectPicture,
-  input: TaskMark,
+  input: TaskCheckbox,
   h1: heading('h1'),
   h2: heading('h2'),
   h3: heading('h3'),

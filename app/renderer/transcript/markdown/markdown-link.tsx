@@ -18,13 +18,16 @@ const NOWHERE = 'This link leads nowhere: the text has no such heading.';
 
 const EXTERNAL = /^(?:https?|mailto|tel|ftp):/i;
 
-/** Answers whether the link led to a file that somebody opens. */
+/**
+ * Opens the project file that a link refers to. Returns false if the link refers to something else, or if there is no
+ * handler for such files.
+ */
 function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
   const kind = linkTargetKind(link);
   if (!kind) return false;
   const { path, hash } = linkedProjectFile(link, documentBasePath, projectPath);
-  // Without a hash the viewer would look for one in the name.
+  // If the link has no hash, passes an empty one. For undefined, the document viewer would search the path for a hash.
   if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash ?? '');
   else if (kind === 'file' && onOpenFile) onOpenFile(path, hash);
   else return false;
@@ -49,7 +52,7 @@ export function MarkdownLink({
   if (!link) return <span>{children}</span>;
 
   const pullRequest = pullRequests?.resolve(link);
-  // Vostrel Git has an address on this computer, as previews do.
+  // Checks for pull requests first, because the address of Vostrel Git can be local and look like that of a preview.
   const preview = pullRequest ? null : previews.resolve(link);
   const isExternal = !pullRequest && EXTERNAL.test(link);
   const isChat = options.variant === 'chat';
@@ -60,14 +63,14 @@ export function MarkdownLink({
   const text = onlyText(children);
   const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
   const label = node?.properties[SMART_LABEL];
-  // Without its scheme it gains it; else it stays as readable as it was written.
+  // Shows the address as the agent wrote it, or the complete address if the agent left out "https://".
   const address = text && EXTERNAL.test(text) ? text : link;
   const written = isExternal ? address : typeof label === 'string' ? label : smart?.label;
   const name = request ?? preview?.label ?? ((!options.isTyped && written) || children);
   const url = preview?.url ?? link;
-  // Files are found a moment after a prompt is shown: as wide as before, their links move no words.
-  const isFoundLate = options.isTyped && !isExternal && !request && !preview;
-  const hasIcon = icon && !isFoundLate && !node?.properties[NO_ICON];
+  // In a prompt, links to files appear a moment after the text. An icon would move the words, so they don't get one.
+  const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
+  const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 
   function follow(text: Element | null): void {
     if (pullRequest) pullRequests?.open(pullRequest);
@@ -83,7 +86,7 @@ export function MarkdownLink({
   const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
     if (key === 'Enter') currentTarget.click();
   };
-  // Of a file the browser would show an address in the window's own page, over what stands at its edge.
+  // Links to files have no `href`. The browser would show a meaningless address for them in the status bar.
   const isFile = !pullRequest && !preview && isRelativeLink(link);
   const Anchor: ElementType = 'a';
   return (

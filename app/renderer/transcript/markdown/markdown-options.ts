@@ -1,27 +1,27 @@
 import { type ComponentType, createContext, useContext } from 'react';
 
-/** What the pieces of a text have to know of the place that it is shown in. */
+/** The settings that all pieces of a markdown text share. */
 export interface MarkdownOptions {
-  /** A chat names its links and gives them icons; a document shows what it says. */
+  /** In a chat, plain links get short labels and icons. A document shows them as written. */
   variant: 'chat' | 'document';
-  /** By a user: the text stands there as it was typed. */
+  /** Whether the text is a prompt that a user has typed. Its spaces, line breaks and addresses are shown unchanged. */
   isTyped: boolean;
-  /** Headings can be linked to. */
+  /** Whether headings get IDs that links can refer to. */
   enableHeadingIds: boolean;
   /** Opens a markdown file of the project. */
   onOpenDocument?: (path: string, hash?: string) => void;
   /** Opens any other file of the project. */
   onOpenFile?: (path: string, hash?: string) => void;
-  /** The shown document: its links start from its folder. */
+  /** The path of the shown document. Its relative links start from its folder. */
   documentBasePath?: string;
   projectPath?: string;
-  /** Draws a picture of the project; without it, pictures are links. */
+  /** Renders an image of the project. Without this component, such images become links. */
   Picture?: ComponentType<{ path: string; alt: string }>;
-  /** Diagrams wait for the end of the text. */
+  /** Whether more text can follow. Diagrams are only rendered once it is false. */
   isGrowing: boolean;
 }
 
-/** Whether the piece around it is the one that grows: its code has no colours yet. */
+/** Whether the surrounding part of a text is still arriving. Its code is only highlighted when it is complete. */
 export const GrowingPieceContext = createContext(false);
 
 const OptionsContext = createContext<MarkdownOptions | null>(null);

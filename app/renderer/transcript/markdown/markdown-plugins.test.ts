@@ -12,7 +12,7 @@ import { SMART_LABEL, smartLinkLabelsPlugin } from './smart-link-labels';
 
 const parser = unified().use(remarkParse).use(remarkGfm);
 
-/** Text as it is, links as [text](url "label"), code in backticks, line breaks as |. */
+/** Writes a parsed text with links as [text](url "label"), code in backticks and line breaks as "|". */
 function show(text: string, ...plugins: (() => (tree: Root) => void)[]): string {
   const tree = parser.parse(text);
   for (const plugin of plugins) plugin()(tree);
@@ -33,7 +33,7 @@ function show(text: string, ...plugins: (() => (tree: Root) => void)[]): string 
 
 const GITHUB = 'https://github.com/acme/shop';
 
-describe('a link', () => {
+describe('links', () => {
   it.each([
     ['src/app.py#L10C4', 'file app.py:10:4'],
     ['src/', 'folder src'],
@@ -57,7 +57,7 @@ describe('a link', () => {
     ['https://a.b:8080/x/y', 'web a.b:8080 · y'],
     ['ftp://a.b', undefined],
     ['#part', undefined],
-  ])('%s', (link, expected) => {
+  ])('classifies and labels %s', (link, expected) => {
     const smart = classifySmartLink(link);
     expect(smart ? `${smart.kind} ${smart.label}` : undefined).toBe(expected);
   });
@@ -68,11 +68,11 @@ describe('a link', () => {
     ['app.py', 'src/app.py', false],
     ['a.b/c', 'https://a.b/c', true],
     ['a@b.c', 'mailto:a@b.c', false],
-  ])('%s is only the address of %s: %s', (text, link, isBare) => {
+  ])('recognizes whether the text %s only repeats the address %s: %s', (text, link, isBare) => {
     expect(linkTextMatchesTarget(text, link)).toBe(isBare);
   });
 
-  it('gets a name that tells it from the others', () => {
+  it('contain the folder or repository in their label if another link has the same name', () => {
     const bare = (link: string) => `[${link}](${link})`;
     const label = (...links: string[]) => show(links.map(bare).join(' '), smartLinkLabelsPlugin);
     expect(label('src/app.py', 'test/app.py')).toContain('"src/app.py"');
@@ -87,7 +87,7 @@ describe('a link', () => {
 });
 
 describe('project files in prose', () => {
-  it('are found, with their lines, outside code and links', () => {
+  it('are found with their line numbers, but not in code and links', () => {
     const text =
       'See src/app.py:42:7, /home/p/lib/b.ts and /etc/passwd. Also .env, e.g. README.md. `c/d.ts` [x](e/f.ts)';
     expect(findPathCandidates(parser.parse(text), '/home/p/')).toEqual([
@@ -99,7 +99,7 @@ describe('project files in prose', () => {
     ]);
   });
 
-  it('have names in any script, with or without a blank behind them', () => {
+  it('are found in any script, with or without a space behind them', () => {
     const files = ['설계.md', '文档/说明.md#L3', 'README.md', 'Übersicht.md'];
     const links = filePathLinksPlugin(undefined, new Set(files));
     expect(show('설계.md를 보세요. 见 文档/说明.md:3，请看README.md, Übersicht.md', links)).toBe(
@@ -107,7 +107,7 @@ describe('project files in prose', () => {
     );
   });
 
-  it('become links when they exist, as they were written', () => {
+  it('become links if they exist, with their text unchanged', () => {
     const links = filePathLinksPlugin('/home/p', new Set(['src/app.py#L42', 'b.md']));
     expect(show('See src/app.py:42, b.md. and c.md.', links)).toBe(
       'See [src/app.py:42](src/app.py#L42), [b.md](b.md). and c.md.',
@@ -115,7 +115,7 @@ describe('project files in prose', () => {
   });
 });
 
-it('marks names that are code', () => {
+it('formats identifiers as code, but not file paths and domains', () => {
   const text =
     'MAX_RETRIES os.path.join ValueError config.yaml example.com package.json Error module.Class x.y';
   expect(show(text, identifierCodePlugin)).toBe(
@@ -125,6 +125,6 @@ it('marks names that are code', () => {
   expect(show(paths, identifierCodePlugin)).toBe(paths);
 });
 
-it('keeps the lines of a chat', () => {
+it('turns newlines into line breaks', () => {
   expect(show('a\nb **c\nd**', lineBreaksPlugin)).toBe('a|b c|d');
 });

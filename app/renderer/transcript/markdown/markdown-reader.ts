@@ -4,10 +4,10 @@ import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import { unified } from 'unified';
 
-/** A single one stands between two numbers, as in "10~20". */
+/** Treats a single tilde as text, as in "10~20". Only two of them strike text through. */
 const TILDES = { singleTilde: false };
 
-/** Reads the marks of all scripts: some have no blanks beside them. */
+/** Creates a markdown parser that also recognizes formatting in scripts without spaces between words. */
 export const markdownReader = () =>
   unified()
     .use(remarkParse)

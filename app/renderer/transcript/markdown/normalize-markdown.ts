@@ -1,6 +1,6 @@
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
 
-/** Mends the loose markdown that language models write, before it is parsed. */
+/** Corrects the irregular markdown that language models write, before it is parsed. */
 
 const FENCE = /^\s*(`{3,})/;
 const FENCE_END = /^\s*(`{3,})\s*$/;
@@ -16,7 +16,10 @@ const STRUCTURE = /^\s{0,3}(?:#{1,6}\s|```|[-*+]\s|\d+[.)]\s|>\s|\|.*\|)/;
 
 const LONGEST_WORD = 10_000;
 
-/** Some diagrams begin with an everyday word: "graph the sales" and "graph.add(node)" are none. */
+/**
+ * Matches the first line of a diagram. Some keywords are everyday words, so that "graph the sales" and
+ * "graph.add(node)" must not match.
+ */
 const DIAGRAM =
   /^(?:(?:graph|flowchart)\s+(?:TB|TD|BT|LR|RL)\b|pie\s+(?:title|showData)\b|(?:graph|flowchart|gantt|journey|pie)[ \t;]*(?:[\r\n]|$)|(?:sequenceDiagram|classDiagram|stateDiagram|erDiagram|quadrantChart|requirementDiagram|gitGraph|C4Context)\b)/;
 const COPIED_DIAGRAM_ERROR = /Syntax error in text\r?\nmermaid version [\d.]+/g;
@@ -24,13 +27,13 @@ const COPIED_DIAGRAM_ERROR = /Syntax error in text\r?\nmermaid version [\d.]+/g;
 export const looksLikeDiagram = (text: string): boolean => DIAGRAM.test(text.trim());
 
 interface FenceFinder {
-  /** Whether the line belongs to a fenced block, its first and last line included. */
+  /** Returns whether the line belongs to a fenced code block, including its first and last line. */
   isFenced(line: string): boolean;
-  /** Whether the block goes on behind that line. */
+  /** Returns whether the last line that was checked is inside a code block that hasn't ended yet. */
   isOpen(): boolean;
 }
 
-/** To be asked about one line after the other. */
+/** Creates a finder for fenced code blocks. Its `isFenced` must be called with each line of a text, in order. */
 export function fenceFinder(): FenceFinder {
   let open = '';
   return {
@@ -46,7 +49,10 @@ export function fenceFinder(): FenceFinder {
   };
 }
 
-/** Where the block ends that the first line opens; a fence with a language inside it opens another. */
+/**
+ * Returns the index of the line that closes the code block beginning in the first line, or -1. Other code blocks within
+ * it are skipped.
+ */
 function firstFenceEnd(lines: readonly string[]): number {
   let depth = 1;
   for (let index = 1; index < lines.length; index++) {
@@ -58,19 +64,20 @@ function firstFenceEnd(lines: readonly string[]): number {
   return -1;
 }
 
-/** An answer that stands in one fence as a whole is meant as markdown, not as code. */
+/** Removes a fence around a whole answer, which then contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
-  // More may follow a closed fence: then it held code.
+  // While the text is still arriving, a fence without a language could also be a normal code block with more text after
+  // it.
   if (!opening || (isGrowing && !opening[1])) return text;
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);
   if (end === lines.length - 1) return lines.slice(1, -1).join('\n');
-  // Not closed yet: only one that says so is known to be markdown.
+  // The fence isn't closed. Removes it only if it says that the content is markdown.
   return end === -1 && opening[1] ? text.slice(opening[0].length) : text;
 }
 
-function mendListItem(line: string): string {
+function normalizeListItem(line: string): string {
   const bullet = /^(\s*)[•◦]\s+(.*)$/.exec(line) ?? /^(\s+)[–—]\s+(.*)$/.exec(line);
   if (bullet) return `${bullet[1]}- ${bullet[2]}`;
   const spaced = /^(\s*)-\s{2,}(.*)$/.exec(line);
@@ -78,17 +85,23 @@ function mendListItem(line: string): string {
   return line.replace(/^(\s*\d+)\) /, '$1. ');
 }
 
-/** Quotes and lists in each other: of more the page could not be drawn. The next mark shows as it is. */
+/**
+ * Matches 20 nested quotations and list items. The next marker is escaped, because the window couldn't render deeper
+ * nesting.
+ */
 const DEEPEST = /^((?:\s*(?:>|(?:[-*+]|\d{1,9}[.)])(?=\s))){20}\s*\d{0,9})(?=[->*+.)])/;
 const RULE = /^(?:\s*-)+\s*$|^(?:\s*\*)+\s*$/;
 const limitDepth = (line: string) => (RULE.test(line) ? line : line.replace(DEEPEST, '$1\\'));
 
-/** Data without a space is no text: read as markdown it would hold up the page. */
+/**
+ * Returns whether a line contains a very long word, such as encoded data. Parsing it as markdown would block the
+ * window.
+ */
 const isData = (line: string) =>
   line.length > LONGEST_WORD && splitIntoWords(line).some((word) => word.length > LONGEST_WORD);
 const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line]);
 
-/** Plain text whose headings, code and diagrams are told by their look alone. */
+/** Adds markdown to plain text: recognizes headings, code and diagrams by their wording and indentation. */
 function addStructure(lines: readonly string[]): string[] {
   const found: string[] = [];
   for (let index = 0; index < lines.length; ) {
@@ -112,7 +125,7 @@ function addStructure(lines: readonly string[]): string[] {
   return found;
 }
 
-/** A heading or a list begins a block of its own only after a blank line. */
+/** Inserts a blank line before headings and lists, where it is missing. */
 function separateBlocks(lines: readonly string[]): string[] {
   const fences = fenceFinder();
   const separated: string[] = [];
@@ -128,27 +141,27 @@ function separateBlocks(lines: readonly string[]): string[] {
   return separated;
 }
 
-/** Whether a text has headings, lists or code that are marked as such. */
+/** Returns whether a text contains markdown headings, lists, quotations, tables or code blocks. */
 export const hasStructure = (text: string): boolean =>
   text.split('\n').some((line) => STRUCTURE.test(line));
 
 export function normalizeMarkdown(text: string, isStructured = hasStructure(text)): string {
   const lines = text.split('\n');
   const fences = fenceFinder();
-  const mended: string[] = [];
-  let loose: string[] = [];
-  const endLoose = () => {
-    mended.push(...(isStructured ? loose : addStructure(loose)));
-    loose = [];
+  const normalized: string[] = [];
+  let unfenced: string[] = [];
+  const endUnfenced = () => {
+    normalized.push(...(isStructured ? unfenced : addStructure(unfenced)));
+    unfenced = [];
   };
   for (const line of lines) {
     if (fences.isFenced(line)) {
-      endLoose();
-      mended.push(line);
+      endUnfenced();
+      normalized.push(line);
     } else {
-      loose.push(...fenceData(limitDepth(mendListItem(line))));
+      unfenced.push(...fenceData(limitDepth(normalizeListItem(line))));
     }
   }
-  endLoose();
-  return separateBlocks(mended).join('\n').replace(COPIED_DIAGRAM_ERROR, '');
+  endUnfenced();
+  return separateBlocks(normalized).join('\n').replace(COPIED_DIAGRAM_ERROR, '');
 }

@@ -1,27 +1,33 @@
 import { fenceFinder } from './normalize-markdown';
 
 const NUMBER = /^\d+(?=[.)]\s)/;
-/** Without a blank line before it, it belongs to the item. */
+/**
+ * Matches a line that begins with a letter. Directly below a list item, it belongs to that item, so the numbering
+ * continues.
+ */
 const TEXT = /^\p{L}/u;
 
-/** Gives the items of lists the numbers that their readers see, whatever their author wrote. */
+/**
+ * Replaces the numbers of ordered lists by the ones that markdown renders. Authors can write any numbers, such as "1."
+ * for each item. Afterwards, the text can be split within a list.
+ */
 export function numberItems(text: string): string {
   const fences = fenceFinder();
   let number = 0;
   let isAfterBlank = true;
-  /** What belongs to an item has to stand below its text. */
-  let shift = '';
+  /** The additional indentation for the lines of an item whose new number is longer than the old one. */
+  let addedIndent = '';
   const numberLine = (line: string) => {
     const isFenced = fences.isFenced(line);
-    if (/^\s/.test(line)) return shift + line;
+    if (/^\s/.test(line)) return addedIndent + line;
     const own = isFenced ? undefined : NUMBER.exec(line)?.[0];
     if (own === undefined) {
       if (isFenced || isAfterBlank || !TEXT.test(line)) number = 0;
-      shift = '';
+      addedIndent = '';
       return line;
     }
     number = number > 0 ? number + 1 : Number(own);
-    shift = ' '.repeat(Math.max(0, String(number).length - own.length));
+    addedIndent = ' '.repeat(Math.max(0, String(number).length - own.length));
     return number + line.slice(own.length);
   };
   return text

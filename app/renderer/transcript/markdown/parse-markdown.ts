@@ -9,9 +9,12 @@ import { parsePrompt } from './parse-prompt';
 const parser = markdownReader().freeze();
 
 const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
-/** Not that of a link with a name. */
+/** Matches an address in angle brackets. Ignores the target of a link with a label, as in `[label](<address>)`. */
 const BRACKETED_ADDRESS = /(?<!\]\()<https?:[^\s<>]+(?=>)/gi;
-/** A blank that nobody types. */
+/**
+ * A rare kind of space. It is inserted after an address, so that the parser doesn't include the following text in the
+ * address, and removed after parsing.
+ */
 const GAP = '\u205f';
 const GAP_AFTER_ADDRESS = new RegExp(`${GAP}(?=["'>]|${UNSPACED})`, 'gu');
 
@@ -25,7 +28,10 @@ function closeGaps(node: Nodes): void {
 const LONG_CODE = 10_000;
 const OPENING = /^(?:`{3}|~{3})/;
 
-/** The parser would read each line of a long fence, only to leave it as it is. */
+/**
+ * Parses a text, but leaves out the content of long code blocks, and inserts it into the result. The parser would
+ * otherwise spend much time on this content.
+ */
 function parseAroundCode(text: string): Root {
   if (text.length < LONG_CODE) return parser.parse(text);
   const fences = fenceFinder();
@@ -54,13 +60,14 @@ function parseAroundCode(text: string): Root {
     node.value = code;
     kept.delete(line);
   });
-  // Markup around it makes it no code, and a line that seems to end it may belong to it.
+  // If some code couldn't be inserted, the parser didn't recognize the code block, for example because it is within
+  // HTML. Parses the whole text in that case.
   return kept.size === 0 ? tree : parser.parse(text);
 }
 
 /**
- * A quoted address ends with its quote, as in pasted JSON: else all that follows up to the next blank
- * would belong to it, and be hidden behind its name. In a prompt brackets are shown, and end one too.
+ * Parses markdown. An address in quotation marks, as in JSON, ends at the closing mark: the parser would include
+ * everything up to the next space. In prompts (`isTyped`), the same applies to addresses in angle brackets.
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
   const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
@@ -70,14 +77,17 @@ export function parseMarkdown(text: string, isTyped = false): Root {
   return tree;
 }
 
-/** Without the places in the source, which nobody asks for and which are most of a tree. */
+/** Copies a tree without the source positions. They need much memory, and rendering doesn't use them. */
 function copyOf<Part extends Nodes>(part: Part): Part {
   const copy = { ...part, position: undefined };
   if ('children' in copy) Object.assign(copy, { children: copy.children.map(copyOf) });
   return copy;
 }
 
-/** Has the renderer take a parsed text instead of parsing it again; it changes its own copy. */
+/**
+ * A plugin that makes the renderer use the given tree instead of parsing the text again. Rendering changes the tree, so
+ * the renderer gets a copy.
+ */
 export const parsedPlugin = (tree: Root) =>
   function usesParsed(this: Processor) {
     this.parser = () => copyOf(tree);

@@ -6,12 +6,15 @@ import { MARKED_UNSPACED, WORD_LETTER } from '../../../../base/common/unspaced-s
 import { classifySmartLink } from '../../services/links/smart-link';
 import { markdownReader } from './markdown-reader';
 
-/** Reading a longer one would hold up the page. */
+/** Prompts above this length are shown as plain lines, because parsing them would block the window. */
 const LONGEST_MARKDOWN = 10_000;
-/** Nobody quotes within so many quotations: it is a line of signs, and would take the reader's whole stack. */
+/** Matches a line with 20 nested quotation or list markers. Parsing it could overflow the stack. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){20}/m;
 
-/** A backslash, "<a@b.example>", "&lt;", tags and "[notes]: …" are only text, and "# …" for now. */
+/**
+ * The markdown syntax that remains plain text in prompts, such as backslash escapes, "&lt;" and HTML tags. Headings are
+ * also disabled here, and recognized by `markHeading` instead.
+ */
 const DISABLED = [
   'autolink',
   'characterEscape',
@@ -32,8 +35,11 @@ const IS_UNSPACED = new RegExp(`^${MARKED_UNSPACED}`, 'u');
 const MARKS = { emphasis: '*', strong: '**', delete: '~~' } as const;
 const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
 
-/** Whether the composer marks words so: `a*b*c`, "*.ts, *.js" and `[key](value)` are no markup. */
-function isMarked(node: Nodes, raw: string, before: string): boolean {
+/**
+ * Returns whether the composer writes this markup. If not, it is probably plain text, as in `a*b*c`, "*.ts, *.js" and
+ * `[key](value)`.
+ */
+function isComposerMarkup(node: Nodes, raw: string, before: string): boolean {
   const isWord = IS_UNSPACED.test(raw);
   const isInWord = !isWord && WORD_END.test(before);
   switch (node.type) {
@@ -57,7 +63,7 @@ function isMarked(node: Nodes, raw: string, before: string): boolean {
   }
 }
 
-/** As the composer shows it. */
+/** Returns the text of a link or image as the composer shows it. */
 const labelOf = (raw: string) =>
   markdownToPlainText(
     raw.slice(raw.indexOf('[') + 1, raw.lastIndexOf('](')).replace(/\\([\\[\]])/g, '$1'),
@@ -65,32 +71,35 @@ const labelOf = (raw: string) =>
 
 const HEADING = /^(#{1,6}) (?=\S)/;
 
-/** Between other lines "# …" is a comment, as in a script. */
-function markHeading(line: Paragraph, { children }: Parents): void {
-  const [first] = line.children;
+/**
+ * Turns a paragraph such as "# Title" into a heading, but only if there are no lines directly above or below.
+ * Otherwise, it is more likely a comment in a script.
+ */
+function markHeading(paragraph: Paragraph, { children }: Parents): void {
+  const [first] = paragraph.children;
   const [marks, signs] = (first?.type === 'text' && HEADING.exec(first.value)) || [];
-  const place = line.position;
+  const place = paragraph.position;
   if (first?.type !== 'text' || !marks || !signs || !place) return;
   const isBeside = ({ position }: Nodes) =>
     position?.end.line === place.start.line - 1 || position?.start.line === place.end.line + 1;
   if (place.start.line !== place.end.line || children.some(isBeside)) return;
   first.value = first.value.slice(marks.length);
-  Object.assign(line, { type: 'heading', depth: signs.length });
+  Object.assign(paragraph, { type: 'heading', depth: signs.length });
 }
 
-/** Reads a prompt, and leaves marks that its author did not mean as such in the text. */
-function read(source: string): Root {
+/** Parses a prompt, and turns markup back into text if the composer wouldn't have written it. */
+function parseComposerMarkdown(source: string): Root {
   const tree = parser.parse(source);
   visit(tree, (node, index, parent) => {
     const { start, end } = node.position ?? {};
     if (!parent || index === undefined || start?.offset === undefined) return;
     const raw = source.slice(start.offset, end?.offset);
-    if (!isMarked(node, raw, source.charAt(start.offset - 1))) {
+    if (!isComposerMarkup(node, raw, source.charAt(start.offset - 1))) {
       parent.children[index] = { type: 'text', value: raw };
     } else if (node.type === 'paragraph') {
       markHeading(node, parent);
     } else if (node.type === 'listItem') {
-      // Only paragraphs show their lines.
+      // Line breaks are only preserved in list items that contain paragraphs.
       node.spread ||= raw.includes('\n');
     } else if (node.type === 'image') {
       node.alt = labelOf(raw);
@@ -103,11 +112,14 @@ function read(source: string): Root {
 
 const lettersOf = (table: string) => table.replace(/[\s|:-]/g, '');
 
-/** What was read, as the composer would have written it. */
-function write(node: Nodes, source: string): string {
+/**
+ * Writes a parsed prompt as markdown, like the composer. If the result differs from the prompt, the composer didn't
+ * write it.
+ */
+function serialize(node: Nodes, source: string): string {
   const { start, end } = node.position ?? {};
   const raw = start ? source.slice(start.offset, end?.offset) : '';
-  const parts = 'children' in node ? node.children.map((child) => write(child, source)) : [];
+  const parts = 'children' in node ? node.children.map((child) => serialize(child, source)) : [];
   const words = parts.join('');
   const lines = parts.join('\n');
   switch (node.type) {
@@ -156,17 +168,18 @@ function write(node: Nodes, source: string): string {
   }
 }
 
-/** Blank lines between blocks, and blanks at the ends of lines, change nothing. */
-const withoutBlanks = (text: string) =>
+/** Removes blank lines and trailing spaces, so that two texts can be compared without them. */
+const removeBlanks = (text: string) =>
   text
     .replace(/[ \t]+$/gm, '')
     .replace(/^>*\n/gm, '')
     .trimEnd();
 
-const saysTheSame = (one: string, other: string) => withoutBlanks(one) === withoutBlanks(other);
+const isSameExceptBlanks = (one: string, other: string) =>
+  removeBlanks(one) === removeBlanks(other);
 
-/** What shows its lines, and links to the addresses in them. */
-function linesOf(text: string): Paragraph {
+/** Creates a paragraph that shows the text as typed, with links for the addresses in it. */
+function createPlainParagraph(text: string): Paragraph {
   const lines: Paragraph = { type: 'paragraph', children: [{ type: 'text', value: text }] };
   findAndReplace(lines, [
     ADDRESS,
@@ -175,13 +188,16 @@ function linesOf(text: string): Paragraph {
   return lines;
 }
 
-/** Many write lists in ways of their own, such as "  * x": these alone show their lines then. */
-function withOwnLists(tree: Root, source: string): Root {
+/**
+ * Replaces lists in a style that the composer doesn't use, such as " * x", by their lines as typed. The rest of the
+ * prompt can then still be rendered as markdown.
+ */
+function replaceUnusualLists(tree: Root, source: string): Root {
   const children = tree.children.map((block) => {
     const { start, end } = block.position ?? {};
     if (block.type !== 'list' || start?.offset === undefined) return block;
     const raw = source.slice(start.offset - start.column + 1, end?.offset);
-    return saysTheSame(write(block, source), raw) ? block : linesOf(raw);
+    return isSameExceptBlanks(serialize(block, source), raw) ? block : createPlainParagraph(raw);
   });
   return { ...tree, children };
 }
@@ -192,15 +208,15 @@ const isPlain = (node: Nodes): boolean =>
   ((node.type === 'root' || node.type === 'paragraph') && node.children.every(isPlain));
 
 /**
- * A prompt is markdown where the composer would have written it so. Any other shows its lines: code and
- * logs would lose characters.
+ * Parses a prompt as markdown if the composer could have written it. Otherwise returns its lines as typed, because code
+ * and logs would lose characters.
  */
 export function parsePrompt(text: string): Root {
   if (text.length <= LONGEST_MARKDOWN && !TOO_DEEP.test(text)) {
-    const tree = read(text);
-    if (saysTheSame(write(tree, text), text)) return tree;
-    const mixed = withOwnLists(tree, text);
-    if (!isPlain(mixed) && saysTheSame(write(mixed, text), text)) return mixed;
+    const tree = parseComposerMarkdown(text);
+    if (isSameExceptBlanks(serialize(tree, text), text)) return tree;
+    const mixed = replaceUnusualLists(tree, text);
+    if (!isPlain(mixed) && isSameExceptBlanks(serialize(mixed, text), text)) return mixed;
   }
-  return { type: 'root', children: [linesOf(text)] };
+  return { type: 'root', children: [createPlainParagraph(text)] };
 }

@@ -6,9 +6,8 @@ const isPicture = ['image', 'imageReference'];
 const isLink = ['link', 'linkReference'];
 
 /**
- * Pictures show as links, apart from the project's own where these can be shown. The address of any
- * other may carry what an answer knows to another host as soon as it is loaded; a click is the
- * reader's own choice.
+ * Replaces images by links, except for those of the project if they can be shown. Loading an image from another host
+ * could send it data from the answer, hidden in the address. The user has to click a link.
  */
 export const pictureLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
   let hasPictures = false;
@@ -29,7 +28,7 @@ export const pictureLinksPlugin = (showsProjectPictures: boolean) => () => (tree
       const link: Link = { type: 'link', url, children: [text] };
       parent?.children.splice(index ?? 0, 1, isInLink ? text : link);
     });
-  // A link can't hold another one.
+  // Images within links become text, because links can't be nested.
   visit(tree, isLink, (link) => replacePictures(link as Link, true));
   replacePictures(tree, false);
 };

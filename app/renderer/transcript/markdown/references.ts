@@ -6,19 +6,25 @@ import { parseMarkdown } from './parse-markdown';
 import { splitMarkdown } from './split-markdown';
 import type { Piece } from './split-text';
 
-/** The pieces of a text are drawn apart; what one of them defines, links and notes of all others mean. */
+/**
+ * Resolves links and footnotes whose definitions are in another part of a long text, because the parts are parsed
+ * separately.
+ */
 
-/** Also in a quote or a list. */
+/** Matches the definition of a link or footnote, also within a quotation or a list. */
 const DEFINITION = /^[ \t>*+\d.)-]*\[[^\]\n]+\]:/m;
 const BRACKETS = /\[((?:\\.|[^\\[\]])+)\]/g;
-/** Footnotes are numbered by where they are first referred to: not in code, nor in another note. */
+/**
+ * Matches code and the definitions of footnotes. Footnotes are numbered by their first reference in the text, and
+ * references in these places don't count.
+ */
 const NO_REFERENCE = /(`+)[\s\S]*?\1|^ {0,3}\[\^[^\]\n]+\]:(?:.+\n?)*/gm;
 
 interface NoteCount {
   identifier: string;
-  /** Among all notes. */
+  /** The footnote's index in the list of all footnotes. */
   place: number;
-  /** How often it was referred to before. */
+  /** The number of earlier references to the footnote. */
   count: number;
 }
 
@@ -34,9 +40,12 @@ declare module 'mdast' {
 }
 
 export interface References {
-  /** Has the parser know what is defined elsewhere. */
+  /**
+   * Short definitions that are added to the piece before parsing. Without them, the parser would ignore references to
+   * definitions in other pieces.
+   */
   names: string;
-  /** What is drawn in place of these. */
+  /** The complete definitions, which replace the short ones after parsing. */
   nodes: RootContent[];
 }
 
@@ -44,10 +53,13 @@ const keyOf = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase().t
 const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
-/** An indented line behind a footnote would belong to it. */
+/**
+ * A horizontal rule after the short definitions. Without it, an indented first line of the piece would become part of
+ * the last footnote.
+ */
 const END_OF_NAMES = '***\n\n';
 
-/** Has the renderer go on counting footnotes where the pieces before have ended. */
+/** Makes the renderer continue the numbering of footnotes from the previous pieces. */
 export const noteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
   noteCounts({ footnoteOrder, footnoteCounts }, { notes }: NoteCounts) {
     for (const { identifier, place, count } of notes) {
@@ -74,7 +86,10 @@ function findDefinitions(pieces: readonly Piece[], isStructured: boolean) {
   return { targets, notes };
 }
 
-/** Those of each piece, and of the footnotes, which stand below all of them. */
+/**
+ * Returns the definitions that each piece needs from other pieces, and those for the footnotes below the text. Returns
+ * null if the text is a single piece or contains no definitions.
+ */
 export function findReferences(text: string, pieces: readonly Piece[], isStructured: boolean) {
   if (pieces.length === 1 || !DEFINITION.test(text)) return null;
   const { targets, notes } = findDefinitions(pieces, isStructured);
@@ -100,7 +115,7 @@ export function findReferences(text: string, pieces: readonly Piece[], isStructu
     }
     return {
       names: [
-        // Without words they are read in half the time.
+        // The definition has no text, because the parser is twice as fast without it.
         ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
         ...used.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,

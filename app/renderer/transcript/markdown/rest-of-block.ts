@@ -1,6 +1,9 @@
 import type { ListItem, Root, Table } from 'mdast';
 
-/** Long blocks are drawn in pieces: these have them look like one. */
+/**
+ * A long paragraph, list or table can be split into several pieces that are rendered separately. These plugins make the
+ * pieces look like a single block.
+ */
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
@@ -9,7 +12,7 @@ export const restPlugin = () => (tree: Root) => {
   if (rest && ['paragraph', 'blockquote'].includes(rest.type)) rest.data = REST;
 };
 
-/** The rest of an item stands in one without a mark. */
+/** Puts the rest of a split list item into a list item without a bullet or number. */
 export const restOfItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
   const children = tree.children as ListItem['children'];
   const item: ListItem = { type: 'listItem', spread: true, children, data: REST };

@@ -1,7 +1,7 @@
 import type { Root } from 'mdast';
 import { visit } from 'unist-util-visit';
 
-/** Lists and quotations have their marks on the side where their letters begin. */
+/** Makes lists and quotations follow the direction of their text, so that their markers are on the correct side. */
 export const sidesPlugin = () => (tree: Root) =>
   visit(tree, ['list', 'blockquote'], (block) => {
     const { hProperties } = block.data ?? {};

@@ -40,7 +40,7 @@ function KindIcon({ kind }: { kind: LinkKind }) {
   );
 }
 
-/** A site's own icon where it has one, else one for what the link leads to. */
+/** Shows the site's favicon, or an icon for the kind of link if there is none. */
 export function SmartLinkIcon({ url, kind }: { url: string; kind: LinkKind }) {
   const favicon = useLinkFavicon(url, kind === 'web' || kind === 'github');
   const [hasFailed, setFailed] = useState(false);

@@ -8,12 +8,12 @@ import {
   linkTextMatchesTarget,
 } from '../../services/links/smart-link';
 
-/** The attribute that carries a link's label to its element. */
+/** The attribute that passes a link's label to its React component. */
 export const SMART_LABEL = 'data-smart-label';
-/** The attribute of links without an icon. */
+/** The attribute that marks links without an icon. */
 export const NO_ICON = 'data-no-icon';
 
-/** With the icons of more in one text, the browser would take seconds to find a place for all. */
+/** The number of links above which a text has no link icons. With more icons, the layout would take seconds. */
 const MOST_ICONS = 100;
 
 export const fewIconsPlugin = () => (tree: Root) => {
@@ -35,8 +35,8 @@ function repositoryOf(link: string): string | null {
 const pathOf = (link: string) => parseLinkTarget(link).path;
 
 /**
- * What a link is called as long as nothing else is called so, and what tells it from the others:
- * files have their paths, and all of GitHub its repositories.
+ * Returns the short name of a link, and what distinguishes it from other links with that name: a file's path, or a
+ * GitHub repository.
  */
 export function linkIdentity(link: string): { name: string; place: string } | null {
   const name = linkTargetKind(link) && classifySmartLink(link)?.label;
@@ -56,7 +56,7 @@ function placesByName(links: readonly string[]): Map<string, Set<string>> {
   return named;
 }
 
-/** Of files with one name each gets as many folders as it takes to tell them apart. */
+/** Returns the file's name with as many folders as needed to distinguish it from other files of that name. */
 function distinctFileLabel(link: string, label: string, peers: ReadonlySet<string>): string {
   if (peers.size < 2) return label;
   const path = pathOf(link);
@@ -72,8 +72,8 @@ function distinctFileLabel(link: string, label: string, peers: ReadonlySet<strin
 const NOTHING: ReadonlySet<string> = new Set();
 
 /**
- * Gives links that show nothing but their address a short name, which also tells them from those
- * that stand beside the tree.
+ * Replaces the text of links that only repeat their address by short labels. Different links get different labels, also
+ * if one of them is in `linksBeside`, the links in other pieces of the text.
  */
 export const smartLinkLabelsPlugin =
   (linksBeside: readonly string[] = []) =>

@@ -4,18 +4,21 @@ import { isCutWithin, splitMarkdown } from './split-markdown';
 const long = (text: string) => `${text} ${'and so on '.repeat(110)}`;
 
 it.each<[string, string[]]>([
-  ['paragraphs', [`${long('A')}\n\n`, `${long('B')}\n\n`, 'C']],
-  ['a short one', ['A\n\nB']],
-  ['blank lines in code', [`${long('A')}\n\n`, `~~~\n${long('B')}\n\`\`\`\n\nC\n~~~\n\n`, 'D']],
-  ['code on one line', [`\`\`\`a\`\`\` ${long('A')}\n\n`, 'B']],
-  ['items', [`- ${long('A')}\n\n  B\n`, `- ${long('C')}\n`, '2. D\n3. E']],
-  ['a list that the reader has to count', [`1. ${long('A')}\n1. B\n\n1. C\n\n`, 'D']],
-  ['a text that defines links', [`${long('A [b]')}\n\n`, 'C\n\n[b]: https://example.com']],
-])('cuts between the blocks of a text: %s', (_, pieces) => {
+  ['between paragraphs', [`${long('A')}\n\n`, `${long('B')}\n\n`, 'C']],
+  ['not at all if it is short', ['A\n\nB']],
+  [
+    'not at blank lines in code',
+    [`${long('A')}\n\n`, `~~~\n${long('B')}\n\`\`\`\n\nC\n~~~\n\n`, 'D'],
+  ],
+  ['after code on one line', [`\`\`\`a\`\`\` ${long('A')}\n\n`, 'B']],
+  ['between list items', [`- ${long('A')}\n\n  B\n`, `- ${long('C')}\n`, '2. D\n3. E']],
+  ['not within a list whose items are all numbered 1', [`1. ${long('A')}\n1. B\n\n1. C\n\n`, 'D']],
+  ['before the definitions of links', [`${long('A [b]')}\n\n`, 'C\n\n[b]: https://example.com']],
+])('splits a text %s', (_, pieces) => {
   expect(splitMarkdown(pieces.join(''), false)).toEqual(pieces);
 });
 
-it('cuts a very long paragraph between lines that can begin one', () => {
+it('splits a very long paragraph at lines that can begin a paragraph', () => {
   const log = '0:01 some words\n'.repeat(700);
   const pieces = splitMarkdown(`# Log\n${log}    at a\n[b]: c\n${log}\nD`, false);
   expect(pieces.length).toBeGreaterThan(20);
@@ -26,7 +29,7 @@ it('cuts a very long paragraph between lines that can begin one', () => {
   }
 });
 
-it('waits for a line to be whole', () => {
+it("doesn't split a text before a line that is still growing", () => {
   const before = `- ${long('A')}\n\n`;
   expect(splitMarkdown(`${before}B`, true)).toHaveLength(1);
   expect(splitMarkdown(`${before}B\n`, true)).toHaveLength(2);

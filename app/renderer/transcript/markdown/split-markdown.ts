@@ -1,24 +1,27 @@
 import { fenceFinder } from './normalize-markdown';
 
-/** Shorter pieces cost more to draw than they save. */
+/** The minimum length of a piece. Shorter ones would cost more time than they save. */
 const PIECE_LENGTH = 300;
 
-/** Can belong to a list that began before the blank line. */
+/** Matches a line that may continue a list after a blank line. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
-/** Lists are cut, too. One whose items are all the first stays whole: it is counted as it is drawn. */
+/**
+ * Matches a list item before which a list can be split. Excludes items with the number 1: if all items have that
+ * number, the list must stay whole to be numbered correctly.
+ */
 const NEXT_ITEM = /^(?:[-*+•]|(?!0*1[.)])\d{1,9}[.)])\s/;
 
-/** A paragraph of this length, such as a log without a fence, would hold up the window. */
+/** The length from which a paragraph is split. A longer one, such as a log without a fence, would block the window. */
 const LONG_PARAGRAPH = 10_000;
 const HEADING = /^ {0,3}#{1,6}\s/;
-/** Ends a paragraph, or shows that it is none. */
+/** Matches a line that can't be part of a paragraph, such as a heading or a list item. */
 const NO_PARAGRAPH = /^\s*(?:[#<=>]|[-*+•◦–—]\s|\d+[.)]\s|[-:|\s]+$)/;
-/** Would mean the same at the beginning of a paragraph. */
+/** Matches a line of ordinary text, before which a paragraph can be split without changing its meaning. */
 const PLAIN_LINE = /^[\p{L}\p{N}({"'/$]/u;
 
 /**
- * Cuts a text where its blocks are apart, so that each piece can be drawn by itself. While the text
- * grows, only its last piece changes.
+ * Splits a text between its blocks, so that each piece can be rendered separately. While the text grows, only its last
+ * piece changes.
  */
 export function splitMarkdown(
   text: string,
@@ -30,11 +33,11 @@ export function splitMarkdown(
   let pieceStart = 0;
   let isAfterBlank = false;
   let isBlockStart = true;
-  /** Where a paragraph began that goes on. */
+  /** The start of the current paragraph, or null outside of paragraphs. */
   let paragraphStart: number | null = null;
   for (let start = 0; start < text.length; ) {
     const lineBreak = text.indexOf('\n', start);
-    // Nobody knows yet what the line will be.
+    // The last line may still change its meaning while it grows.
     if (lineBreak < 0 && isGrowing) break;
     const end = lineBreak < 0 ? text.length : lineBreak;
     const line = text.slice(start, end);
@@ -57,5 +60,8 @@ export function splitMarkdown(
   return [...pieces, text.slice(pieceStart)];
 }
 
-/** Whether the next piece begins within a paragraph or a list. */
+/**
+ * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `piece` is the part
+ * before the split.
+ */
 export const isCutWithin = (piece: string): boolean => !/\n\s*\n$/.test(piece);

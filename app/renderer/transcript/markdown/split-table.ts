@@ -1,25 +1,28 @@
 import type { Piece } from './split-text';
 
-/** A very long table is drawn as several, which look like one. */
+/** Splits a very long table into several tables that look like a single one. */
 
-const ROWS = 10;
-/** Of more, each would be too narrow to read: such a table stays whole, unless it is very long. */
+const ROWS_PER_PIECE = 10;
+/**
+ * The maximum number of columns of a table that is split, because more columns would be too narrow with fixed widths.
+ * Wider tables stay whole or, above `LONG_TABLE` characters, are split as text by the caller.
+ */
 const MOST_COLUMNS = 6;
 const LONG_TABLE = 100_000;
 
-/** The line below the header. */
+/** Matches the line between the header and the rows of a table. */
 const RULE = /^(?=.*\|)(?=.*-)[ \t|:-]+$/;
 const BETWEEN_CELLS = /(?<!\\)\|/;
 
 const SAMPLE = 200;
-/** In characters. */
-const [NARROWEST, WIDEST, EDGE] = [8, 40, 8];
+/** The widths of columns and their padding, in characters. */
+const [NARROWEST, WIDEST, PADDING] = [8, 40, 8];
 
 function columnWidths(rows: readonly string[], count: number): string {
   const cells = rows.slice(0, SAMPLE).map((row) => row.replace(/^\s*\|/, '').split(BETWEEN_CELLS));
   const widths = Array.from({ length: count }, (_, column) => {
     const lengths = cells.map((row) => row[column]?.trim().length ?? 0);
-    return Math.min(Math.max(...lengths, NARROWEST), WIDEST) + EDGE;
+    return Math.min(Math.max(...lengths, NARROWEST), WIDEST) + PADDING;
   });
   const whole = widths.reduce((sum, width) => sum + width);
   return widths.map((width) => `${(100 * width) / whole}%`).join(' ');
@@ -38,9 +41,9 @@ export function splitTable(lines: readonly string[]): Piece[] | null {
   const columns = columnWidths(rows, count);
   const emptyHeader = `|${' |'.repeat(count)}`;
   const pieces: Piece[] = [];
-  for (let row = 0; row < rows.length; row += ROWS) {
+  for (let row = 0; row < rows.length; row += ROWS_PER_PIECE) {
     const header = row > 0 ? [emptyHeader] : lines.slice(0, headerEnd);
-    const text = [...header, rule, ...rows.slice(row, row + ROWS), ''].join('\n');
+    const text = [...header, rule, ...rows.slice(row, row + ROWS_PER_PIECE), ''].join('\n');
     pieces.push({ text, columns });
   }
   return pieces;

@@ -2,14 +2,14 @@ import { numberItems } from './number-items';
 import { splitMarkdown } from './split-markdown';
 import { splitTable } from './split-table';
 
-/** A text of this length would hold up the window while it is drawn. */
+/** Rendering a text of this length at once would block the window. */
 export const LONG_TEXT = 100_000;
-/** As part of it, so would a single block of this length. */
+/** The length from which a single block of a long text is split, too. */
 const LONG_BLOCK = 20_000;
 
 export interface Piece {
   text: string;
-  /** How wide they are, where a table is drawn in pieces. */
+  /** The widths of the columns, if the piece is part of a table. */
   columns?: string;
 }
 
@@ -18,12 +18,12 @@ const TOP_FENCE = /^(?:`{3}|~{3})/m;
 const FENCE = /^(?:>|[^\S\n])*(?:`{3}|~{3})/m;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/;
 const CODE_FENCE = '~'.repeat(20);
-/** Data is no prose. */
+/** Matches ordinary text, which begins with a letter. Data usually doesn't. */
 const PROSE = /^\p{L}/u;
 const SENTENCE_END = /(?<=[.!?]) (?=\p{Lu})|(?<=[。！？])/gu;
 const LONG_LINE = 1000;
 
-/** Breaks a line of very many sentences where one of them ends. */
+/** Breaks a very long line at the ends of sentences. */
 function breakLine(line: string): string {
   let start = 0;
   return line.replace(SENTENCE_END, (space, end: number) => {
@@ -33,13 +33,16 @@ function breakLine(line: string): string {
   });
 }
 
-/** Its source is shown, as the last resort. */
+/** Shows a block as code if it is still very long after splitting, because code is rendered faster. */
 const asCode = (text: string) =>
   text.length < LONG_BLOCK || FENCE.test(text) || DEFINITION.test(text)
     ? text
     : `${CODE_FENCE}\n${text}\n${CODE_FENCE}\n`;
 
-/** Each line of the pieces begins like those of the block in which they stand. */
+/**
+ * Splits the content of a quotation or list item. `lineStart` is added to each line, so that every piece is in a
+ * quotation or list item again.
+ */
 const splitInner = (text: string, lineStart: string): Piece[] =>
   splitMarkdown(text, false).map((piece) => ({
     text: asCode(piece).replace(/^(?=.|\n)/gm, lineStart),
@@ -68,7 +71,10 @@ function splitBlock(block: string): Piece[] {
   return splitTable(lines) ?? splitInner(text, '');
 }
 
-/** Also cuts within very long blocks: their pieces look like one. */
+/**
+ * Splits a text into pieces that are rendered separately. In a very long text, single paragraphs, lists and tables are
+ * split as well.
+ */
 export function splitText(text: string, isGrowing: boolean): Piece[] {
   if (text.length < LONG_TEXT) return splitMarkdown(text, isGrowing).map((text) => ({ text }));
   return splitMarkdown(numberItems(text), isGrowing)

@@ -20,7 +20,9 @@ function useDefaultExistence(projectPath: string | undefined): FileExistence {
   );
 }
 
-/** Which of the paths that a text names are files of the project that somebody can open. */
+/**
+ * Returns the paths mentioned in a text that can become links: the file exists, and there is a function that opens it.
+ */
 export function useExistingFilePaths(
   tree: Root,
   options: MarkdownOptions,
@@ -40,11 +42,14 @@ export function useExistingFilePaths(
     () => (canTest ? findPathCandidates(tree, projectPath) : []),
     [canTest, tree, projectPath],
   ).filter((candidate) => canOpen[linkTargetKind(candidate) ?? 'file']);
-  // The same paths are no reason to test again, however the text around them grows.
+  // A string, because the effect below would otherwise run on each rendering.
   const wanted = candidates.join('\n');
 
-  /** A growing text asks for each file once; when it is complete, all are asked for once more. */
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another place, other files
+  /**
+   * The checks that were already started, by path. While a text is still arriving, each file is checked once. When it
+   * is complete, all files are checked again.
+   */
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in another folder, the paths mean other files
   const answers = useMemo(
     () => new Map<string, Promise<boolean>>(),
     [fileExists, documentBasePath, projectPath, isGrowing],
@@ -62,7 +67,7 @@ export function useExistingFilePaths(
     if (more.length > 0) setFound(new Set([...found, ...more]));
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the place says which file a path means
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `fileOf` only depends on the folders in the list
   useEffect(() => {
     if (!wanted) return;
     let isCurrent = true;
@@ -79,7 +84,7 @@ export function useExistingFilePaths(
       const existing = await Promise.all(asked.map(ask));
       const paths = new Set(asked.filter((_, index) => existing[index]));
       if (!isCurrent) return;
-      // The same files are no reason to draw the text again.
+      // Keeps the same set if the files haven't changed, so that the text isn't rendered again.
       setFound((known) => ([...known].join() === [...paths].join() ? known : paths));
     };
     void askAll();
@@ -88,6 +93,6 @@ export function useExistingFilePaths(
     };
   }, [wanted, answers, fileExists, documentBasePath, projectPath]);
 
-  // What was found before stays a link while more is asked for, or all of it once more.
+  // While new checks are running, this still contains the files that were found before, so that their links stay.
   return found;
 }

@@ -12,8 +12,11 @@ import { useWordReveal } from './use-word-reveal';
 
 const UNFOLDING_MS = 300;
 
-/** With its end comes all that is still hidden. It unfolds as the steps fold away: together they move little. */
-function useUnfoldingEnd(isStreaming: boolean, place: RefObject<HTMLElement | null>): boolean {
+/**
+ * Animates the height of an answer when the rest of its text appears at once at the end. The steps above collapse at
+ * the same time, so the content below hardly moves. Returns whether the answer is still rendered as incomplete.
+ */
+function useExpansionAtEnd(isStreaming: boolean, place: RefObject<HTMLElement | null>): boolean {
   const [isGrowing, setIsGrowing] = useState(isStreaming);
   const heightBefore = useRef<number>(undefined);
   if (isStreaming && !isGrowing) setIsGrowing(true);
@@ -33,17 +36,17 @@ function useUnfoldingEnd(isStreaming: boolean, place: RefObject<HTMLElement | nu
 
 interface AnswerStreamProps {
   text: TurnText;
-  /** More of it is still to come. */
+  /** Whether more text can follow. */
   isStreaming: boolean;
   onRetry?: () => Promise<void>;
 }
 
-/** A text of the agent, which can still be growing. */
+/** Shows a text of the agent, which may still be growing. */
 export function AnswerStream({ text, isStreaming, onRetry }: AnswerStreamProps) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists, onOpenSettings } =
     useTranscriptActions();
   const place = useRef<HTMLDivElement>(null);
-  const isGrowing = useUnfoldingEnd(isStreaming, place);
+  const isGrowing = useExpansionAtEnd(isStreaming, place);
   const revealed = useWordReveal(text.text, isGrowing);
   const shown = useMemo(() => stripToolActivityMarkup(revealed), [revealed]);
   const error = useMemo(

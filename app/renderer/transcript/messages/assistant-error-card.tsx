@@ -11,7 +11,7 @@ import {
 } from './assistant-error-copy';
 import './assistant-error-card.css';
 
-/** In the order in which they lead. */
+/** The buttons that open a page of the settings, by priority. */
 const SETTINGS_ACTIONS: readonly [AssistantErrorAction, string, SettingsSectionLink][] = [
   ['reconnect_chatgpt', 'Reconnect ChatGPT', 'chatgpt-reconnect'],
   ['open_billing', 'View billing', 'billing'],
@@ -21,7 +21,7 @@ const SETTINGS_ACTIONS: readonly [AssistantErrorAction, string, SettingsSectionL
 
 type Retry = () => Promise<unknown>;
 
-/** A double click starts one retry; what becomes of it is told where it is made. */
+/** Runs one retry at a time, also after a double click. `onRetry` reports its errors itself. */
 function useRetry(onRetry: Retry | undefined) {
   const [isRetrying, setIsRetrying] = useState(false);
   const isRunning = useRef(false);
@@ -32,7 +32,7 @@ function useRetry(onRetry: Retry | undefined) {
     try {
       await onRetry();
     } catch {
-      // The card still stands there.
+      // Nothing to do: the card is still there, and the user can try again.
     } finally {
       isRunning.current = false;
       setIsRetrying(false);
@@ -65,12 +65,12 @@ interface AssistantErrorCardProps {
   parsed: AssistantErrorInfo;
   onOpenSettings?: (section: SettingsSectionLink) => void;
   onRetry?: Retry;
-  /** Offered where another try can only fail again. */
+  /** Offered if a retry would fail again. */
   onEdit?(): void;
   onDismiss?(): void;
 }
 
-/** Says why a turn failed, and offers what helps. */
+/** Explains why a turn failed, and offers buttons for what can solve the problem. */
 export function AssistantErrorCard({
   parsed,
   onOpenSettings,
@@ -95,7 +95,7 @@ export function AssistantErrorCard({
   }
   if (onEdit) buttons.push({ label: 'Edit', onClick: onEdit });
   const [primary, secondary] = buttons;
-  // Some messages are the description itself.
+  // Hides the details if they would only repeat the description.
   const hasDetails = Boolean(
     parsed.details || (parsed.rawMessage && parsed.rawMessage !== description),
   );

@@ -51,13 +51,13 @@ function chatgptLimit(resetAt: number | undefined): string {
     .join(' ');
 }
 
-const withEndOfPause = (description: string, resetAt: number | undefined): string => {
+const appendRetryTime = (description: string, resetAt: number | undefined): string => {
   const time = resetTimeOf(resetAt);
   return time ? `${description} It asks to come back at ${time} (your local time).` : description;
 };
 
-/** For failures that say themselves what happened, and how to go on. */
-const inItsOwnWords =
+/** Creates the text for failures whose message already says what happened and what to do next. */
+const fromMessage =
   (title: string, ...actions: AssistantErrorAction[]) =>
   ({ rawMessage }: AssistantErrorInfo): AssistantErrorCopy => ({
     title,
@@ -65,7 +65,8 @@ const inItsOwnWords =
     actions,
   });
 
-const retryIf = (helps: boolean | undefined): AssistantErrorAction[] => (helps ? ['retry'] : []);
+const retryIf = (canRetry: boolean | undefined): AssistantErrorAction[] =>
+  canRetry ? ['retry'] : [];
 
 const COPY: Record<
   AssistantErrorCode,
@@ -162,7 +163,7 @@ const COPY: Record<
   },
   provider_rate_limit: ({ resetAt, suggestedAction }) => ({
     title: 'Provider is temporarily limiting requests',
-    description: withEndOfPause(
+    description: appendRetryTime(
       'Wait for the provider limit to reset, or choose another available provider or model. Immediate retries with the same route may fail again.',
       resetAt,
     ),
@@ -187,20 +188,20 @@ const COPY: Record<
   },
   provider_overloaded: ({ resetAt }) => ({
     title: 'Provider is temporarily overloaded',
-    description: withEndOfPause(
+    description: appendRetryTime(
       'The provider could not accept this request. Wait a moment and retry, or choose another available model.',
       resetAt,
     ),
     actions: ['retry'],
   }),
-  answer_interrupted: inItsOwnWords('The answer broke off', 'retry'),
-  answer_stopped: inItsOwnWords('The provider stopped the answer'),
-  answer_cut: inItsOwnWords('The answer reached its length limit'),
-  answer_empty: inItsOwnWords('The model gave no answer', 'retry'),
-  answer_unreadable: inItsOwnWords('The provider could not be reached', 'retry'),
-  model_unavailable: inItsOwnWords('This model is not available', 'open_provider_settings'),
-  request_refused: inItsOwnWords('The provider refused the request'),
-  user_left: inItsOwnWords('The agent was stopped', 'retry'),
+  answer_interrupted: fromMessage('The answer broke off', 'retry'),
+  answer_stopped: fromMessage('The provider stopped the answer'),
+  answer_cut: fromMessage('The answer reached its length limit'),
+  answer_empty: fromMessage('The model gave no answer', 'retry'),
+  answer_unreadable: fromMessage('The provider could not be reached', 'retry'),
+  model_unavailable: fromMessage('This model is not available', 'open_provider_settings'),
+  request_refused: fromMessage('The provider refused the request'),
+  user_left: fromMessage('The agent was stopped', 'retry'),
   actor_owner_lost: {
     title: 'The assistant stopped unexpectedly',
     description:
@@ -220,7 +221,7 @@ const COPY: Record<
   },
 };
 
-/** What a failure is called, what it means, and what helps. */
+/** Returns the title, description and actions that explain a failure to the user. */
 export function assistantErrorCopy(info: AssistantErrorInfo): AssistantErrorCopy {
   const copy = COPY[info.code];
   return typeof copy === 'function' ? copy(info) : copy;

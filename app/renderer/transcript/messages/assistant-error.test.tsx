@@ -9,10 +9,11 @@ import { AssistantErrorCard } from './assistant-error-card';
 import { assistantErrorCopy, assistantErrorTone } from './assistant-error-copy';
 
 const SECRET = `sk-proj-${'a1B2'.repeat(8)}`;
-const inAnswer = (told: string) => assistantErrorFromText(`Sorry, I encountered an error: ${told}`);
+const parseAnswerError = (errorText: string) =>
+  assistantErrorFromText(`Sorry, I encountered an error: ${errorText}`);
 
 describe('an error in an answer', () => {
-  it('is told apart from what the answer said before, and from its details', () => {
+  it('is separated from the preceding text and from its technical details', () => {
     const answer = [
       'Half of it is done.',
       '',
@@ -30,7 +31,7 @@ describe('an error in an answer', () => {
       details: 'Traceback (most recent call last):\n  File "turn.py", line 2',
     });
     expect(assistantErrorFromText('All is well.')).toBeNull();
-    expect(inAnswer('It broke\nFile "turn.py", line 2')).toMatchObject({
+    expect(parseAnswerError('It broke\nFile "turn.py", line 2')).toMatchObject({
       rawMessage: 'It broke',
       details: 'File "turn.py", line 2',
     });
@@ -45,12 +46,12 @@ describe('an error in an answer', () => {
     ['ECONNREFUSED', 'network'],
     ['Unsupported kind of image', 'unsupported_attachment'],
     ['It broke', 'unknown'],
-  ])('is of the first kind that fits: %s', (told, code) => {
-    expect(inAnswer(told)?.code).toBe(code);
+  ])('is classified by its text: %s', (errorText, code) => {
+    expect(parseAnswerError(errorText)?.code).toBe(code);
   });
 });
 
-describe('an error that the service tells', () => {
+describe('an error with a code from the cloud service', () => {
   it.each<[string, AssistantErrorCode]>([
     ['codex_oauth_reconnect_required', 'chatgpt_reconnect'],
     ['runtime_admission_cancelled', 'prompt_stopped'],
@@ -58,7 +59,7 @@ describe('an error that the service tells', () => {
     ['origin_runtime_unavailable', 'runtime_connection'],
     ['managed_concurrency_exceeded', 'managed_provider_rate_limit'],
     ['constructor', 'other_failure'],
-  ])('goes by its code: %s', (backendCode, code) => {
+  ])('is classified by the code %s', (backendCode, code) => {
     const advice = { retryable: false };
     expect(assistantErrorFromText(' Broken ', backendCode, advice)).toEqual({
       code,
@@ -70,7 +71,7 @@ describe('an error that the service tells', () => {
   it.each([
     [true, ['retry']],
     [false, []],
-  ])('speaks for itself where nothing more is known, retryable: %s', (retryable, actions) => {
+  ])('is described by its message if the code is unknown (retryable: %s)', (retryable, actions) => {
     const message = 'This chat now runs in the cloud. Review your prompt before sending again.';
     const info = assistantErrorFromText(message, 'conversation_active_in_cloud', { retryable });
     expect(info && assistantErrorCopy(info)).toEqual({
@@ -80,7 +81,7 @@ describe('an error that the service tells', () => {
     });
   });
 
-  it('says when a limit ends, if that is known', () => {
+  it('contains the time when a limit ends, if it is known', () => {
     const describeLimit = (resetAt?: number) =>
       assistantErrorCopy({ code: 'chatgpt_usage_limit', rawMessage: '', resetAt }).description;
     expect(describeLimit(1_800_000_000)).toContain('It resets at Jan 15, 2027');
@@ -97,21 +98,24 @@ it.each([
   ['provider_credentials_invalid', 'Anthropic rejected the API key'],
   ['provider_unreachable', 'Couldn’t reach Anthropic'],
   ['provider_context_limit', 'Conversation too long for this model'],
-])('goes by the code, and names the provider of the message: %s', (backendCode, title) => {
-  const titleOf = (message: string) => {
-    const info = assistantErrorFromText(message, backendCode);
-    return info && assistantErrorCopy(info).title;
-  };
-  expect(titleOf('Anthropic is not happy.')).toBe(title);
-  // An answer that was stored with its kind in words.
-  expect(titleOf('Sorry, I encountered an error: Missing OpenAI API key.')).toBe(
-    'OpenAI API key missing',
-  );
-});
+])(
+  'classifies the error %s by its code, and finds the provider in the message',
+  (backendCode, title) => {
+    const titleOf = (message: string) => {
+      const info = assistantErrorFromText(message, backendCode);
+      return info && assistantErrorCopy(info).title;
+    };
+    expect(titleOf('Anthropic is not happy.')).toBe(title);
+    // Older stored answers have no error code, so the error is recognized by its text.
+    expect(titleOf('Sorry, I encountered an error: Missing OpenAI API key.')).toBe(
+      'OpenAI API key missing',
+    );
+  },
+);
 
-it('names no provider that it does not know', () => {
-  const copyOf = (told: string) => {
-    const info = inAnswer(told);
+it('mentions no provider in an error whose text contains no known one', () => {
+  const copyOf = (errorText: string) => {
+    const info = parseAnswerError(errorText);
     return info && `${assistantErrorCopy(info).title}, ${assistantErrorTone(info)}`;
   };
   expect(copyOf('429')).toBe('The provider rate limit reached, warning');
@@ -119,7 +123,7 @@ it('names no provider that it does not know', () => {
   expect(copyOf('Claude: connection lost')).toBe('Couldn’t reach Anthropic, error');
 });
 
-describe('the card', () => {
+describe('AssistantErrorCard', () => {
   afterEach(cleanup);
   const show = (
     backendCode: string,
@@ -144,18 +148,18 @@ describe('the card', () => {
     ['actor_user_left', ['Retry']],
     ['provider_stream_failed', ['Retry']],
     ['provider_model_unavailable', ['Provider settings']],
-  ])('offers what helps: %s', (code, buttons) => {
+  ])('offers the buttons that can solve the error %s', (code, buttons) => {
     expect(show(code, { onOpenSettings: vi.fn(), onRetry: vi.fn() })).toEqual(buttons);
   });
 
-  it('offers only what the page can do', () => {
+  it('hides buttons for which the page has no handler', () => {
     expect(show('provider_rate_limited', { onRetry: vi.fn() })).toEqual([
       'Retry',
       'Technical details',
     ]);
   });
 
-  it('starts one retry at a time, and another one when that failed', async () => {
+  it('runs one retry at a time, and allows another one after a failure', async () => {
     let fail = () => {};
     const onRetry = vi.fn(
       () =>
@@ -172,10 +176,10 @@ describe('the card', () => {
     expect(isDisabled(await screen.findByRole('button', { name: 'Retry' }))).toBe(false);
   });
 
-  it('shows and copies no secret', async () => {
+  it('removes secrets from the shown and copied details', async () => {
     const user = userEvent.setup();
-    const told = `Sorry, I encountered an error: Incorrect API key ${SECRET}\nFile "a", key ${SECRET}`;
-    show('', {}, told);
+    const answerText = `Sorry, I encountered an error: Incorrect API key ${SECRET}\nFile "a", key ${SECRET}`;
+    show('', {}, answerText);
     await user.click(screen.getByRole('button', { name: 'Technical details' }));
     expect(document.body.textContent).toContain('[redacted]');
     expect(document.body.textContent).not.toContain(SECRET);

@@ -1,6 +1,6 @@
 import { redactSecrets } from '../../../../base/common/redact-secrets';
 
-/** What is known of a turn that failed: told by the service, or found in the answer's own text. */
+/** Describes why a turn failed. The information comes from the error's code, or from the text of the answer. */
 
 export type AssistantErrorCode =
   | 'missing_api_key'
@@ -32,7 +32,7 @@ export type AssistantErrorCode =
   | 'request_refused'
   | 'actor_owner_lost'
   | 'user_left'
-  /** Nothing is known of it but what its own message says. */
+  /** An error for which there is no text of our own. The card shows its message. */
   | 'other_failure'
   | 'unknown';
 
@@ -41,17 +41,17 @@ export type ErrorProvider = 'Gemini' | 'Anthropic' | 'OpenAI';
 interface ErrorAdvice {
   retryable?: boolean;
   suggestedAction?: string;
-  /** Seconds since the epoch. */
+  /** A Unix timestamp in seconds. */
   resetAt?: number;
 }
 
 export interface AssistantErrorInfo extends ErrorAdvice {
   code: AssistantErrorCode;
   provider?: ErrorProvider;
-  /** Neither this nor the details hold a secret. */
+  /** The message. Secrets are removed from it and from the details. */
   rawMessage: string;
   details?: string;
-  /** What the answer said before it failed. */
+  /** The part of the answer before the error. */
   preamble?: string;
 }
 
@@ -86,7 +86,10 @@ const CODES: Readonly<Record<string, AssistantErrorCode>> = {
   provider_refused: 'request_refused',
 };
 
-/** Their cards name the provider. Stored answers tell the same in words alone, behind the marker. */
+/**
+ * The codes of errors that a model provider has caused. The provider's name is found in the error message. Older stored
+ * answers have no code, so their errors are recognized by the text after `MARKER`.
+ */
 const PROVIDER_CODES: ReadonlyMap<string, AssistantErrorCode> = new Map([
   ['provider_credentials_missing', 'missing_api_key'],
   ['provider_credentials_invalid', 'invalid_api_key'],
@@ -102,15 +105,15 @@ function codeFor(backendCode: string): AssistantErrorCode | undefined {
 const containsAny = (text: string, words: readonly string[]) =>
   words.some((word) => text.includes(word));
 
-/** Whether one of the words stands behind the first one, on its line. */
+/** Returns whether one of the words follows the first word on the same line. */
 const isFollowedBy = (text: string, first: string, words: readonly string[]) =>
   text.split('\n').some((line) => {
     const start = line.indexOf(first);
     return start >= 0 && containsAny(line.slice(start + first.length), words);
   });
 
-/** The first class that fits is the one. */
-const CLASSES: readonly [AssistantErrorCode, (text: string) => boolean][] = [
+/** The tests that classify an error by its text. The first match applies. */
+const TEXT_TESTS: readonly [AssistantErrorCode, (text: string) => boolean][] = [
   [
     'missing_api_key',
     (text) =>
@@ -164,7 +167,7 @@ const CLASSES: readonly [AssistantErrorCode, (text: string) => boolean][] = [
 
 export function classifyProviderErrorText(text: string): AssistantErrorCode {
   const lowerCased = text.toLowerCase();
-  return CLASSES.find(([, fits]) => fits(lowerCased))?.[0] ?? 'unknown';
+  return TEXT_TESTS.find(([, fits]) => fits(lowerCased))?.[0] ?? 'unknown';
 }
 
 const PROVIDERS: readonly [ErrorProvider, string[]][] = [
@@ -178,20 +181,20 @@ export function guessProvider(text: string): ErrorProvider | undefined {
   return PROVIDERS.find(([, names]) => containsAny(lowerCased, names))?.[0];
 }
 
-/** Where the summary ends and what only a developer reads begins. */
+/** Returns where the technical details begin, or -1. */
 function detailsStart(text: string): number {
   const traceback = text.indexOf(TRACEBACK);
   return traceback >= 0 ? traceback : text.indexOf('\nFile "');
 }
 
-/** An agent can write into its answer that it failed, and how. */
-function errorInAnswer(text: string): AssistantErrorInfo | null {
+/** Finds an error that is part of an answer's text. */
+function findErrorInAnswer(text: string): AssistantErrorInfo | null {
   const marker = text.indexOf(MARKER);
   if (marker < 0) return null;
-  const told = text.slice(marker + MARKER.length).trim();
-  const split = detailsStart(told);
-  const summary = (split < 0 ? told : told.slice(0, split)).trim().replace(/\s+/g, ' ');
-  const details = split < 0 ? '' : told.slice(split).trim();
+  const errorText = text.slice(marker + MARKER.length).trim();
+  const split = detailsStart(errorText);
+  const summary = (split < 0 ? errorText : errorText.slice(0, split)).trim().replace(/\s+/g, ' ');
+  const details = split < 0 ? '' : errorText.slice(split).trim();
   const whole = `${summary}\n${details}`;
   return {
     code: classifyProviderErrorText(whole),
@@ -202,7 +205,7 @@ function errorInAnswer(text: string): AssistantErrorInfo | null {
   };
 }
 
-/** Null for a text that tells of no failure. */
+/** Returns information about the error that a text describes, or null if it describes none. */
 export function assistantErrorFromText(
   message: string | null | undefined,
   backendCode?: string | null,
@@ -215,8 +218,8 @@ export function assistantErrorFromText(
   if (message.trimStart().startsWith(UNSUPPORTED_ATTACHMENT)) {
     return { code: 'unsupported_attachment', rawMessage };
   }
-  const told = errorInAnswer(message);
-  if (told || !backendCode) return told;
+  const answerError = findErrorInAnswer(message);
+  if (answerError || !backendCode) return answerError;
   return {
     code: PROVIDER_CODES.get(backendCode) ?? 'other_failure',
     provider: guessProvider(message),

@@ -7,12 +7,12 @@ import { useTranscriptActions } from './transcript-actions';
 
 export interface AssistantMessageProps {
   message: AssistantTranscriptRow;
-  /** The turn is the one under way. */
+  /** Whether this turn is still running. */
   turnRunning?: boolean;
   showStreamingIndicator?: boolean;
-  /** Given where the turn left something to look at. */
+  /** Opens the preview that the agent has started in this turn. Undefined if there is none. */
   onOpenPreviewArtifact?(): void;
-  /** It is to be started first. */
+  /** Whether the preview must be started before it can be opened. */
   isPreviewStopped?: boolean;
 }
 

@@ -16,12 +16,12 @@ import { useTranscriptActions } from './transcript-actions';
 import { latestActivityLabel, turnViewOf } from './turn-view';
 import './assistant-turn.css';
 
-/** A label stays until the next one comes: not every change of a turn brings one. */
+/** Returns what the agent is doing. Keeps the last label if an update of the turn contains none. */
 function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: boolean): string {
   const [known, setKnown] = useState('');
   const label = isLive ? ongoingVerb(latestActivityLabel(timelineBlocks)) || known : '';
   if (label !== known) setKnown(label);
-  // The provider is asked again later.
+  // The model provider has rejected a request, which will be repeated after a pause.
   if (isLive && resolveTurnStatus(timelineBlocks ?? [], true) === 'paused') return 'Waiting';
   return label || (timelineBlocks?.length ? 'Thinking' : 'Churning');
 }
@@ -31,11 +31,11 @@ interface AssistantTurnProps {
   isTurnRunning: boolean;
   showStreamingIndicator: boolean;
   autoModel: AutoModel | null;
-  /** The same one as long as it does the same. */
+  /** Pass the same function each time. A new one would render the component again. */
   onRetry?: () => Promise<void>;
 }
 
-/** What became of a prompt: the work, the answer, and what went wrong. */
+/** Shows the agent's response to a prompt: its steps, the answer and possible errors. */
 export const AssistantTurn = memo(function AssistantTurn({
   row,
   isTurnRunning,
@@ -70,7 +70,7 @@ export const AssistantTurn = memo(function AssistantTurn({
       />
       {texts.map((text, index) => (
         <AnswerStream
-          // biome-ignore lint/suspicious/noArrayIndexKey: a text keeps its place when it gets another id
+          // biome-ignore lint/suspicious/noArrayIndexKey: a text keeps its position, but its ID can change
           key={index}
           text={text}
           isStreaming={isLive}

@@ -2,7 +2,7 @@ import type { AssistantTranscriptRow } from '../../conversation/rows/transcript-
 import { type CatalogModel, isSameModel } from '../../services/cloud/credentials/model-selection';
 import type { AutoModel } from '../turn/model-explanations';
 
-/** The model that was chosen for the user; nothing while nobody knows what models are called. */
+/** Returns the automatically selected model with its label, or null while the catalog of models isn't loaded. */
 export function resolveAutoModelBadge(
   selection: AssistantTranscriptRow['autoModelSelection'],
   catalog: readonly CatalogModel[] = [],

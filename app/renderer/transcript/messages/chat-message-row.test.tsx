@@ -71,12 +71,12 @@ const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', {
 afterEach(cleanup);
 
 describe('a prompt', () => {
-  it('reads as it was typed', () => {
+  it('is shown as it was typed', () => {
     render(row({ ...prompt, content: 'Write &lt; in **HTML**' }));
     expect(screen.getByText(/Write/).textContent).toBe('Write &lt; in HTML');
   });
 
-  it('says how long ago it was sent when somebody looks, not when it was drawn', () => {
+  it('updates its age when the pointer enters', () => {
     vi.useFakeTimers({ toFake: ['Date'] });
     render(row({ ...prompt, createdAt: Date.now() }));
     vi.setSystemTime(Date.now() + 120_000);
@@ -85,14 +85,14 @@ describe('a prompt', () => {
     vi.useRealTimers();
   });
 
-  it('opens the files to which it links', () => {
+  it('opens a linked file', () => {
     const onOpenFile = vi.fn();
     render(row({ ...prompt, content: 'Read [the notes](docs/notes.txt)' }, { onOpenFile }));
     fireEvent.click(screen.getByRole('link', { name: 'the notes' }));
     expect(onOpenFile.mock.lastCall?.[0]).toBe('docs/notes.txt');
   });
 
-  it('is edited in its place, and stays there until it was taken', async () => {
+  it('is edited in place, and stays editable when sending fails', async () => {
     const user = userEvent.setup();
     const onResubmitMessage = vi.fn().mockRejectedValueOnce(new Error('Refused'));
     render(row(prompt, { onResubmitMessage }));
@@ -117,7 +117,7 @@ describe('a prompt', () => {
   });
 
   it.each([true, false])(
-    'takes the keyboard when it was refused, but from nobody: %s',
+    'focuses its text field after sending an edit has failed, unless another field has the focus: %s',
     async (isFree) => {
       const user = userEvent.setup();
       let refuse = (_: Error) => {};
@@ -139,7 +139,7 @@ describe('a prompt', () => {
     },
   );
 
-  it('keeps what is being made of it while its row is away, also when it was not taken', async () => {
+  it("keeps an unsent edit while its row isn't rendered, also when sending fails", async () => {
     const user = userEvent.setup();
     let refuse = (_: Error) => {};
     const onResubmitMessage = () => new Promise<void>((_, reject) => (refuse = reject));
@@ -170,7 +170,7 @@ describe('a prompt', () => {
     expect(places()).toEqual([]);
   });
 
-  it('is not edited after Escape, nor where nobody takes it, nor before it has left', async () => {
+  it("can't be edited after Escape, without a handler or while it is being sent", async () => {
     const { unmount } = render(row(prompt, { onResubmitMessage: vi.fn() }));
     fireEvent.click(button('Edit prompt'));
     fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' });
@@ -186,7 +186,7 @@ describe('a prompt', () => {
     expect(screen.queryByRole('button', { name: 'Edit prompt' })).toBeNull();
   });
 
-  it('shows its beginning when it is long and tall', () => {
+  it('is collapsed if it is long and tall', () => {
     const height = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(229);
     const toggle = () => screen.queryByRole('button', { name: /^Show/ })?.textContent;
     const { rerender } = render(row({ ...prompt, content: 'a'.repeat(700) }));
@@ -212,7 +212,7 @@ it.each([
   ['2026-03-01T00:10', '2026-02-28T23:59', 'Yesterday, 11:59 PM'],
   ['2026-03-01T12:00', '2026-02-01T09:05', 'Feb 1, 9:05 AM'],
   ['2026-03-01T12:00', '2025-12-31T09:05', 'Dec 31, 2025, 9:05 AM'],
-])('says at %s when something was sent at %s', (now, time, expected) => {
+])('at %s, formats the time of a prompt that was sent at %s as: %s', (now, time, expected) => {
   expect(formatMessageTimestamp(Date.parse(time), Date.parse(now)).replace(/\s/g, ' ')).toBe(
     expected,
   );
@@ -228,7 +228,7 @@ describe('an answer', () => {
   const shown = () => document.querySelector('.answer-stream')?.textContent;
   const words = (text: string) => ({ ...answer, answerText: { text, blocks: [] } });
 
-  it('comes word by word, and whole at its end', () => {
+  it('appears word by word, and completely when it ends', () => {
     vi.stubGlobal('matchMedia', () => ({ matches: false }));
     const text = 'The first words of it';
     const { rerender } = render(row({ ...words(text), ...live }, {}, { turnRunning: true }));
@@ -246,7 +246,7 @@ describe('an answer', () => {
     expect(document.querySelector('[data-block-id="b"]')).toBe(element);
   });
 
-  it('is an error only once nothing can follow', () => {
+  it('is shown as an error only after the turn has ended', () => {
     const failed = { ...answer, content: 'Half.\n\nSorry, I encountered an error: 429' };
     const { rerender } = render(row({ ...failed, ...live }, {}, { turnRunning: true }));
     expect(screen.queryByText('Technical details')).toBeNull();
@@ -256,7 +256,7 @@ describe('an answer', () => {
     expect(button('Retry').disabled).toBe(false);
   });
 
-  it('says what the agent is doing until it speaks', () => {
+  it("is preceded by a label of the agent's activity", () => {
     const doing = (activity_label?: string, status?: ToolCallStatus): TranscriptRow => ({
       ...answer,
       ...live,
@@ -294,7 +294,7 @@ describe('an answer', () => {
   });
 });
 
-it('reveals a twelfth of what is hidden, in whole words', () => {
+it("reveals a twelfth of an answer's hidden words at a time, and at least one", () => {
   const text = 'word '.repeat(30);
   expect(revealWords(text, '')).toBe('word '.repeat(3));
   expect(revealWords(text, 'other')).toBe('word '.repeat(3));
@@ -304,7 +304,7 @@ it('reveals a twelfth of what is hidden, in whole words', () => {
 
 describe('a failed answer', () => {
   const error = { code: 'provider_overloaded', message: 'Too busy' };
-  it('is tried again by its own turn, where that can help', () => {
+  it('offers a retry unless the error is permanent or a retry is already queued', () => {
     const onRetryMessage = vi.fn(async () => {});
     const failed = (assistantError: object) =>
       row({ ...answer, assistantError } as typeof answer, { onRetryMessage });
@@ -323,7 +323,7 @@ describe('a failed answer', () => {
 it.each<[NoticeTranscriptRow['notice'], string]>([
   [{ kind: 'context-compacted' }, 'Context compacted'],
   [{ kind: 'model-change', label: '', provider: '' }, 'Model changed to Unknown model'],
-])('says between two turns what changed', (notice, text) => {
+])('shows the notice %j between two turns', (notice, text) => {
   render(row({ type: 'notice', rowId: 'n', content: '', notice }));
   expect(screen.getByRole('status').textContent).toBe(text);
 });

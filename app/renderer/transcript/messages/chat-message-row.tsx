@@ -19,7 +19,7 @@ export interface ChatMessageRowProps extends Omit<AssistantMessageProps, 'messag
   message: TranscriptRow;
 }
 
-/** One row of the transcript. What it can do comes from `useTranscriptActions`. */
+/** Shows one row of the transcript. Its actions come from `useTranscriptActions`. */
 export const ChatMessageRow = memo(function ChatMessageRow({
   message,
   ...answer

@@ -2,7 +2,7 @@ import { dayWord } from '../../identity/day-word';
 
 const MINUTE_MS = 60_000;
 
-// Each is many times dearer to make than to use, and a chat has many rows.
+// Formatters are created once, because creating one is slow and a chat has many rows.
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const day = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
 const dayAndYear = new Intl.DateTimeFormat(undefined, {
@@ -12,7 +12,7 @@ const dayAndYear = new Intl.DateTimeFormat(undefined, {
 });
 const whole = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'medium' });
 
-/** When a prompt was sent, as one would say it now. */
+/** Formats when a prompt was sent, relative to the current day. */
 export function formatMessageTimestamp(time: number, now = Date.now()): string {
   if (now - time < MINUTE_MS) return 'Just now';
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();

@@ -3,7 +3,7 @@ import { ArrowUpRightIcon, Button, Card, CardTitle, Icon, useAnimatedIconHover }
 import './preview-available-card.css';
 
 interface PreviewAvailableCardProps {
-  /** The chat goes on in another folder, where it has not run yet. */
+  /** Whether the chat has moved to another folder, where the preview hasn't been started yet. */
   isStopped?: boolean;
   onOpen(): void;
 }

@@ -5,20 +5,23 @@ import { classNames, observeSize } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { useTranscriptActions } from './transcript-actions';
 
-const MOST_CHARACTERS = 700;
-const MOST_LINES = 12;
-/** The style sheet clips at 220 px; a few more are no reason to. */
-const TALL_PX = 228;
+const MAX_CHARACTERS = 700;
+const MAX_LINES = 12;
+/**
+ * The minimum height of a prompt that is collapsed. It is slightly more than the height of a collapsed prompt, because
+ * hiding only a few pixels would be pointless.
+ */
+const MIN_COLLAPSIBLE_PX = 228;
 
 export const isLongUserMessage = (content: string): boolean =>
-  content.length > MOST_CHARACTERS || content.split(/\r\n|\r|\n/).length > MOST_LINES;
+  content.length > MAX_CHARACTERS || content.split(/\r\n|\r|\n/).length > MAX_LINES;
 
 interface PromptBodyProps {
   content: string;
   messageId: string | null;
 }
 
-/** The words of a prompt; a long one shows its beginning. */
+/** Shows the text of a prompt. A long one is collapsed at first. */
 export function PromptBody({ content, messageId }: PromptBodyProps) {
   const { onOpenDocument, onOpenFile, projectPath } = useTranscriptActions();
   const body = useRef<HTMLDivElement>(null);
@@ -30,12 +33,12 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
   useLayoutEffect(() => {
     const element = body.current;
     if (!element || !isLong) return;
-    const measure = () => setTall(element.scrollHeight > TALL_PX);
+    const measure = () => setTall(element.scrollHeight > MIN_COLLAPSIBLE_PX);
     measure();
     return observeSize([element], measure);
   }, [isLong]);
 
-  // "Find in chat" says so of what it has found, and then scrolls there.
+  // "Find in chat" dispatches this event at a match before it scrolls there.
   useEffect(() => {
     const element = body.current;
     const unfold = () => flushSync(() => setExpanded(true));

@@ -1,49 +1,52 @@
 import { keptTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
-/** On their way: a crash finds them among the prompts that were leaving. */
-const leaving = new Map<string, string>();
+/** The texts of edited prompts that are being sent. */
+const beingSent = new Map<string, string>();
 const changes = createSnapshotStore(0);
-const tell = () => changes.publish((times) => times + 1);
+const notifySubscribers = () => changes.publish((times) => times + 1);
 
 /**
- * Earlier prompts that are being written anew, by their places. A row leaves the page while one
- * scrolls: its words outlast it, the chat's page and a crash.
+ * Stores edits of earlier prompts. Rows are removed from the page while the user scrolls, so an edit must outlast its
+ * row. It also survives a restart.
  */
 export const promptEdits = {
   subscribe: changes.subscribe,
 
-  /** The chat's id comes last, so that a deleted chat takes its edits along. */
+  /**
+   * Returns the key under which an edit is stored. It ends with the chat's ID, by which the edits of a deleted chat are
+   * found.
+   */
   placeOf: (turnId: string, conversationId = ''): string => `${turnId}:${conversationId}`,
 
-  /** Null where no edit is open; an empty text is one. */
+  /** Returns null if the prompt isn't being edited. An empty text is a valid edit. */
   textAt(place: string): string | null {
     const kept = keptTexts().read('edit', place);
-    return leaving.get(place) ?? (kept === null ? null : JSON.parse(kept));
+    return beingSent.get(place) ?? (kept === null ? null : JSON.parse(kept));
   },
 
-  isLeaving: (place: string): boolean => leaving.has(place),
+  isLeaving: (place: string): boolean => beingSent.has(place),
 
   keep(place: string, text: string | null): void {
     keptTexts().write('edit', place, text === null ? null : JSON.stringify(text));
-    tell();
+    notifySubscribers();
   },
 
-  /** Ends the edit once its prompt has left; rejects when it was not taken. */
+  /** Sends the edited prompt. Restores the edit and rejects if sending fails. */
   async send(place: string, text: string, resubmit: (text: string) => Promise<void>) {
     const kept = keptTexts();
     const sending = resubmit(text);
-    leaving.set(place, text);
+    beingSent.set(place, text);
     kept.write('edit', place, null);
-    tell();
+    notifySubscribers();
     try {
       await sending;
     } catch (error) {
       kept.write('edit', place, JSON.stringify(text));
       throw error;
     } finally {
-      leaving.delete(place);
-      tell();
+      beingSent.delete(place);
+      notifySubscribers();
     }
   },
 };

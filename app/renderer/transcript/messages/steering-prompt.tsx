@@ -7,9 +7,9 @@ import { useTranscriptActions } from './transcript-actions';
 import { UserMessage } from './user-message';
 import './steering-prompt.css';
 
-/** A prompt where the agent has heard it, in the middle of its work. */
+/** Shows a prompt that was sent during the turn, at the point where the agent received it. */
 export function SteeringPrompt({ prompt }: { prompt: UserTranscriptRow }) {
-  // Otherwise its author stands there.
+  // In shared chats, the prompt has its author's avatar instead of the icon.
   const { resolvePromptAuthor } = useTranscriptActions();
   const isTarget = useContext(TargetKeyContext) === prompt.rowId;
   return (

@@ -8,7 +8,7 @@ import type { CatalogModel } from '../../services/cloud/credentials/model-select
 import type { FileExistence } from '../markdown/file-existence';
 import type { MarkdownOptions } from '../markdown/markdown-options';
 
-/** What is known of a document besides its path. */
+/** Additional information about a document that is opened. */
 export interface ArtifactOpenOptions {
   mimeType?: string;
   size?: number;
@@ -18,29 +18,29 @@ export interface ArtifactOpenOptions {
 }
 
 /**
- * What the rows of a transcript can do, and what they ask of the page. One record for all rows that
- * stays the same while they change; what is absent is not offered.
+ * The functions and data that the chat page provides for the messages. Buttons whose function is missing aren't shown.
+ * Pass the same object each time, because all messages are rendered again when it changes.
  */
 export interface TranscriptActions
   extends Partial<AttachmentSource>,
     Pick<MarkdownOptions, 'onOpenDocument' | 'onOpenFile' | 'projectPath'> {
-  /** Absent while a new chat has none. */
+  /** Undefined for a new chat until it has an ID. */
   conversationId?: string;
   fileExists?: FileExistence;
   modelCatalog?: readonly CatalogModel[];
-  /** Given in shared chats. */
+  /** Only set in shared chats. */
   resolvePromptAuthor?(authorId: string): ResolvedAuthor;
   onOpenArtifact?(path: string, options: ArtifactOpenOptions): void;
   onOpenArtifactWith?(path: string, options: ArtifactOpenOptions): Promise<void>;
   onOpenWireframe?(wireframe: WireframeRef): void;
   onOpenSettings?(section: SettingsSectionLink): void;
-  /** Sends a prompt again that did not arrive, or asks for the whole turn again. */
+  /** Sends a failed prompt again, or repeats the whole turn. */
   onRetryMessage?(turnId: string): Promise<void>;
-  /** Takes a prompt that did not arrive out of the chat. */
+  /** Removes a failed prompt from the chat. */
   onDismissPrompt?(commandId: string): void;
-  /** The same, with all that it had into the composer. */
+  /** Removes a failed prompt from the chat, and puts its text and attachments into the composer. */
   onEditPrompt?(commandId: string): Promise<void>;
-  /** Rejects when the edited prompt was not taken. */
+  /** Rejects if the edited prompt couldn't be sent. */
   onResubmitMessage?(text: string, editedCommandId: string): Promise<void>;
   onAddSelectedTextPill?(pill: SelectedTextPill): boolean;
   onUpdateSelectedTextComment?(id: string, comment: string): boolean;

@@ -7,7 +7,7 @@ interface TranscriptNoticeProps {
   children: ReactNode;
 }
 
-/** What the chat says between two turns. */
+/** A message between two turns. */
 export const TranscriptNotice = ({ alertId, children }: TranscriptNoticeProps) => (
   <div role="status" aria-live="polite" className="model-change-notice" data-alert-id={alertId}>
     {children}

@@ -9,23 +9,23 @@ import type {
 import { isRunningToolCall } from '../turn/tool-call-kind';
 import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-error';
 
-/** A text of a turn, and what its passages are quoted under. */
+/** A text in the agent's response. If the user quotes it, the quote refers to it by its block ID. */
 export interface TurnText extends FinalAnswerBlock {
-  /** An agent can write there that it failed. */
+  /** Whether the text can contain an error message, which the chat shows as an error card. */
   mayTellError: boolean;
 }
 
 export interface TurnView {
   isLive: boolean;
-  /** Somebody has to allow a step of it first. */
+  /** Whether a step is waiting for the user's permission. */
   isAsked: boolean;
-  /** What the agent did on its way. */
+  /** The steps of the agent before its answer. */
   progressBlocks: TimelineBlock[];
   texts: TurnText[];
   hasAnswer: boolean;
   error: AssistantErrorInfo | null;
   canRetry: boolean;
-  /** The turn came to its end and left something to read. */
+  /** Whether the turn was completed and has any content. */
   isCompleted: boolean;
 }
 
@@ -49,7 +49,7 @@ function plainTexts({ content, messageId }: AssistantTranscriptRow): TurnText[] 
   return [{ blockId, sourceKind: 'assistant_markdown', text: content, mayTellError: true }];
 }
 
-/** What a turn has to show, as far as it got. */
+/** Returns what the chat shows of a turn, whether it is still running or has ended. */
 export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
   const { status, completedAt, messageId, answerText, timelineBlocks } = row;
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);
@@ -78,21 +78,21 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
   };
 }
 
-/** The newest word of the agent on what it is doing. Once that is done, the model thinks about it. */
+/** Returns the agent's latest description of what it is doing. Returns "Thinking" if that step has ended. */
 export function latestActivityLabel(blocks: readonly TimelineBlock[] | null): string {
   const calls = toolCallsOf((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace'));
-  const told = calls.filter(({ activity_label }) => activity_label?.trim());
-  const call = told.findLast(isRunningToolCall) ?? told.at(-1);
+  const labeledCalls = calls.filter(({ activity_label }) => activity_label?.trim());
+  const call = labeledCalls.findLast(isRunningToolCall) ?? labeledCalls.at(-1);
   if (call?.status && !isRunningToolCall(call)) return 'Thinking';
   return call?.activity_label ?? '';
 }
 
-/** Whether an answer has begun to say something. */
+/** Returns whether an answer already contains text. */
 export function hasRenderableAssistantContent(row: TranscriptRow): row is AssistantTranscriptRow {
   if (row.type !== 'ai') return false;
-  const said = (row.timelineBlocks ?? []).flatMap(({ kind, data, groups }) => {
+  const blockTexts = (row.timelineBlocks ?? []).flatMap(({ kind, data, groups }) => {
     if (kind === 'assistant_trace') return (groups ?? []).map(({ narration }) => narration);
     return kind === 'markdown' || kind === 'summary' ? [data?.content] : [];
   });
-  return [row.content, row.answerText?.text, ...said].some((text) => text?.trim());
+  return [row.content, row.answerText?.text, ...blockTexts].some((text) => text?.trim());
 }

@@ -1,17 +1,17 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { promptEdits } from './prompt-edits';
 
-/** What is being made of an earlier prompt; closed, it gives the focus back to what opens it. */
-export function usePromptEdit(place: string) {
+/** Manages the edit of an earlier prompt. When the edit is closed, the focus returns to the button that opens it. */
+export function usePromptEdit(editKey: string) {
   const { subscribe, textAt, isLeaving, keep, send } = promptEdits;
-  const text = useSyncExternalStore(subscribe, () => textAt(place));
-  const isSending = useSyncExternalStore(subscribe, () => isLeaving(place));
+  const text = useSyncExternalStore(subscribe, () => textAt(editKey));
+  const isSending = useSyncExternalStore(subscribe, () => isLeaving(editKey));
   const [isOpenedHere, setOpenedHere] = useState(false);
   const isOpen = text !== null;
   const wasOpen = useRef(isOpen);
   const openButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // Somebody may be writing elsewhere by then.
+    // Moves the focus to the edit button when the editor is closed, unless the user has focused something else.
     const isFree = document.activeElement === document.body;
     if (wasOpen.current && !isOpen && isFree) openButton.current?.focus();
     wasOpen.current = isOpen;
@@ -23,10 +23,10 @@ export function usePromptEdit(place: string) {
     openButton,
     open(content: string) {
       setOpenedHere(true);
-      keep(place, content);
+      keep(editKey, content);
     },
-    change: (next: string) => keep(place, next),
-    close: () => keep(place, null),
-    send: (resubmit: (text: string) => Promise<void>) => send(place, text ?? '', resubmit),
+    change: (next: string) => keep(editKey, next),
+    close: () => keep(editKey, null),
+    send: (resubmit: (text: string) => Promise<void>) => send(editKey, text ?? '', resubmit),
   };
 }

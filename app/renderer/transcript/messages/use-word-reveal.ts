@@ -5,28 +5,34 @@ import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
 const TICK_MS = 80;
-/** Of what is still hidden, so that a long text doesn't lag behind. */
+/** The share of the hidden words that each step reveals. A long text therefore appears faster. */
 const SHARE = 1 / 12;
 
-/** A row that leaves the page and comes back goes on where it was. */
+/** The text that was revealed last. A row that is rendered again continues from there. */
 let lastRevealed = '';
 
-/** How much of the revealed text still holds: the text can also have been replaced. */
-function keptOf(revealed: string, text: string): string {
+/**
+ * Returns the revealed part of the text. If the text was replaced by a different one, nothing of it has been revealed
+ * yet.
+ */
+function findValidPart(revealed: string, text: string): string {
   if (text.startsWith(revealed)) return revealed;
   return revealed.startsWith(text) ? text : '';
 }
 
-export function revealWords(text: string, revealed: string): string {
-  const kept = keptOf(revealed, text);
-  const words = splitIntoWords(text.slice(kept.length));
-  return kept + words.slice(0, Math.max(1, Math.ceil(words.length * SHARE))).join('');
+export function revealWords(text: string, revealedText: string): string {
+  const validPart = findValidPart(revealedText, text);
+  const words = splitIntoWords(text.slice(validPart.length));
+  return validPart + words.slice(0, Math.max(1, Math.ceil(words.length * SHARE))).join('');
 }
 
-/** What to show of a text that arrives in bursts: words that come at a steady pace. */
+/**
+ * Returns the part of a streaming text that is shown. The text arrives in bursts, but its words appear at a steady
+ * pace.
+ */
 export function useWordReveal(text: string, isStreaming: boolean): string {
   const latestText = useLatest(text);
-  const begin = () => (prefersReducedMotion() ? text : keptOf(lastRevealed, text));
+  const begin = () => (prefersReducedMotion() ? text : findValidPart(lastRevealed, text));
   const [revealed, setRevealed] = useState(begin);
   const latestRevealed = useLatest(revealed);
 
@@ -42,5 +48,5 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);
 
-  return isStreaming ? keptOf(revealed, text) : text;
+  return isStreaming ? findValidPart(revealed, text) : text;
 }

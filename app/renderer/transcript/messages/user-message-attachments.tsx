@@ -9,7 +9,7 @@ import { ErrorBanner } from '../../kit';
 import { MessageContextPills } from '../../quotes/message-context-pills';
 import { useTranscriptActions } from './transcript-actions';
 
-/** What a prompt took along. */
+/** The attachments and context items of a prompt. */
 
 const REASONS = {
   ambiguous: 'Unavailable: multiple files share this legacy name.',

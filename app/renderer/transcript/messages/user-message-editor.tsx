@@ -6,10 +6,10 @@ import { keepDoubleClick } from '../../kit/keep-second-press';
 interface UserMessageEditorProps {
   text: string;
   isSending: boolean;
-  /** It was opened just now, and not left open earlier. */
+  /** Whether the user has just opened the editor, as opposed to an edit that was restored. */
   takesFocus: boolean;
   onChange(text: string): void;
-  /** Rejects, and says why elsewhere, when the prompt was not taken. */
+  /** Rejects if the prompt couldn't be sent. The error is shown elsewhere. */
   onSend(): Promise<void>;
   onClose(): void;
 }
@@ -35,7 +35,8 @@ export function UserMessageEditor({
     if (isSending || isBlank) return;
     onSend().catch(() => {
       const { activeElement } = document;
-      // The button that had the focus was disabled. Whoever writes elsewhere by now goes on there.
+      // The “Send” button has lost the focus because it was disabled. Focuses the text again, unless the user has
+      // focused another field.
       const isFree =
         activeElement === document.body || field.current?.form?.contains(activeElement);
       if (isFree) field.current?.focus();

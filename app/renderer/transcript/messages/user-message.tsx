@@ -34,7 +34,7 @@ function Author({ author }: { author: ResolvedAuthor }) {
 function SentAt({ time }: { time: number }) {
   return (
     <ShortcutTooltip label={formatWholeTimestamp(time)} side="top">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reads the whole date */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the full date */}
       <time dateTime={new Date(time).toISOString()} tabIndex={0}>
         {formatMessageTimestamp(time)}
       </time>
@@ -54,11 +54,11 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
   const isEditing = editing.text !== null && onResubmitMessage !== undefined;
   const author = resolvePromptAuthor?.(row.authorId);
   const edit = onResubmitMessage && (() => editing.open(content));
-  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
+  const [, updateAge] = useReducer((times: number) => times + 1, 0);
   const state = classNames(author && 'is-attributed', isEditing && 'is-editing');
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: whoever looks reads how long ago it was now
+    // biome-ignore lint/a11y/noStaticElementInteractions: only updates the time that is shown on hover
     <div
       ref={group}
       className={classNames(
@@ -66,12 +66,12 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
         author && 'chat-user-message-group--attributed',
         state,
       )}
-      onPointerEnter={drawAgain}
-      onFocus={drawAgain}
+      onPointerEnter={updateAge}
+      onFocus={updateAge}
     >
       <UserMessagePills pills={contextPills ?? []} />
       <UserMessageAttachments references={attachmentFilenames ?? []} pills={contextPills ?? []} />
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: keyboard users can edit with the button below */}
       <div
         className={classNames(
           'chat-user-message',

@@ -1,4 +1,4 @@
-/** Texts as agents write them, each for what it shows. */
+/** Sample answers, each of which shows certain elements of markdown. */
 
 const fence = (language: string, ...lines: string[]) =>
   [`\`\`\`${language}`, ...lines, '```'].join('\n');
@@ -134,7 +134,7 @@ const states = {
   transitions: [{ from: 'open', to: 'end', label: 'send; then: wait' }],
 };
 
-const described = (diagram: object) => fence('diagram', JSON.stringify(diagram, null, 2));
+const describeDiagram = (diagram: object) => fence('diagram', JSON.stringify(diagram, null, 2));
 
 const drawn = [
   fence(
@@ -156,13 +156,13 @@ const refused = fence(
 
 export const answers: Readonly<Record<string, string>> = {
   'An answer': answer,
-  'A diagram': `This is the road of a draft:\n\n${described(cards)}`,
+  'A diagram': `This is the road of a draft:\n\n${describeDiagram(cards)}`,
   'A refused diagram': refused,
   Links: links,
   Lists: lists,
   Code: code,
-  Cards: described(tones),
-  'Messages and states': [described(talk), described(states)].join('\n\n'),
+  Cards: describeDiagram(tones),
+  'Messages and states': [describeDiagram(talk), describeDiagram(states)].join('\n\n'),
   'Drawn by hand': drawn,
   'From the right': 'פתחו את `open(a.txt)` עכשיו.',
   'A wide table': `| Why | Where |
@@ -170,7 +170,7 @@ export const answers: Readonly<Record<string, string>> = {
 | It has the words that people read while they wait. | ${'a_long_name_'.repeat(20)} |`,
 };
 
-/** What an answer must never do: run, load or lead away by itself. */
+/** An answer that tries to run scripts, load resources and navigate. None of that may succeed. */
 export const hostileAnswer = `<script>window.hostile = 'script'</script>
 <img src="x" onerror="window.hostile = 'img'">
 
@@ -181,6 +181,6 @@ export const hostileAnswer = `<script>window.hostile = 'script'</script>
 
 ${fence('mermaid', 'flowchart LR', '  A["<img src=x onerror=window.hostile=1>"] --> B["<script>window.hostile=2</script>"]', '  click A "javascript:window.hostile=3"', '  click B href "https://hostile.example/"')}
 
-${described({ kind: 'flow', nodes: [{ id: 'a', title: `"]; click a "javascript:window.hostile=4" <img src=x onerror=window.hostile=5>` }], edges: [] })}
+${describeDiagram({ kind: 'flow', nodes: [{ id: 'a', title: `"]; click a "javascript:window.hostile=4" <img src=x onerror=window.hostile=5>` }], edges: [] })}
 
 ${fence('html', '<script>window.hostile = 6</script>')}`;

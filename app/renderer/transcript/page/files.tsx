@@ -23,7 +23,7 @@ export const fileDiffs = [
   { path: 'data/big.sql', additions: 90_000, deletions: 4, patch_omitted: true },
 ];
 
-/** What changed, and a whole file. */
+/** Shows a diff, file cards and a whole file. */
 export function Files() {
   const [isOpen, setIsOpen] = useState(false);
   return (

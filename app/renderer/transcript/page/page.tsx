@@ -12,25 +12,25 @@ import { rowSections } from './rows';
 import { turnSections } from './turns';
 import './page.css';
 
-/** Shows what a transcript is made of. A hash picks one section. */
+/** A sample page with everything that a transcript can contain. The URL's hash selects a single section. */
 
 const delay = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms));
 
 const projectFiles = ['src/sync/draft-store.ts', 'docs/format.md'];
 const fileExists = async (path: string) => projectFiles.includes(path);
 
-/** What the page would have opened, for whoever tries it. */
+/** Records what the page would have opened, so that it can be checked in the browser's console. */
 const opened: string[] = [];
-const note = (kind: string) => (target: string) => void opened.push(`${kind} ${target}`);
-const openDocument = note('document');
-const openFile = note('file');
+const recordOpened = (kind: string) => (target: string) => void opened.push(`${kind} ${target}`);
+const openDocument = recordOpened('document');
+const openFile = recordOpened('file');
 const longFile = Array.from(
   { length: 20_000 },
   (_, line) => `/* ${line} */ export const value${line} = 'x'.repeat(${line});`,
 ).join('\n');
 const platform = {
   ...platformService,
-  openExternal: note('outside'),
+  openExternal: recordOpened('outside'),
   readFile: async () => longFile,
   watchFile: async () => () => {},
 };
@@ -54,9 +54,9 @@ const links = {
 };
 const actions = {
   ...links,
-  onOpenArtifact: note('artifact'),
-  onOpenWireframe: () => note('wireframe')(''),
-  onOpenSettings: note('settings'),
+  onOpenArtifact: recordOpened('artifact'),
+  onOpenWireframe: () => recordOpened('wireframe')(''),
+  onOpenSettings: recordOpened('settings'),
   onRetryMessage: () => delay(2000),
   async onResubmitMessage(text: string) {
     await delay(1000);
@@ -84,8 +84,8 @@ const sections: Record<string, ReactNode> = {
   ...turnSections(actions),
   ...rowSections(actions),
 };
-/** These show only by themselves. */
-const apart = ['Hostile', 'Long turn', 'Growing answer'];
+/** Sections that the page only shows if the URL's hash selects them. */
+const hiddenByDefault = ['Hostile', 'Long turn', 'Growing answer'];
 
 function Page() {
   const chosen = decodeURIComponent(location.hash.slice(1));
@@ -96,7 +96,7 @@ function Page() {
         <ThemeSwitch />
       </header>
       {Object.entries(sections)
-        .filter(([name]) => (chosen ? name === chosen : !apart.includes(name)))
+        .filter(([name]) => (chosen ? name === chosen : !hiddenByDefault.includes(name)))
         .map(([name, content]) => (
           <section key={name} aria-label={name}>
             <h2>{name}</h2>

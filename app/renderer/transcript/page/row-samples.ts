@@ -11,7 +11,7 @@ import type { AttachmentRecord } from '../../services/cloud/attachments/attachme
 import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
 import { answers } from './answers';
 
-/** Rows of every kind, in the states that they can be in. */
+/** Sample rows of each type, in all their states. */
 
 const NOW = Date.now();
 const MINUTE = 60_000;
@@ -95,8 +95,8 @@ const search: TraceGroup = {
   ],
 };
 
-/** The blocks of a turn whose answer this is, and the answer itself. */
-function worked(text: string): Partial<AssistantTranscriptRow> {
+/** Creates the timeline blocks and the answer text of a turn that searched files and then gave this answer. */
+function createAnswerBlocks(text: string): Partial<AssistantTranscriptRow> {
   const block: TimelineBlock = {
     block_id: nextId(),
     kind: 'markdown',
@@ -208,7 +208,9 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
     }),
     answer(
       38,
-      worked('It waits for the disk, and yes: the note is safe 40 ms after the last key.'),
+      createAnswerBlocks(
+        'It waits for the disk, and yes: the note is safe 40 ms after the last key.',
+      ),
     ),
     prompt('Then let the button say so at once, and keep the delay for the server only.'),
     notice({ kind: 'context-compacted' }),
@@ -223,7 +225,7 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
   Answers: [
     prompt('How does a draft travel now, and what do I have to know as its caller?'),
     answer(72, {
-      ...worked(answers['An answer'] ?? ''),
+      ...createAnswerBlocks(answers['An answer'] ?? ''),
       autoModelSelection: { provider: 'anthropic', model_id: 'claude-opus-5-5', effort: 'high' },
     }),
     prompt('And as a picture?'),
@@ -237,7 +239,7 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
   'Handed over': [
     prompt('Write that down for the others.'),
     answer(271, {
-      ...worked('Done. It says how a draft travels.'),
+      ...createAnswerBlocks('Done. It says how a draft travels.'),
       artifactMetadata: {
         path: 'docs/how-drafts-travel.md',
         artifactType: 'document',
@@ -309,11 +311,11 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
 
 const growingPrompt = prompt('Write it all down.');
 
-/** An answer that grows with every change. */
+/** Creates the rows of a chat whose answer is still growing. */
 export const growing = (text: string, isDone: boolean): TranscriptRow[] => [
   growingPrompt,
   {
-    ...(isDone ? answer(60, worked(text)) : running(60, worked(text))),
+    ...(isDone ? answer(60, createAnswerBlocks(text)) : running(60, createAnswerBlocks(text))),
     rowId: 'growing-answer',
   },
 ];

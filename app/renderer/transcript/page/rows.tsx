@@ -20,7 +20,9 @@ const Rows = ({ rows }: { rows: TranscriptRow[] }) =>
 const CHANGES_PER_SECOND = 200;
 const longAnswer = Array.from({ length: 60 }, () => answers['An answer']).join('\n\n');
 
-/** `?from=0.5` begins with half of it. */
+/**
+ * Shows an answer to which words are added continuously. With `?from=0.5` in the URL, it begins with half of the text.
+ */
 function GrowingAnswer() {
   const from = Number(new URLSearchParams(location.search).get('from') ?? 0);
   const [length, setLength] = useState(Math.round(longAnswer.length * from));
@@ -33,7 +35,7 @@ function GrowingAnswer() {
   return <Rows rows={growing(longAnswer.slice(0, length), isDone)} />;
 }
 
-/** Rows of every kind, in all states. */
+/** Creates sections that show rows of each type, in all their states. */
 export const rowSections = (actions: TranscriptActions): Record<string, ReactNode> =>
   Object.fromEntries(
     [

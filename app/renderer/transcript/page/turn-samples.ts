@@ -1,6 +1,6 @@
 import type { TimelineBlock, ToolCall, TraceGroup } from '../../conversation/rows/timeline-block';
 
-/** Turns as the agent runtime tells of them, with every kind of block. */
+/** Sample turns in the agent runtime's format, with all kinds of blocks. */
 
 let made = 0;
 const call = (
@@ -91,7 +91,7 @@ const steps = (): TimelineBlock =>
     ],
   });
 
-const agentsWork = (): TimelineBlock => {
+const createDelegatedBlock = (): TimelineBlock => {
   const owner = call('Asked Codex', 'to mend the store', {
     tool_name: 'delegated_code',
     status: 'failed',
@@ -115,7 +115,7 @@ const agentsWork = (): TimelineBlock => {
   });
 };
 
-const handedOver = (): TimelineBlock[] => [
+const createResultBlocks = (): TimelineBlock[] => [
   block('markdown', { data: { content: 'The new test fails on the old queue, as it shall.' } }),
   block('user_steer', { data: { content: 'Leave network drives for later, only write it down.' } }),
   block('diff', {
@@ -155,7 +155,7 @@ const handedOver = (): TimelineBlock[] => [
   block('markdown', { scope: 'final', data: { content: 'Done.' } }),
 ];
 
-/** As long as turns get. */
+/** A turn of the maximum usual length. */
 export const longTurn: TimelineBlock[] = [
   block('assistant_trace', {
     status: 'running',
@@ -170,6 +170,6 @@ export const longTurn: TimelineBlock[] = [
 
 export const turns = {
   running: [steps()],
-  delegated: [agentsWork()],
-  handedOver: [steps(), ...handedOver()],
+  delegated: [createDelegatedBlock()],
+  handedOver: [steps(), ...createResultBlocks()],
 } satisfies Record<string, TimelineBlock[]>;

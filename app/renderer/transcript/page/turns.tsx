@@ -10,7 +10,10 @@ import { longTurn, turns } from './turn-samples';
 const startedAt = Date.now() - 188_000;
 const auto = { label: 'Claude Opus 5.5', provider: 'anthropic', effort: 'xhigh' };
 
-/** One of its calls changes ten times a second, in a record that arrives whole. */
+/**
+ * Shows a long turn in which one tool call changes ten times a second. Each change replaces all blocks, as in a real
+ * chat.
+ */
 function LongTurn() {
   const [blocks, setBlocks] = useState<readonly TimelineBlock[]>(longTurn);
   useEffect(() => {
@@ -28,7 +31,7 @@ function LongTurn() {
 
 const ended = { startedAt, completedAt: startedAt + 271_000, artifactMetadata: null };
 
-/** What an agent did in a turn, in all states. */
+/** Creates sections that show an agent's steps in running, interrupted and finished turns. */
 export const turnSections = (actions: TranscriptActions): Record<string, ReactNode> =>
   Object.fromEntries(
     Object.entries({

@@ -9,7 +9,7 @@ export default defineConfig({
   cacheDir: `${repository}/node_modules/.vite-transcript`,
   resolve: { alias: moduleAliases },
   plugins: [react()],
-  // Diagrams load their kinds one by one.
+  // The diagram renderer loads each type of diagram on demand, which requires ES modules.
   worker: { format: 'es' },
   optimizeDeps: { entries: pageEntries, include: ['mermaid'] },
   build: { outDir: `${repository}/dist/transcript`, emptyOutDir: true },

@@ -6,12 +6,12 @@ const ICON_SIZE = 18;
 
 interface ActivityAvatarProps {
   icon: IconGlyph;
-  /** The id of the task or agent, which keeps its colours. */
+  /** The ID of the task or agent, which determines the colors. */
   seed: string;
   className?: string;
 }
 
-/** Stands for what works in the background. */
+/** A colored icon that represents a background task or agent. */
 export const ActivityAvatar = ({ icon, seed, className }: ActivityAvatarProps) => (
   <Avatar
     aria-hidden="true"

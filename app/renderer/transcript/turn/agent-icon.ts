@@ -11,6 +11,6 @@ const ICONS: readonly (readonly [RegExp, IconGlyph])[] = [
   [/perf|bench/i, Gauge],
 ];
 
-/** What a background agent is there for, as a picture. */
+/** Returns an icon for a background agent's task, based on words in its role and title. */
 export const agentIcon = (role: string, title: string): IconGlyph =>
   ICONS.find(([words]) => words.test(`${role} ${title}`))?.[1] ?? Bot;

@@ -2,7 +2,10 @@ import type { TimelineBlockData } from '../../conversation/rows/timeline-block';
 import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
 import type { ArtifactOpenOptions } from '../messages/transcript-actions';
 
-/** Where a block's document is; what the block leaves out is taken from what the turn knows of the same one. */
+/**
+ * Returns the path and details of the document in a block. If details are missing, takes them from the turn's metadata,
+ * provided that these describe the same document.
+ */
 export function artifactOf(
   data: TimelineBlockData,
   metadata: ArtifactMetadata | null,

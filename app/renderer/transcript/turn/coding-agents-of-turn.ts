@@ -10,14 +10,14 @@ export type CredentialProvenance = NonNullable<ToolCall['credential_provenance']
 
 export interface CodingAgentUse {
   agent: CodingAgentKind;
-  /** Whose credentials paid for it, where that is known. */
+  /** The credentials that the agent used, or null if they are unknown. */
   provenance: CredentialProvenance | null;
 }
 
 const isCodingAgent = (kind: unknown): kind is CodingAgentKind =>
   kind === 'claude' || kind === 'codex';
 
-/** The coding agents that worked for a turn, in the order in which they came. */
+/** Returns the coding agents that worked in a turn, in the order of their first call. */
 export function codingAgentsOfTurn(blocks: readonly TimelineBlock[]): CodingAgentUse[] {
   const uses = new Map<CodingAgentKind, CodingAgentUse>();
   const traces = blocks

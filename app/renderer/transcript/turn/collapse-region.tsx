@@ -6,7 +6,7 @@ interface CollapseRegionProps {
   children: ReactNode;
 }
 
-/** Draws its content when it first opens, and keeps it then, with all that was opened in it. */
+/** Renders its content when it is first opened. The content stays mounted afterwards, so that it keeps its state. */
 export function CollapseRegion({ open, children }: CollapseRegionProps) {
   const [wasOpened, setWasOpened] = useState(open);
   if (open && !wasOpened) setWasOpened(true);

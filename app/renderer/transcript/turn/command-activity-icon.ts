@@ -11,7 +11,7 @@ import {
 } from 'lucide-react';
 import type { IconGlyph } from '../../kit';
 
-/** The first that fits is the one. */
+/** The first match applies. */
 const ICONS: readonly (readonly [RegExp, IconGlyph])[] = [
   [/\b(?:tests?|vitest|jest|pytest|playwright|e2e|spec)\b/i, FlaskConical],
   [/\b(?:bench(?:mark)?|autocannon|lighthouse|perf|profil\w*|load test)\b/i, Gauge],
@@ -23,6 +23,6 @@ const ICONS: readonly (readonly [RegExp, IconGlyph])[] = [
   [/\b(?:migrat\w*|database|db|sql|seed)\b/i, Database],
 ];
 
-/** What a command in the background is for, as a picture. */
+/** Returns an icon for a background command, based on words in its title and text. */
 export const commandActivityIcon = (title: string, command: string): IconGlyph =>
   ICONS.find(([words]) => words.test(`${title} ${command}`))?.[1] ?? SquareTerminal;

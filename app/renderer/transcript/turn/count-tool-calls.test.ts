@@ -6,10 +6,10 @@ import { toolCall } from './tool-call-fixture';
 const given = (args: object) => ({ raw_arguments_text: JSON.stringify(args) });
 const ran = (command: string) => toolCall('Read file', given({ command }));
 
-describe('the line for several calls', () => {
+describe('toolCallSummaryLine', () => {
   it.each<[string, ToolCall[], string]>([
     [
-      'counts a file once, however its path is written',
+      'counts a file once if its path is written in different ways',
       [
         toolCall('Read src/a.ts'),
         toolCall('Read ./src/a.ts'),
@@ -19,7 +19,7 @@ describe('the line for several calls', () => {
       'Read 2 files',
     ],
     [
-      'finds the file in what was given, also to a shell',
+      'finds the file in the arguments and in shell commands',
       [
         toolCall('Read file', given({ file_path: 'a.ts' })),
         ran(`bash -lc "sed -n '1,20p' a.ts"`),
@@ -29,19 +29,27 @@ describe('the line for several calls', () => {
       'Read 2 files',
     ],
     [
-      'takes the count of a call that names no file',
+      'uses the number in the summary if a call names no file',
       [toolCall('Read file', { summary: '12 files' }), toolCall('Read file')],
       'Read 13 files',
     ],
-    ['counts commands as told', [toolCall('Run all', { summary: '3 commands' })], 'Ran 3 commands'],
-    ['but not checks', [toolCall('Check all', { summary: '3 commands' })], 'Ran 1 command'],
     [
-      'counts an edit of several files by its summary',
+      'uses the number of commands in the summary',
+      [toolCall('Run all', { summary: '3 commands' })],
+      'Ran 3 commands',
+    ],
+    [
+      'ignores the number in the summary of a check',
+      [toolCall('Check all', { summary: '3 commands' })],
+      'Ran 1 command',
+    ],
+    [
+      'uses the number in the summary for an edit of several files',
       [toolCall('Edit x', { ...given({ file_path: 'a', paths: ['a', 'b'] }), summary: '2 files' })],
       'Edited 2 files',
     ],
     [
-      'names agents in the order in which they came',
+      'lists agents in the order of their calls',
       [
         toolCall('x', { display_verb: 'Delegate to Codex' }),
         toolCall('x', { display_verb: 'Delegate to Claude' }),
@@ -49,7 +57,7 @@ describe('the line for several calls', () => {
       'Asked Codex and Claude',
     ],
     [
-      'counts only edits that were made, and each file once',
+      'counts each edited file once, and no failed edits',
       [
         toolCall('Edit a.ts', given({ file_path: 'a.ts' })),
         toolCall('Edit a.ts', { ...given({ file_path: 'a.ts' }), status: 'failed' }),
@@ -58,24 +66,26 @@ describe('the line for several calls', () => {
       'Edited 1 file',
     ],
     [
-      'says so when no edit was made',
+      'says that no file was edited if all edits failed',
       [toolCall('Edit a.ts', { status: 'canceled' }), toolCall('Write b.ts', { status: 'failed' })],
       'Edited no file',
     ],
     [
-      'says that an edit or a command is not done yet',
+      'uses the present tense for running edits and commands',
       ['Read a.ts', 'Edit a.ts', 'Run b'].map((words) =>
         toolCall(words, words.startsWith('Read') ? {} : { status: 'running' }),
       ),
       'Read 1 file, editing 1 file, running 1 command',
     ],
-    ['is empty without calls', [], ''],
+    ['returns an empty text without calls', [], ''],
   ])('%s', (_, calls, line) => {
     expect(toolCallSummaryLine(calls)).toBe(line);
   });
 
-  it('tells of three sorts of work, and of all when asked', () => {
-    const calls = ['Run b', 'Dance', 'Search c', 'Read a.ts', 'Search d'].map((w) => toolCall(w));
+  it('lists the first three categories, and toolCallBreakdown lists all of them', () => {
+    const calls = ['Run b', 'Dance', 'Search c', 'Read a.ts', 'Search d'].map((words) =>
+      toolCall(words),
+    );
     expect(toolCallSummaryLine(calls)).toBe(
       'Read 1 file, searched 2 times, ran 1 command, and more',
     );

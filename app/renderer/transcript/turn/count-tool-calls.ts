@@ -13,25 +13,25 @@ import {
   toolVerbIcon,
 } from './tool-verb';
 
-/** Tells of many calls in one line: "Read 3 files, searched 2 times". */
+/** Summarizes many tool calls in one line, such as "Read 3 files, searched 2 times". */
 
 export interface ToolCategoryCount {
   kind: ToolVerbCategory;
-  /** Of the first call. */
+  /** The verb of the first call in this category. */
   verb: string;
   count: number;
-  /** One of its calls still works. */
+  /** Whether one of the calls is still running. */
   isOngoing: boolean;
   agents: Set<AgentName>;
 }
 
 interface CountedLabel {
   verb: string;
-  /** Until the last call is done, where the difference matters. */
+  /** The verb for a running call. If it is missing, `verb` is used. */
   ongoingVerb?: string;
   one: string;
   many: string;
-  /** Verbs whose calls tell in their summary how many they were. */
+  /** The verbs of calls whose summary says how many items they have processed. */
   counting: readonly string[];
 }
 
@@ -42,7 +42,7 @@ const counted = (verb: string, one: string, many: string, ...counting: string[])
   counting,
 });
 
-/** In the order in which they are shown. */
+/** The categories in the order in which they are shown. */
 const LABELS: Readonly<Record<ToolVerbCategory, CountedLabel | string>> = {
   read: counted('Read', 'file', 'files', 'read'),
   search: counted('Searched', 'time', 'times'),
@@ -59,7 +59,7 @@ const ORDER = Object.keys(LABELS) as ToolVerbCategory[];
 interface CountedCall {
   kind: ToolVerbCategory;
   verb: string;
-  /** Calls with the same file count once. */
+  /** The file that the call read or edited. Several calls for the same file count once. */
   file: string | null;
   count: number;
   agent: AgentName | null;
@@ -80,22 +80,25 @@ function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | 
     : null;
 }
 
-/** Groups are counted anew with each of their calls, whose arguments are long texts. */
-const known = new WeakMap<ToolCall, CountedCall>();
+/**
+ * Stores the result for each call. A group of calls is counted again whenever a call is added, and parsing the
+ * arguments of all calls would take too long.
+ */
+const countedCalls = new WeakMap<ToolCall, CountedCall>();
 
 function countCall(call: ToolCall): CountedCall {
-  const held = known.get(call);
-  if (held) return held;
+  const cached = countedCalls.get(call);
+  if (cached) return cached;
   const verb = call.display_verb ?? '';
   const kind = toolVerbCategory(verb);
   const word = firstWordOf(verb);
   const count = countFromSummary(LABELS[kind], word, call.summary);
-  const made = { kind, verb, file: fileOf(call, kind, word), count, agent: agentNamedIn(verb) };
-  known.set(call, made);
-  return made;
+  const result = { kind, verb, file: fileOf(call, kind, word), count, agent: agentNamedIn(verb) };
+  countedCalls.set(call, result);
+  return result;
 }
 
-/** A file counts as edited, or as being edited, only where nothing kept the edit from being made. */
+/** Returns whether a call is included in the numbers. Edits that failed or were canceled aren't. */
 const isCounted = (kind: ToolVerbCategory, { status = 'completed' }: ToolCall): boolean =>
   kind !== 'edit' || !['failed', 'canceled', 'interrupted'].includes(status);
 
@@ -125,21 +128,21 @@ function labelOf({ kind, count, isOngoing, agents }: ToolCategoryCount): string 
   return `${verb} ${count || 'no'} ${count > 1 ? label.many : label.one}`;
 }
 
-const MOST_IN_LINE = 3;
-const startingLow = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
+const MAX_IN_LINE = 3;
+const lowerCaseFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
 
 export function toolCallSummaryLine(calls: readonly ToolCall[]): string {
   const labels = countToolCallCategories(calls).map(labelOf);
   const shown = labels
-    .slice(0, MOST_IN_LINE)
-    .map((label, place) => (place === 0 ? label : startingLow(label)));
-  return [...shown, ...(labels.length > MOST_IN_LINE ? ['and more'] : [])].join(', ');
+    .slice(0, MAX_IN_LINE)
+    .map((label, place) => (place === 0 ? label : lowerCaseFirst(label)));
+  return [...shown, ...(labels.length > MAX_IN_LINE ? ['and more'] : [])].join(', ');
 }
 
 export const toolCallSummaryIsCut = (calls: readonly ToolCall[]): boolean =>
-  countToolCallCategories(calls).length > MOST_IN_LINE;
+  countToolCallCategories(calls).length > MAX_IN_LINE;
 
-/** All of what the line tells the beginning of. */
+/** Lists all categories, also those that the summary line leaves out. */
 export const toolCallBreakdown = (calls: readonly ToolCall[]): string =>
   countToolCallCategories(calls).map(labelOf).join(' · ');
 

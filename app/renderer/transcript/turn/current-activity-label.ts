@@ -2,12 +2,12 @@ import type { TimelineBlock, TraceGroup } from '../../conversation/rows/timeline
 import { isCodingAgentToolCall, isRunningToolCall, isVisibleToolCall } from './tool-call-kind';
 import { toolCallLiveLabel } from './tool-call-live-label';
 
-function wordsOf({ narration, tool_calls: calls = [] }: TraceGroup): string | undefined {
-  const isAgentsWork = calls.length > 0 && !calls.some(isVisibleToolCall);
-  return (isAgentsWork ? calls.find(isCodingAgentToolCall)?.display_verb : narration)?.trim();
+function getGroupText({ narration, tool_calls: calls = [] }: TraceGroup): string | undefined {
+  const hasOnlyAgentCalls = calls.length > 0 && !calls.some(isVisibleToolCall);
+  return (hasOnlyAgentCalls ? calls.find(isCodingAgentToolCall)?.display_verb : narration)?.trim();
 }
 
-/** What a running turn does now, in a few words; empty when nothing tells. */
+/** Returns a short description of what a running turn is doing, or an empty text if nothing describes it. */
 export function currentActivityLabel(blocks: readonly TimelineBlock[], running: boolean): string {
   if (!running) return '';
   const groups = blocks
@@ -19,5 +19,5 @@ export function currentActivityLabel(blocks: readonly TimelineBlock[], running: 
     const call = tool_calls.findLast((one) => isVisibleToolCall(one) && isRunningToolCall(one));
     if (call) return toolCallLiveLabel(call);
   }
-  return groups.map(wordsOf).find(Boolean) ?? '';
+  return groups.map(getGroupText).find(Boolean) ?? '';
 }

@@ -5,14 +5,14 @@ import { type DelegatedTaskActivity, separatorBefore } from './delegated-task-ac
 
 const ICON_SIZE = 14;
 
-/** Which agents were started, and what for. */
+/** Shows which subagents were started, and for which tasks. */
 export function DelegatedAgentActivity({ activity }: { activity: DelegatedTaskActivity }) {
   const { agents, reason } = activity;
   return (
     <>
       {'Started '}
       {agents.map(({ name, role, title }, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: two agents can have the same name, and none moves
+        // biome-ignore lint/suspicious/noArrayIndexKey: names can repeat, and the order never changes
         <Fragment key={place}>
           {separatorBefore(place, agents.length)}
           <Icon icon={agentIcon(role, title)} size={ICON_SIZE} className="trace__agent-icon" />

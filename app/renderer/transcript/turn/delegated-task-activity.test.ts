@@ -10,7 +10,7 @@ const delegate = (args?: object) =>
 const labelOf = (...calls: Parameters<typeof delegatedTaskActivity>[0]) =>
   delegatedTaskActivity(calls)?.label;
 
-it('tells who was started, and what for', () => {
+it('lists started subagents and their tasks', () => {
   const [first, second] = [delegate({ role: 'researcher', title: 'find it' }), delegate()];
   expect(labelOf(first, second)).toBe(
     'Started Researcher and Background agent — for Find it and Delegated task',
@@ -20,7 +20,7 @@ it('tells who was started, and what for', () => {
   );
 });
 
-it('cuts a long task between two words', () => {
+it('shortens the long task of a subagent at the end of a word', () => {
   const words = 'Look at each and every one of the files that were touched in the last week, ';
   expect(labelOf(delegate({ task: `${words}carefully` }))).toBe(
     `Started Background agent — for ${words.slice(0, -2)}…`,
@@ -30,7 +30,7 @@ it('cuts a long task between two words', () => {
   expect(labelOf(delegate({ task: `${unspaced}，件件件` }))).toContain(`for ${unspaced}…`);
 });
 
-it('leaves all other calls to their own words', () => {
+it('returns null for calls that start no subagent, and for unreadable arguments', () => {
   expect(labelOf()).toBeUndefined();
   expect(labelOf(delegate(), toolCall('Read a'))).toBeUndefined();
   const unreadable = { tool_name: 'delegate_task', raw_arguments_text: '{"task' };

@@ -15,25 +15,25 @@ export interface DelegatedTaskActivity {
   label: string;
 }
 
-const LONGEST_TASK = 80;
+const MAX_TASK_LENGTH = 80;
 
 function firstLineOf(task: string): string {
   const line = task.split(/\r?\n/).find((text) => text.trim());
-  return shortenText(line?.trim() ?? '', LONGEST_TASK);
+  return shortenText(line?.trim() ?? '', MAX_TASK_LENGTH);
 }
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** "one", "one and two", "one, two, and three". */
-export const separatorBefore = (place: number, count: number): string => {
-  if (place === 0) return '';
-  if (count === 2) return ' and ';
-  return place === count - 1 ? ', and ' : ', ';
+/** Returns the separator before an item of a list such as "one and two" or "one, two, and three". */
+export const separatorBefore = (itemIndex: number, itemCount: number): string => {
+  if (itemIndex === 0) return '';
+  if (itemCount === 2) return ' and ';
+  return itemIndex === itemCount - 1 ? ', and ' : ', ';
 };
 const joined = (parts: readonly string[]) =>
   parts.map((part, place) => separatorBefore(place, parts.length) + part).join('');
 
-function agentOf({ tool_name, raw_arguments_text }: ToolCall): DelegatedAgent | null {
+function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): DelegatedAgent | null {
   if (tool_name.toLowerCase() !== 'delegate_task') return null;
   const values = raw_arguments_text?.trim() ? toolCallArguments(raw_arguments_text) : {};
   if (!values) return null;
@@ -49,9 +49,9 @@ function agentOf({ tool_name, raw_arguments_text }: ToolCall): DelegatedAgent | 
   };
 }
 
-/** One sentence for calls that do nothing but start agents; null for all others. */
+/** Describes tool calls that started subagents in one sentence. Returns null if any of the calls did something else. */
 export function delegatedTaskActivity(calls: readonly ToolCall[]): DelegatedTaskActivity | null {
-  const agents = calls.map(agentOf).filter((agent) => agent !== null);
+  const agents = calls.map(readDelegatedAgent).filter((agent) => agent !== null);
   if (agents.length === 0 || agents.length < calls.length) return null;
   const reason = joined(agents.map((agent) => agent.reason));
   const names = joined(agents.map((agent) => agent.name));

@@ -5,12 +5,12 @@ import { CopyButton } from '../copy-button';
 import './response-footer.css';
 
 const COPIED_MS = 2000;
-// Much dearer to make than to use.
+// Created once, because creating a formatter is much slower than using it.
 const clock = new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' });
 
 interface MessageQuickActionsProps {
   timelineBlocks: readonly TimelineBlock[];
-  /** Milliseconds since the epoch. */
+  /** In milliseconds since the epoch. */
   createdAt?: number | null;
 }
 

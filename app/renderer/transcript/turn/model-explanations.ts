@@ -2,7 +2,7 @@ import type { CodingAgentKind, CredentialSource } from '../../conversation/rows/
 import { effortLabel } from '../../services/cloud/credentials/effort-label';
 import type { CredentialProvenance } from './coding-agents-of-turn';
 
-/** Which model or coding agent worked for a turn, and who paid for it. */
+/** Texts that explain which model or coding agent worked in a turn, and whose credentials paid for it. */
 
 interface AgentWords {
   name: string;

@@ -8,7 +8,7 @@ import {
 } from './nest-trace-groups';
 import { toolCall, traceGroup } from './tool-call-fixture';
 
-/** The tree in one line: "group[row(child, ownedGroup[…])]". */
+/** Writes a row with its nested rows and groups in one line: "group[row(child, ownedGroup[…])]". */
 const rowText = ({ snapshot, children, groups }: ToolCallRowNode): string => {
   const parts = [...children.map(rowText), ...groups.map(groupText)];
   return rowIdOf(snapshot) + (parts.length > 0 ? `(${parts.join(' ')})` : '');
@@ -29,10 +29,10 @@ const inner = (id: string, owner: string) =>
 const agent = (id: string, status?: 'failed') =>
   toolCall(id, { tool_name: 'delegated_code', ...(status && { status }) });
 
-describe('the steps of a trace', () => {
+describe('nestTraceGroups', () => {
   it.each<[string, TraceGroup[], string]>([
     [
-      'hold what was done inside their calls, and for them',
+      'nests inner calls and owned groups below their calls',
       [
         traceGroup('g', [toolCall('a'), inner('a1', 'a'), inner('z1', 'z')]),
         traceGroup('h', [toolCall('b')], of('a')),
@@ -40,7 +40,7 @@ describe('the steps of a trace', () => {
       'g[a(a1 h[b]) z1]',
     ],
     [
-      'show the groups of a coding agent in its place, and itself when it failed',
+      'replaces a coding agent by its groups, and adds its row if it failed',
       [
         traceGroup('g', [agent('a'), agent('b', 'failed'), agent('c')]),
         traceGroup('h', [toolCall('d')], of('a')),
@@ -49,7 +49,7 @@ describe('the steps of a trace', () => {
       'g[h[d] i[e] !b]',
     ],
     [
-      'place groups of an unknown call where its first one came',
+      'places all groups of an unknown call at the position of the first one',
       [
         traceGroup('g', [toolCall('a')], of('z')),
         traceGroup('h', [toolCall('b')]),
@@ -58,7 +58,7 @@ describe('the steps of a trace', () => {
       'g[a] i[c] h[b]',
     ],
     [
-      'leave out groups that own each other, and keep the rest',
+      'omits groups that own each other',
       [
         traceGroup('g', [toolCall('a')], of('b')),
         traceGroup('h', [toolCall('b')], of('a')),
@@ -67,12 +67,12 @@ describe('the steps of a trace', () => {
       'i[c]',
     ],
     [
-      'go round no circle that begins at a call named twice',
+      'ends when a group owns itself because of a duplicate call ID',
       [traceGroup('g', [toolCall('a')]), traceGroup('h', [toolCall('a')], of('a'))],
       'g[a(h[a])]',
     ],
     [
-      'are told of once',
+      'omits a narration that repeats the first row',
       [
         traceGroup('g', [toolCall('Read a.ts')], { narration: ' read  A.ts' }),
         traceGroup('h', [], { narration: 'Then the next.' }),

@@ -2,14 +2,17 @@ import type { ToolCall, TraceGroup } from '../../conversation/rows/timeline-bloc
 import { isCodingAgentToolCall, isInnerToolCall, isVisibleToolCall } from './tool-call-kind';
 import { toolCallLiveLabel } from './tool-call-live-label';
 
-/** A row with the rows and groups that fold away under it. */
+/** A tool call with the rows and groups that are nested below it. */
 export interface ToolCallRowNode {
   snapshot: ToolCall;
   children: ToolCallRowNode[];
   groups: TraceGroupNode[];
 }
 
-/** The groups of a call that has no row, or only one that says how it failed. */
+/**
+ * The steps of a tool call that isn't shown itself, such as the start of a coding agent. If the agent has failed,
+ * `failedRow` shows the error.
+ */
 export interface OwnerNode {
   id: string;
   groups: TraceGroupNode[];
@@ -53,7 +56,7 @@ export function nestToolCalls(
 
 const FAILED: readonly unknown[] = ['failed', 'canceled', 'interrupted'];
 
-function ownersOf(calls: readonly ToolCall[], groupsOf: GroupsOf): OwnerNode[] {
+function findOwners(calls: readonly ToolCall[], groupsOf: GroupsOf): OwnerNode[] {
   return calls
     .filter((call) => isTopLevel(call) && !isVisibleToolCall(call))
     .map((snapshot) => ({
@@ -67,19 +70,23 @@ function ownersOf(calls: readonly ToolCall[], groupsOf: GroupsOf): OwnerNode[] {
     .filter(({ groups, failedRow }) => groups.length > 0 || failedRow);
 }
 
-const folded = (text = '') => text.trim().replace(/\s+/g, ' ').toLowerCase();
+const normalize = (text = '') => text.trim().replace(/\s+/g, ' ').toLowerCase();
 
-/** What the agent wrote before it acted, unless the first row says the same. */
+/**
+ * Returns the text that the agent wrote before its tool calls. Returns an empty text if the first call's label says the
+ * same.
+ */
 function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): string {
   const text = narration?.trim() ?? '';
   const isRepeated =
-    first && [toolCallLiveLabel(first), first.display_verb].some((b) => folded(b) === folded(text));
+    first &&
+    [toolCallLiveLabel(first), first.display_verb].some((b) => normalize(b) === normalize(text));
   return isRepeated ? '' : text;
 }
 
 /**
- * The groups of a trace, each with what belongs to its calls. Every group stands in one place at most,
- * so that one which owns itself stands nowhere.
+ * Arranges groups of tool calls as a tree: a group that belongs to another call is placed below that call. Omits groups
+ * that belong to one of their own calls.
  */
 export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[] {
   const calls = groups.flatMap(({ tool_calls = [] }) => tool_calls);
@@ -111,7 +118,7 @@ export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[]
       isOwned,
       narration: narrationOf(group),
       rows: nestToolCalls(tool_calls, groupsOf),
-      owners: ownersOf(tool_calls, groupsOf),
+      owners: findOwners(tool_calls, groupsOf),
     };
     return node.narration || node.rows.length > 0 || node.owners.length > 0 ? [node] : [];
   };

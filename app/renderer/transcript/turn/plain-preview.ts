@@ -1,7 +1,7 @@
 import { truncateText } from '../../../../base/common/truncate-text';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
 
-const LONGEST_PREVIEW = 600;
+const MAX_PREVIEW_LENGTH = 600;
 
 const REPLACED: readonly (readonly [RegExp, string])[] = [
   [/```[\s\S]*?```/g, ' code block '],
@@ -12,11 +12,11 @@ const REPLACED: readonly (readonly [RegExp, string])[] = [
   [/\s+/g, ' '],
 ];
 
-/** The beginning of a document without its markdown. */
+/** Returns the beginning of a document as plain text, without markdown. */
 export function plainPreview(content: string): string {
   const plain = REPLACED.reduce((text, [mark, words]) => text.replace(mark, words), content).trim();
-  return plain.length > LONGEST_PREVIEW
-    ? `${truncateText(plain, LONGEST_PREVIEW).trimEnd()}...`
+  return plain.length > MAX_PREVIEW_LENGTH
+    ? `${truncateText(plain, MAX_PREVIEW_LENGTH).trimEnd()}...`
     : plain;
 }
 

@@ -16,16 +16,16 @@ import { TraceBlock } from './trace-block';
 
 export interface TurnFacts {
   artifactMetadata: ArtifactMetadata | null;
-  /** Asks the turn's prompt once more. */
+  /** Repeats the turn's prompt. */
   onRetry?: Retry;
 }
 
 export interface BlockFacts extends TurnFacts {
-  /** What the block says, where the chat has it as a prompt. */
+  /** The prompt that the user sent during the turn, if this block stands for one and the chat has loaded it. */
   prompt?: UserTranscriptRow;
 }
 
-function viewOf(
+function renderContent(
   block: TimelineBlock,
   { artifactMetadata, onRetry, prompt }: BlockFacts,
 ): ReactNode {
@@ -49,9 +49,9 @@ function viewOf(
   }
 }
 
-/** One block of a turn's work; nothing for a kind that the transcript does not show. */
+/** Renders one block of a turn. Returns null for kinds of blocks that the transcript doesn't show. */
 export function renderTimelineBlock(block: TimelineBlock, facts: BlockFacts): ReactNode {
-  const view = viewOf(block, facts);
+  const view = renderContent(block, facts);
   return (
     view && (
       <DrawingBoundary key={block.block_id} of={block}>

@@ -11,7 +11,7 @@ const paid = { executor: 'codex', credential_source: 'api_key' } as const;
 const turnOf = (...calls: (typeof codex)[]) =>
   codingAgentsOfTurn([timelineBlock('assistant_trace', { groups: [traceGroup('g', calls)] })]);
 
-it('names each coding agent once, with whoever paid for it', () => {
+it('shows each coding agent once, with the credentials that it used', () => {
   const claude = toolCall('x', { credential_provenance: { executor: 'claude' } });
   const uses = turnOf(codex, claude, { ...codex, credential_provenance: paid }, codex);
   const autoModel = { label: 'Opus', provider: 'anthropic', effort: 'xhigh' };
@@ -23,7 +23,7 @@ it('names each coding agent once, with whoever paid for it', () => {
   ]);
 });
 
-it('says nothing of the steps of an agent', () => {
+it('shows no badge for a coding agent that was started by another tool call', () => {
   const { container } = render(
     <ResponseModelBadges codingAgents={turnOf({ ...codex, row_level: 'inner' })} />,
   );

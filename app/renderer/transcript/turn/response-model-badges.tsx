@@ -46,12 +46,12 @@ interface ResponseModelBadgesProps {
   codingAgents: readonly CodingAgentUse[];
 }
 
-/** Who worked on an answer, as far as the user did not choose it. */
+/** Shows the automatically selected model and the coding agents that worked on an answer. */
 export function ResponseModelBadges({ autoModel, codingAgents }: ResponseModelBadgesProps) {
   if (!autoModel && codingAgents.length === 0) return null;
   return (
     <TooltipProvider delayDuration={TOOLTIP_DELAY_MS}>
-      {/* biome-ignore lint/a11y/useSemanticElements: no set of fields */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
       <div className="response-models" role="group" aria-label="Model and coding agents used">
         {autoModel && (
           <ModelBadge label={autoModel.label} explanation={autoModelExplanation(autoModel)}>

@@ -7,6 +7,6 @@ it.each([
   ['sh -lc "echo \\"a\\"\nls"', 'echo "a"\nls'],
   ['fish -lc ls', 'ls'],
   ['bash run.sh', 'bash run.sh'],
-])('takes the script out of %j', (command, script) => {
+])('extracts the script from %j', (command, script) => {
   expect(unwrapShellCommand(command)).toBe(script);
 });

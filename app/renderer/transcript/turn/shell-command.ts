@@ -4,7 +4,7 @@ const QUOTED_SCRIPT = /^(?:\S*\/)?(?:ba|z)?sh\s+-l?c\s+('[\s\S]*'|"[\s\S]*")$/;
 const isQuotedBy = (quote: string, text: string) =>
   text.length > 1 && text.startsWith(quote) && text.endsWith(quote);
 
-function withoutQuotes(script: string): string {
+function removeQuotes(script: string): string {
   const content = script.slice(1, -1);
   if (isQuotedBy("'", script)) return content.replaceAll(`'\\''`, "'");
   if (!isQuotedBy('"', script)) return script;
@@ -15,22 +15,22 @@ function withoutQuotes(script: string): string {
   }
 }
 
-/** The script that an agent had run by a login shell, or the command as it is. */
+/** Returns the script that a command runs in a login shell. Returns any other command unchanged. */
 export function unwrapShellCommand(command: string): string {
   const script = LOGIN_SHELL.exec(command.trim())?.[1];
-  return script === undefined ? command : withoutQuotes(script.trim()).trim();
+  return script === undefined ? command : removeQuotes(script.trim()).trim();
 }
 
-/** The script that any shell was given in quotes, or the command as it is. */
+/** Returns the quoted script that a command passes to a shell. Returns any other command unchanged. */
 export function shellScript(command: string): string {
   const script = QUOTED_SCRIPT.exec(command.trim())?.[1];
-  return script === undefined ? command : withoutQuotes(script);
+  return script === undefined ? command : removeQuotes(script);
 }
 
 const QUOTED = /'[^']*'|"(?:\\[\s\S]|[^"\\])*"/g;
 const SEARCH = /^(?:\S*\/)?(?:rg|grep|egrep|fgrep|ag|ack|git\s+grep)(?=\s|$)/;
 
-/** Such a command ends with 1 when it found nothing. */
+/** Returns whether a command only searches. Such a command exits with code 1 if it finds nothing. */
 export function isPlainSearch(command: string): boolean {
   const script = shellScript(command).replace(QUOTED, '').trim();
   return SEARCH.test(script) && !/&&|[;|\n\r]/.test(script);

@@ -6,7 +6,7 @@ import { SummaryCard } from './summary-card';
 
 afterEach(cleanup);
 
-it('opens and closes with its writer, and by hand', () => {
+it('expands a summary while it is being written, collapses it afterwards, and expands it again by its button', () => {
   const card = (isActive: boolean) => (
     <PlatformProvider>
       <SummaryCard content="# One *two*" isActive={isActive} />
@@ -25,6 +25,6 @@ it.each([
   ['```js\nlet a;\n```', 'code block'],
   ['## `a` ![b](c.png) [d](e)\n- *f*', 'a d f'],
   ['a '.repeat(400), `${'a '.repeat(300).trim()}...`],
-])('previews %j without its markdown', (content, preview) => {
+])('shows %j without markdown in the preview', (content, preview) => {
   expect(plainPreview(content)).toBe(preview);
 });

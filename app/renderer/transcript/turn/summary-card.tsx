@@ -12,11 +12,11 @@ const CHEVRON_SIZE = 14;
 interface SummaryCardProps {
   content: string;
   label?: string;
-  /** It is still being written: the card opens and closes with its writer. */
+  /** Whether the document is still being written. The card is expanded while it is, and collapses at the end. */
   isActive?: boolean;
 }
 
-/** A document that the agent has written of its work. */
+/** Shows a document in which the agent summarizes its work. */
 export function SummaryCard({ content, label = 'Summary', isActive = false }: SummaryCardProps) {
   const [isExpanded, setIsExpanded] = useState(isActive);
   const [wasActive, setWasActive] = useState(isActive);

@@ -15,7 +15,10 @@ import { SummaryCard } from './summary-card';
 import { joinedWords } from './tool-call-live-label';
 import './timeline-blocks.css';
 
-/** The blocks of a turn that are no steps. One without its data draws nothing. */
+/**
+ * Components for the blocks of a turn that aren't steps, such as documents and summaries. They render nothing if the
+ * block has no data.
+ */
 
 interface BlockProps {
   block: TimelineBlock;
@@ -31,7 +34,7 @@ interface ProducerLineProps {
   producerDisplay?: ProducerDisplay;
 }
 
-/** Which call has made the thing below. */
+/** Says which tool call has created the content below. */
 function ProducerLine({ toolCallId = '', producerDisplay }: ProducerLineProps) {
   const producer = joinedWords(producerDisplay?.verb, producerDisplay?.target);
   return producer ? (
@@ -64,7 +67,7 @@ export function MarkdownBlock({ block, onRetry }: BlockProps & { onRetry?: Retry
 
 export type Retry = () => Promise<unknown>;
 
-/** What the user said while the agent worked. */
+/** Shows a prompt that the user sent during the turn. */
 export function UserSteerBlock({ block }: BlockProps) {
   const content = block.data?.content;
   if (!content) return null;

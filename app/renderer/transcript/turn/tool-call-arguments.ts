@@ -1,11 +1,13 @@
 import { isRecord } from '../../../../base/common/is-record';
 import { shellScript, unwrapShellCommand } from './shell-command';
 
-/** What a call was given; null for a text that is no record. */
-export function toolCallArguments(text: string | undefined): Record<string, unknown> | null {
-  if (!text?.trim()) return null;
+/** Parses the arguments of a tool call. Returns null if they aren't a JSON object. */
+export function toolCallArguments(
+  argumentsJson: string | undefined,
+): Record<string, unknown> | null {
+  if (!argumentsJson?.trim()) return null;
   try {
-    const value: unknown = JSON.parse(text);
+    const value: unknown = JSON.parse(argumentsJson);
     return isRecord(value) ? value : null;
   } catch {
     return null;
@@ -17,9 +19,9 @@ export function commandFromArguments(text: string | undefined): string {
   return typeof command === 'string' ? unwrapShellCommand(command).trim() : '';
 }
 
-const SEARCHED = ['query', 'pattern'];
-const PLACES = ['path', 'path_glob'];
-const MEANINGFUL = [
+const QUERY_FIELDS = ['query', 'pattern'];
+const PATH_FIELDS = ['path', 'path_glob'];
+const TARGET_FIELDS = [
   'command',
   'query',
   'pattern',
@@ -31,48 +33,48 @@ const MEANINGFUL = [
   'prompt',
 ];
 
-/** What the call worked on, where it does not say so itself. */
-export function targetFromArguments(text: string | undefined): string {
-  const values = toolCallArguments(text) ?? {};
+/** Returns a description of the call's target from its arguments, for calls that don't describe it themselves. */
+export function targetFromArguments(argumentsJson: string | undefined): string {
+  const values = toolCallArguments(argumentsJson) ?? {};
   const firstOf = (names: readonly string[]) =>
     names
       .map((name) => values[name])
       .filter((value) => typeof value === 'string')
       .map((value) => value.trim())
       .find(Boolean);
-  const [query, path] = [firstOf(SEARCHED), firstOf(PLACES)];
-  return query && path ? `'${query}' in ${path}` : (firstOf(MEANINGFUL) ?? '');
+  const [query, path] = [firstOf(QUERY_FIELDS), firstOf(PATH_FIELDS)];
+  return query && path ? `'${query}' in ${path}` : (firstOf(TARGET_FIELDS) ?? '');
 }
 
 const FILE = String.raw`('[^']+'|"[^"]+"|[^\s'"|;&<>-][^\s'"|;&<>]*)`;
 const RANGE = String.raw`['"]?[\d,$]+p['"]?`;
 const OPTION = String.raw`\s+(?:-[nc]\s*\d+|-(?![nc]\s*\d)\S+)`;
-const READING = [
+const READ_COMMANDS = [
   `^nl\\s+-ba\\s+${FILE}\\s*\\|\\s*sed\\s+-n\\s+${RANGE}$`,
   `(?:^|[;&|])\\s*(?:cat|head|tail)(?:${OPTION})*\\s+${FILE}$`,
   `(?:^|[\\s;&|])sed\\s+-n\\s+${RANGE}\\s+${FILE}$`,
 ].map((pattern) => new RegExp(pattern));
 
-/** The one file that a shell command shows. */
+/** Returns the file that a shell command prints, if it prints a single one. */
 function fileReadByCommand(command: string): string | undefined {
   const script = shellScript(command).trim();
-  for (const pattern of READING) {
+  for (const pattern of READ_COMMANDS) {
     const file = pattern.exec(script)?.[1];
     if (file) return file.replace(/^(['"])(.*)\1$/, '$2');
   }
   return undefined;
 }
 
-/** The file that the call has read, as far as its arguments tell. */
-export function readFileOf(text: string | undefined): string | undefined {
-  const { file_path, command } = toolCallArguments(text) ?? {};
+/** Returns the file that the call read, if its arguments contain it. */
+export function readFileOf(argumentsJson: string | undefined): string | undefined {
+  const { file_path, command } = toolCallArguments(argumentsJson) ?? {};
   if (typeof file_path === 'string') return file_path;
   return typeof command === 'string' ? fileReadByCommand(command) : undefined;
 }
 
-/** The file that the call has changed; none where it was given several. */
-export function editedFileOf(text: string | undefined): string | undefined {
-  const { file_path, file_paths, paths } = toolCallArguments(text) ?? {};
+/** Returns the file that the call edited. Returns undefined if there are several. */
+export function editedFileOf(argumentsJson: string | undefined): string | undefined {
+  const { file_path, file_paths, paths } = toolCallArguments(argumentsJson) ?? {};
   if (Array.isArray(file_paths) || Array.isArray(paths)) return undefined;
   return typeof file_path === 'string' ? file_path : undefined;
 }

@@ -3,15 +3,18 @@ import { hasText } from '../../../../base/common/non-empty-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { commandFromArguments, toolCallArguments } from './tool-call-arguments';
 
-/** What a call was told and what came of it, as it was. */
+/** The unchanged command, output and error of a tool call. */
 export interface ToolCallDetails {
   command: string;
   output: string;
   error: string;
 }
 
-/** That a file was written, the row says itself. */
-function writtenText({ status, raw_arguments_text }: ToolCall): string | undefined {
+/**
+ * Returns the text that a tool call has written to a file. It is shown instead of the call's result, which would only
+ * confirm that the file was written.
+ */
+function findWrittenText({ status, raw_arguments_text }: ToolCall): string | undefined {
   const { file_path, content, new_text, content_encoding } =
     toolCallArguments(raw_arguments_text) ?? {};
   if (status !== 'completed' || !file_path || content_encoding) return undefined;
@@ -21,13 +24,13 @@ function writtenText({ status, raw_arguments_text }: ToolCall): string | undefin
 export function toolCallDetails(call: ToolCall): ToolCallDetails | null {
   const details = {
     command: commandFromArguments(call.raw_arguments_text),
-    output: (writtenText(call) ?? call.raw_result_excerpt ?? '').trimEnd(),
+    output: (findWrittenText(call) ?? call.raw_result_excerpt ?? '').trimEnd(),
     error: call.raw_error_excerpt ?? '',
   };
   return Object.values(details).some(hasText) ? details : null;
 }
 
-/** A text as a block of code, whatever fences it holds itself. */
+/** Puts a text into a markdown code block, with a fence that is longer than any in the text. */
 export function fencedCode(text: string, language: string): string {
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);
@@ -35,15 +38,15 @@ export function fencedCode(text: string, language: string): string {
 }
 
 export function toolErrorText(excerpt: string): { heading: string; message: string } {
-  const asItIs = { heading: '', message: excerpt };
+  const unchanged = { heading: '', message: excerpt };
   try {
     const value: unknown = JSON.parse(excerpt);
-    if (!isRecord(value)) return asItIs;
+    if (!isRecord(value)) return unchanged;
     const message = [value.description, value.message].find(hasText);
     const { title } = value;
     const heading = hasText(title) && !/^\s*error\s*$/i.test(title) ? title : '';
-    return message ? { heading, message } : asItIs;
+    return message ? { heading, message } : unchanged;
   } catch {
-    return asItIs;
+    return unchanged;
   }
 }

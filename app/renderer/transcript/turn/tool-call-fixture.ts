@@ -1,7 +1,7 @@
 import type { TimelineBlock, ToolCall, TraceGroup } from '../../conversation/rows/timeline-block';
 
-/** "Read src/a.ts" as the call that says so of itself. */
-export function toolCall(words: string, facts: Partial<ToolCall> = {}): ToolCall {
+/** Creates a completed tool call whose verb and target come from a text such as "Read src/a.ts". */
+export function toolCall(words: string, changes: Partial<ToolCall> = {}): ToolCall {
   const [verb, ...target] = words.split(' ');
   return {
     tool_call_id: words,
@@ -9,21 +9,24 @@ export function toolCall(words: string, facts: Partial<ToolCall> = {}): ToolCall
     status: 'completed',
     display_verb: verb,
     display_target: target.join(' '),
-    ...facts,
+    ...changes,
   };
 }
 
 export const traceGroup = (
   group_id: string,
   tool_calls: ToolCall[],
-  facts: Partial<TraceGroup> = {},
-): TraceGroup => ({ group_id, tool_calls, ...facts });
+  changes: Partial<TraceGroup> = {},
+): TraceGroup => ({ group_id, tool_calls, ...changes });
 
-export const timelineBlock = (kind: string, facts: Partial<TimelineBlock> = {}): TimelineBlock => ({
+export const timelineBlock = (
+  kind: string,
+  changes: Partial<TimelineBlock> = {},
+): TimelineBlock => ({
   block_id: kind,
   kind: kind as TimelineBlock['kind'],
   order: 1,
   scope: 'intermediate',
   status: 'completed',
-  ...facts,
+  ...changes,
 });

@@ -1,6 +1,9 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 
-/** These stand for the groups of steps that they own, and get a row only when they fail. */
+/**
+ * The tools that start coding agents. The chat shows the agent's steps instead of the tool call. Only a failed call is
+ * shown itself.
+ */
 const CODING_AGENTS: ReadonlySet<string> = new Set([
   'apply_code_change',
   'delegated_code',
@@ -12,7 +15,7 @@ const CODING_AGENTS: ReadonlySet<string> = new Set([
 
 const nameOf = ({ tool_name }: ToolCall) => tool_name.trim().toLowerCase();
 
-/** A call that was made inside another one. */
+/** Returns whether the call was made within another one. */
 export const isInnerToolCall = ({ row_level }: ToolCall): boolean => row_level === 'inner';
 
 export const isCodingAgentToolCall = (call: ToolCall): boolean => CODING_AGENTS.has(nameOf(call));

@@ -9,7 +9,7 @@ export const joinedWords = (...words: (string | undefined)[]): string =>
     .filter(Boolean)
     .join(' ');
 
-/** What the call is doing, in a few words. */
+/** Returns a short description of what a running call is doing. */
 export const toolCallLiveLabel = (call: ToolCall): string =>
   call.status_text?.trim() ||
   joinedWords(ongoingVerb(call.display_verb ?? ''), call.display_target) ||

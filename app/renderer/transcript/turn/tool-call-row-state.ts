@@ -7,14 +7,14 @@ import { isRunningToolCall } from './tool-call-kind';
 import { toolCallLiveLabel } from './tool-call-live-label';
 import { toolCallSummaryMeta } from './tool-call-summary-meta';
 
-/** The rows' calls with those made inside them. */
+/** Returns the tool calls in the given rows and in the rows directly below them. */
 export const callsOfRows = (rows: readonly ToolCallRowNode[]): ToolCall[] =>
   rows.flatMap(({ snapshot, children }) => [snapshot, ...children.map((row) => row.snapshot)]);
 
 export const failuresIn = (calls: readonly ToolCall[]): number =>
   calls.filter(({ status }) => status === 'failed').length;
 
-/** "1 not allowed": what the calls that were not made say of themselves. */
+/** Counts canceled calls by their reason, such as "1 not allowed". */
 export function canceledIn(calls: readonly ToolCall[]): string {
   const counts = new Map<string, number>();
   for (const { status, summary } of calls) {
@@ -32,7 +32,9 @@ export interface ToolCallRowState {
   isAsked: boolean;
 }
 
-/** What a row says of its call; a closed one speaks for what is folded away under it. */
+/**
+ * Returns what the row of a tool call shows. While it is collapsed, the row also summarizes the calls nested below it.
+ */
 export function toolCallRowState(
   { snapshot, children, groups }: ToolCallRowNode,
   isOpen: boolean,
@@ -41,9 +43,9 @@ export function toolCallRowState(
   const rows = [...children, ...groups.flatMap((group) => group.rows)];
   const calls = callsOfRows(rows);
   const hasNestedFailure = status !== 'failed' && failuresIn(calls) > 0;
-  const speaksForRows =
+  const summarizesRows =
     !isOpen && rows.length > 0 && (status === 'completed' || isRunningToolCall(snapshot));
-  if (speaksForRows) {
+  if (summarizesRows) {
     const running = rows.findLast((row) => isRunningToolCall(row.snapshot))?.snapshot;
     const summary = toolCallSummaryLine(calls);
     const statusText = running ? toolCallLiveLabel(running) : summary;

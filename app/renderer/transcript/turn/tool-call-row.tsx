@@ -23,7 +23,7 @@ export const TraceChevron = ({ open }: { open: boolean }) => (
 interface TraceNodeProps {
   icon: IconGlyph;
   isLive?: boolean;
-  /** It goes on when somebody has allowed it. */
+  /** Whether the step is waiting for the user's permission. */
   isAsked?: boolean;
 }
 
@@ -42,7 +42,7 @@ export function TraceNode({ icon, isLive = false, isAsked = false }: TraceNodePr
 
 const STAT = /([+-]\d+)/;
 
-/** Counts of lines stand out in the colours of a diff. */
+/** Shows numbers of added and removed lines in the colors of a diff. */
 function MetaText({ text }: { text: string }) {
   let position = 0;
   return text.split(STAT).map((part) => {
@@ -75,7 +75,7 @@ export interface ToolCallRowProps {
   status: ToolCallStatus;
   statusText?: string;
   summary?: string;
-  /** Says more of the summary, such as the exit code. */
+  /** An explanation of the summary, such as the exit code. */
   summaryTitle?: string;
   rawArgumentsText?: string;
   selectableBlockId?: string;
@@ -85,7 +85,7 @@ export interface ToolCallRowProps {
   onToggle?(): void;
   hasNestedFailure?: boolean;
   isAsked?: boolean;
-  /** Stands instead of verb and target. */
+  /** Replaces the verb and target. */
   customLabel?: ReactNode;
   customLabelText?: string;
 }
@@ -124,15 +124,15 @@ function Meta(props: ToolCallRowProps & { meta: string }) {
   );
 }
 
-/** One call in one line. */
+/** Shows one tool call in one line. */
 export function ToolCallRow(props: ToolCallRowProps) {
   const { name, status, summaryTitle, selectableBlockId, nested, hasNestedFailure } = props;
   const { expandable = false, open = false, onToggle, customLabel, customLabelText } = props;
   const { verb, target, targetLabel, disclosureName } = toolCallTarget({ ...props, name });
   const meta = metaOf(props);
   const state = status === 'failed' ? 'Failed' : hasNestedFailure ? 'Failed step' : meta;
-  const words = customLabelText || (typeof customLabel === 'string' && customLabel);
-  const label = [words || disclosureName, state].filter(Boolean).join(' — ');
+  const customText = customLabelText || (typeof customLabel === 'string' && customLabel);
+  const label = [customText || disclosureName, state].filter(Boolean).join(' — ');
 
   function toggleByKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' '))
@@ -140,7 +140,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
     event.preventDefault();
     onToggle?.();
   }
-  // A real button would not let its words be selected, and so not be quoted.
+  // Not a <button>, because the text of a button can't be selected and quoted.
   const button = expandable && {
     role: 'button',
     tabIndex: 0,

@@ -12,6 +12,6 @@ it.each([
   ['exit=1', 'Run', 'rg a | head', 'ended with an error', 'Exit code 1'],
   ['exit=2', 'Run', 'rg a', 'ended with an error', 'Exit code 2'],
   [' +12 -3 ', 'Edit', '', '+12 -3', undefined],
-])('says of %j of "%s %s": %j', (summary, verb, command, label, title) => {
+])('describes the result %j of "%s %s" as %j', (summary, verb, command, label, title) => {
   expect(toolCallSummaryMeta(summary, command, verb)).toEqual({ label, ...(title && { title }) });
 });

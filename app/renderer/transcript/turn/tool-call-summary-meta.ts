@@ -9,7 +9,7 @@ export interface ToolCallMeta {
   title?: string;
 }
 
-/** How a call ended, as far as it is worth a word. */
+/** Returns a short description of a call's result. The label is empty for usual results. */
 export function toolCallSummaryMeta(summary: string, command: string, verb: string): ToolCallMeta {
   const text = summary.trim();
   const found = ['read', 'search', 'list'].includes(toolVerbCategory(verb)) && FOUND.exec(text);
@@ -22,6 +22,6 @@ export function toolCallSummaryMeta(summary: string, command: string, verb: stri
   if (exitCode === undefined) return { label: text };
   const code = Number(exitCode);
   if (code === 0) return { label: '' };
-  const isVain = code === 1 && isPlainSearch(command);
-  return { label: isVain ? 'no matches' : 'ended with an error', title: `Exit code ${code}` };
+  const foundNothing = code === 1 && isPlainSearch(command);
+  return { label: foundNothing ? 'no matches' : 'ended with an error', title: `Exit code ${code}` };
 }

@@ -5,26 +5,46 @@ type Given = Parameters<typeof toolCallTarget>[0];
 const search = JSON.stringify({ query: 'fsync', path: 'src' });
 
 it.each<[string, Partial<Given>, object]>([
-  ['a sentence of its own', { actionDescription: ' Looks ' }, { verb: '', targetLabel: 'Looks' }],
+  ['its own description', { actionDescription: ' Looks ' }, { verb: '', targetLabel: 'Looks' }],
   [
-    'the name of a file, whose path is told when asked',
+    'only the file name of an absolute path',
     { verb: 'Read', target: '/home/me/a.ts' },
     { verb: 'Read', targetLabel: 'a.ts', target: '/home/me/a.ts' },
   ],
-  ['the whole path within the project', { verb: 'Read', target: 'b/a' }, { targetLabel: 'b/a' }],
-  ['what is done in the past', { verb: 'Search for', target: 'x' }, { verb: 'Searched for' }],
-  ['irregular verbs', { verb: 'Write', target: 'x' }, { verb: 'Wrote' }],
-  ['words that are no verb as they are', { verb: 'Codex', target: 'x' }, { verb: 'Codex' }],
-  ['what runs in the present', { verb: 'Search', status: 'running' }, { verb: 'Search' }],
-  ['an edit as not done yet', { verb: 'Write', status: 'running' }, { verb: 'Writing' }],
-  ['a refused edit as not made', { verb: 'Edit', status: 'canceled' }, { verb: 'Edit' }],
-  ['what failed inside too', { verb: 'Run', hasNestedFailure: true }, { verb: 'Run' }],
+  ['a whole relative path', { verb: 'Read', target: 'b/a' }, { targetLabel: 'b/a' }],
   [
-    'what a failed call was given when it says nothing',
+    'the past tense after it is completed',
+    { verb: 'Search for', target: 'x' },
+    { verb: 'Searched for' },
+  ],
+  ['the past tense of an irregular verb', { verb: 'Write', target: 'x' }, { verb: 'Wrote' }],
+  ['a word that is not a verb unchanged', { verb: 'Codex', target: 'x' }, { verb: 'Codex' }],
+  [
+    'the present tense while it is running',
+    { verb: 'Search', status: 'running' },
+    { verb: 'Search' },
+  ],
+  [
+    'the progressive form while it is editing',
+    { verb: 'Write', status: 'running' },
+    { verb: 'Writing' },
+  ],
+  ['the present tense if it was canceled', { verb: 'Edit', status: 'canceled' }, { verb: 'Edit' }],
+  [
+    'the present tense if a nested call failed',
+    { verb: 'Run', hasNestedFailure: true },
+    { verb: 'Run' },
+  ],
+  [
+    'its arguments if it failed and has no target',
     { verb: 'Search', target: '…', status: 'failed', rawArgumentsText: search },
     { targetLabel: "'fsync' in src", disclosureName: "Search 'fsync' in src" },
   ],
-  ['at least the name of the tool', { name: 'look_up' }, { targetLabel: 'look up' }],
-])('shows %s', (_, call, label) => {
+  [
+    'the name of the tool if nothing else is known',
+    { name: 'look_up' },
+    { targetLabel: 'look up' },
+  ],
+])('labels a call with %s', (_, call, label) => {
   expect(toolCallTarget({ name: 'tool', status: 'completed', ...call })).toMatchObject(label);
 });

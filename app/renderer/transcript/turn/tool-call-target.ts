@@ -6,9 +6,9 @@ import { ongoingVerb, pastTenseVerb } from './tool-verb';
 export interface ToolCallLabel {
   verb: string;
   target: string;
-  /** The target as far as a row shows it. */
+  /** The shortened target that a row shows. */
   targetLabel: string;
-  /** As the row reads: who sees it speaks to it by these words. */
+  /** The visible text of the row, which is also its name for screen readers and voice control. */
   disclosureName: string;
 }
 
@@ -24,7 +24,7 @@ interface ToolCallWords {
 
 const NAMES_A_FILE = /^(?:read|edit|write|inspect|list|create|update)/i;
 const ABSOLUTE_PATH = /^(?:\/|[a-z]:[\\/])/i;
-const SAYS_SOMETHING = /[\p{L}\p{N}]/u;
+const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 const lastSegmentOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
@@ -39,11 +39,11 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
     };
   }
   const verb = call.verb?.trim() ?? '';
-  const told = call.target?.trim() ?? '';
-  const isTelling = call.status !== 'failed' || SAYS_SOMETHING.test(told);
+  const ownTarget = call.target?.trim() ?? '';
+  const isTargetUsable = call.status !== 'failed' || HAS_WORDS.test(ownTarget);
   const target =
-    (!isTelling && targetFromArguments(call.rawArgumentsText)) ||
-    told ||
+    (!isTargetUsable && targetFromArguments(call.rawArgumentsText)) ||
+    ownTarget ||
     (verb ? '' : toolNameInWords(call.name) || 'tool');
   const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
   const isDone = call.status === 'completed' && !call.hasNestedFailure;

@@ -14,7 +14,7 @@ const FILES_WITHOUT_DOT: ReadonlySet<string> = new Set([
   'vagrantfile',
 ]);
 
-/** One text for all ways to write a file's path; null for a text that names no file. */
+/** Returns the same key for different spellings of a file's path. Returns null if the text names no file. */
 export function toolFileKey(text: string | undefined): string | null {
   const path = text?.trim().replace(LINE_NOTE, '').replaceAll('\\', '/');
   if (!path || path.toLowerCase() === 'file') return null;

@@ -21,7 +21,7 @@ export function ToolErrorDetail({ value }: { value: string }) {
   );
 }
 
-/** What a call was told, and what it gave back. */
+/** Shows the command, output and error of a tool call. */
 export function ToolRawDetails({ details }: { details: ToolCallDetails }) {
   const { command, output, error } = details;
   return (

@@ -13,7 +13,7 @@ import { ClaudeLogo, type IconGlyph, OpenAILogo } from '../../kit';
 export type ToolVerbCategory =
   'read' | 'search' | 'list' | 'edit' | 'run' | 'web' | 'review' | 'delegate' | 'other';
 
-/** The first word of what a call says of itself tells what sort of work it is. */
+/** The category of a tool call follows from the first word of its verb. */
 const WORDS: Readonly<Record<Exclude<ToolVerbCategory, 'other'>, string>> = {
   read: 'read inspect inspected count compare get explore explored investigate view fetch fetched',
   search: 'search searched find found',
@@ -76,7 +76,7 @@ const IRREGULAR = new Map([
   ['submit', 'Submitted'],
 ]);
 
-/** "Edit" becomes "Editing" while it is not known whether a file will change. */
+/** Turns "Edit" into "Editing" for a running call, because it isn't known yet whether a file will change. */
 export function ongoingVerb(phrase: string): string {
   const verb = firstWordOf(phrase);
   if (toolVerbCategory(verb) !== 'edit' || verb === 'wrote' || verb.endsWith('ed')) return phrase;
@@ -85,7 +85,7 @@ export function ongoingVerb(phrase: string): string {
   return [ongoing.charAt(0).toUpperCase() + ongoing.slice(1), ...rest].join(' ');
 }
 
-/** "Search" becomes "Searched" once it is done. */
+/** Turns a verb such as "Search" into "Searched" for a completed call. */
 export function pastTenseVerb(phrase: string): string {
   const verb = firstWordOf(phrase);
   const isKnown = categories.has(verb) || OTHER_VERBS.includes(verb);

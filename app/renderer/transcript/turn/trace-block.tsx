@@ -43,15 +43,15 @@ function GroupNarration({ groupId, content }: { groupId: string; content: string
   );
 }
 
-/** A call with all that folds away under it. */
+/** A tool call with the expandable steps and details below it. */
 const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCallRowNode }) {
   const [isOpen, setIsOpen] = useState(false);
   const { snapshot, children, groups } = row;
   const details = useMemo(() => toolCallDetails(snapshot), [snapshot]);
   const delegated = useMemo(() => delegatedTaskActivity([snapshot]), [snapshot]);
   const state = useMemo(() => toolCallRowState(row, isOpen), [row, isOpen]);
-  // The question itself names what is to be allowed.
-  const isNamedThere = state.isAsked && snapshot.status_text === AWAITS_PERMISSION;
+  // Hides the target of a call that waits for permission, because the permission request describes it.
+  const hidesTarget = state.isAsked && snapshot.status_text === AWAITS_PERMISSION;
   const isExpandable = children.length > 0 || groups.length > 0 || details !== null;
   return (
     <div className="trace-row">
@@ -70,7 +70,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
         onToggle={() => setIsOpen(!isOpen)}
         customLabel={delegated && <DelegatedAgentActivity activity={delegated} />}
         customLabelText={delegated?.label}
-        {...(isNamedThere && { customLabel: AWAITS_PERMISSION, statusText: '' })}
+        {...(hidesTarget && { customLabel: AWAITS_PERMISSION, statusText: '' })}
       />
       {isExpandable && (
         <CollapseRegion open={isOpen}>
@@ -110,7 +110,7 @@ function SummaryLabel({ rows }: { rows: readonly ToolCallRowNode[] }) {
   );
 }
 
-/** Several rows stand behind one line that sums them up. */
+/** Shows several rows as a single expandable line that summarizes them. */
 const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: ToolCallRowNode[] }) {
   const [isOpen, setIsOpen] = useState(false);
   if (rows.length < 2) return <RowShells rows={rows} />;
@@ -165,7 +165,7 @@ const TraceGroupView = memo(function TraceGroupView({ group }: { group: TraceGro
 const TraceGroups = ({ groups }: { groups: readonly TraceGroupNode[] }) =>
   groups.map((group) => <TraceGroupView key={group.id} group={group} />);
 
-/** The steps of a stretch of work. */
+/** Shows the agent's steps in one part of a turn. */
 export function TraceBlock({ block }: { block: TimelineBlock }) {
   const { groups } = block;
   const nested = useKeptParts(useMemo(() => nestTraceGroups(groups ?? []), [groups]));

@@ -14,7 +14,7 @@ vi.mock('./tool-call-target', async (importOriginal) => {
   return { toolCallTarget: vi.fn(original.toolCallTarget) };
 });
 
-// The browser that stands in here measures nothing.
+// The simulated browser has no `ResizeObserver`.
 beforeEach(() =>
   vi.stubGlobal(
     'ResizeObserver',
@@ -26,7 +26,7 @@ beforeEach(() =>
   ),
 );
 const now = Date.now();
-// The turn's clock would count the seconds that a busy computer takes for the test.
+// Stops the clock, because the shown duration would otherwise include the time that the test takes.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now }));
 afterEach(() => {
   cleanup();
@@ -52,8 +52,8 @@ const text = (content: string, facts: Partial<TimelineBlock> = {}) =>
   timelineBlock('markdown', { order: 2, scope: 'final', data: { content }, ...facts });
 const header = () => screen.getByRole('button', { name: /(?:for|after) / });
 
-describe('the work of a turn', () => {
-  it('is open while it goes on, and folds away behind the time it took', () => {
+describe('the steps of a turn', () => {
+  it('are visible while it is running, and then collapse below a line with its duration', () => {
     const blocks = [text('A note'), steps(toolCall('Read a.ts'))];
     const { rerender } = render(turn(blocks, { turnRunning: true }));
     expect(header().textContent).toBe('Working for 1m 5s');
@@ -69,7 +69,7 @@ describe('the work of a turn', () => {
     expect(screen.getByText('a.ts').closest('[inert]')).toBeNull();
   });
 
-  it('stays open after a steering message until something follows', () => {
+  it('stay visible after the user has interrupted the turn with a new prompt, until an answer follows', () => {
     const blocks = [steps(toolCall('Read a.ts'))];
     const { rerender } = render(turn(blocks, { messageStatus: 'interrupted' }));
     expect(header().textContent).toBe('Steered after time unavailable');
@@ -78,7 +78,7 @@ describe('the work of a turn', () => {
     expect(header().getAttribute('aria-expanded')).toBe('false');
   });
 
-  it('shows what it can of blocks that lack something, and says what failed', () => {
+  it('are shown even if blocks lack data, and an error replaces a broken block', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const bare = [
       'assistant_trace',
@@ -100,7 +100,7 @@ describe('the work of a turn', () => {
     ]);
   });
 
-  it('draws only the call that changed', () => {
+  it('are only rendered again if they have changed', () => {
     const calls = Array.from({ length: 200 }, (_, n) => toolCall(`Read file-${n}.ts`));
     const records = () => JSON.parse(JSON.stringify([steps(...calls)]));
     const { rerender } = render(turn(records(), { turnRunning: true }));
@@ -114,7 +114,7 @@ describe('the work of a turn', () => {
 });
 
 describe('a step', () => {
-  it('opens by keyboard, but not for a click that ends a selection', () => {
+  it('expands by keyboard, but not by a click that ends a text selection', () => {
     const call = toolCall('Run ls', {
       status: 'failed',
       raw_arguments_text: '{"command":"bash -lc ls"}',
@@ -131,7 +131,7 @@ describe('a step', () => {
     expect(screen.getByText('No disk')).toBeTruthy();
   });
 
-  it('speaks for what is folded away under it', () => {
+  it('summarizes its nested steps while it is collapsed', () => {
     const part = (id: string, facts: object) =>
       toolCall('Read a.ts', {
         tool_call_id: 'p',
@@ -149,8 +149,8 @@ describe('a step', () => {
   });
 });
 
-describe('what a turn hands over', () => {
-  it('opens a document with all that is known of it', () => {
+describe('the results of a turn', () => {
+  it("include a document that opens with the details from the turn's metadata", () => {
     const onOpenArtifact = vi.fn();
     const metadata = { path: 'a.md', artifactType: 'doc', title: 'A', titlePrefix: '', size: 5 };
     const known = { ...metadata, attachmentId: 'x', mimeType: 'text/markdown' };
@@ -164,7 +164,7 @@ describe('what a turn hands over', () => {
     ]);
   });
 
-  it('shows a failure that an answer tells of as a card, with what came before', () => {
+  it("include an error card for an error in the answer's text, below the preceding text", () => {
     const onRetry = vi.fn(async () => {});
     const content = 'Halfway there.\n\nSorry, I encountered an error: 429 too many requests';
     render(turn([text(content)], { onRetry }));

@@ -29,7 +29,7 @@ interface TurnProgressHeaderProps {
   onToggle(): void;
 }
 
-/** Apart from what it heads, since it is drawn anew with each second. */
+/** The line with the turn's duration. It is a component of its own, because it is rendered again every second. */
 function TurnProgressHeader({
   blocks,
   startedAt,
@@ -68,8 +68,8 @@ function TurnProgressHeader({
   );
 }
 
-/** Folds away with the steps: what stands below moves once. */
-const Rule = ({ isOpen }: { isOpen: boolean }) => (
+/** The line below the steps. It collapses together with them, so that the answer moves only once. */
+const Separator = ({ isOpen }: { isOpen: boolean }) => (
   <CollapseRegion open={isOpen}>
     <hr className="turn-progress__rule" />
   </CollapseRegion>
@@ -101,16 +101,18 @@ export interface TurnProgressProps extends TurnFacts {
   blocks: readonly TimelineBlock[];
   startedAt?: number | null;
   completedAt?: number | null;
-  /** Whether the answer, or what went wrong, stands below. */
+  /** Whether the answer or an error is shown below. */
   hasFollowingOutput?: boolean;
   turnRunning?: boolean;
-  /** It waits for somebody to allow a step. */
+  /** Whether the turn is waiting for the user's permission. */
   isAsked?: boolean;
   messageStatus?: MessageStatus;
   steering?: readonly SteeringPrompt[];
 }
 
-/** What the agent did before it answered: open while it works, folded away behind one line later. */
+/**
+ * Shows what the agent did before its answer. The steps are visible while it works, and then collapse below one line.
+ */
 export function TurnProgress({
   blocks,
   startedAt,
@@ -127,19 +129,19 @@ export function TurnProgress({
     useMemo(() => blocks.toSorted((a, b) => a.order - b.order), [blocks]),
   );
   const isRunning = isTurnRunning(turnRunning, messageStatus, completedAt);
-  const isWanted = isRunning || (messageStatus === 'interrupted' && !hasFollowingOutput);
-  const [wasWanted, setWasWanted] = useState(isWanted);
-  const [isOpen, setIsOpen] = useState(isWanted);
-  const [isFollowed] = useState(isWanted);
-  if (isWanted !== wasWanted) {
-    setWasWanted(isWanted);
-    setIsOpen(isWanted);
+  const shouldBeOpen = isRunning || (messageStatus === 'interrupted' && !hasFollowingOutput);
+  const [wasMeantToBeOpen, setWasMeantToBeOpen] = useState(shouldBeOpen);
+  const [isOpen, setIsOpen] = useState(shouldBeOpen);
+  const [wasOpenAtFirst] = useState(shouldBeOpen);
+  if (shouldBeOpen !== wasMeantToBeOpen) {
+    setWasMeantToBeOpen(shouldBeOpen);
+    setIsOpen(shouldBeOpen);
   }
   if (sorted.length === 0) return null;
   const shown = sorted.filter(({ kind }) => kind !== 'todo_list');
   return (
     <section
-      className={classNames('turn-progress', isFollowed && 'is-followed')}
+      className={classNames('turn-progress', wasOpenAtFirst && 'is-followed')}
       data-open={isOpen}
       data-running={isRunning}
     >
@@ -155,10 +157,10 @@ export function TurnProgress({
       />
       {shown.map((block, place) => {
         const before = shown[place - 1];
-        const isSetOff = before && isCollapsible(before) && !isCollapsible(block);
+        const needsSeparator = before && isCollapsible(before) && !isCollapsible(block);
         return (
           <Fragment key={block.block_id}>
-            {isSetOff && <Rule isOpen={isOpen} />}
+            {needsSeparator && <Separator isOpen={isOpen} />}
             <ProgressBlock
               block={block}
               isOpen={isOpen}
@@ -169,7 +171,7 @@ export function TurnProgress({
           </Fragment>
         );
       })}
-      {hasFollowingOutput && shown.some(isCollapsible) && <Rule isOpen={isOpen} />}
+      {hasFollowingOutput && shown.some(isCollapsible) && <Separator isOpen={isOpen} />}
     </section>
   );
 }

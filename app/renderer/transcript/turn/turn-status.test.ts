@@ -10,7 +10,10 @@ it.each<[TurnStatus[], boolean, MessageStatus, TurnStatus]>([
   [['failed', 'completed'], false, null, 'failed'],
   [['completed'], false, null, 'completed'],
   [['failed'], false, 'completed', 'completed'],
-])('blocks that are %j, running %s, message %s: %s', (statuses, running, message, status) => {
-  const blocks = statuses.map((one) => timelineBlock('markdown', { status: one }));
-  expect(resolveTurnStatus(blocks, running, message)).toBe(status);
-});
+])(
+  'for blocks with the statuses %j, running %s and the message status %s, returns %s',
+  (statuses, running, message, status) => {
+    const blocks = statuses.map((one) => timelineBlock('markdown', { status: one }));
+    expect(resolveTurnStatus(blocks, running, message)).toBe(status);
+  },
+);

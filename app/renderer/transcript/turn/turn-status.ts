@@ -10,7 +10,7 @@ const ENDINGS: Readonly<Partial<Record<NonNullable<MessageStatus>, TurnStatus>>>
   interrupted: 'steered',
   failed: 'failed',
 };
-const UNHAPPY: readonly unknown[] = ['failed', 'canceled', 'steered'];
+const UNSUCCESSFUL: readonly unknown[] = ['failed', 'canceled', 'steered'];
 
 const endingOf = (status?: MessageStatus) => (status ? ENDINGS[status] : undefined);
 
@@ -23,7 +23,7 @@ export function isTurnRunning(
   return isLive && !completedAt && !endingOf(messageStatus);
 }
 
-/** How the work stands; the blocks are given in their order. */
+/** Returns the state of a turn. The blocks must be sorted by their `order`. */
 export function resolveTurnStatus(
   blocks: readonly TimelineBlock[],
   running: boolean,
@@ -34,12 +34,13 @@ export function resolveTurnStatus(
   const isAtWork = ({ status }: TimelineBlock) => status === 'running' || status === 'paused';
   if (blocks.findLast(isAtWork)?.status === 'paused') return 'paused';
   if (running) return 'running';
-  return blocks.findLast(({ status }) => UNHAPPY.includes(status))?.status ?? 'completed';
+  return blocks.findLast(({ status }) => UNSUCCESSFUL.includes(status))?.status ?? 'completed';
 }
 
 const TEXTS: Readonly<Record<TurnStatus, { header: string; live: string }>> = {
   running: { header: 'Working for', live: 'Assistant is working' },
-  // It tries again by itself, and says so below.
+  // The agent is waiting before it repeats a failed request. The header doesn't mention that, because the text below
+  // the steps does.
   paused: { header: 'Working for', live: 'Assistant waits to try again' },
   canceled: { header: 'Canceled after', live: 'Assistant work canceled' },
   steered: { header: 'Steered after', live: 'Assistant was steered' },
@@ -52,7 +53,7 @@ export const turnStatusHeaderText = (status: TurnStatus, duration: string): stri
 
 export const turnStatusLiveText = (status: TurnStatus): string => TEXTS[status].live;
 
-/** How long a turn took that is over. */
+/** Returns the duration of a turn that has ended. */
 export const turnDurationText = (startedAt?: number | null, completedAt?: number | null): string =>
   startedAt && completedAt && Number.isFinite(completedAt - startedAt)
     ? formatElapsed(completedAt - startedAt)

@@ -2,8 +2,8 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
 
 /**
- * Records that arrive whole with each change: what says the same as before keeps its identity, so that
- * only the changed parts are drawn anew.
+ * Keeps the identity of all parts of a value that are equal to those of the previous value. Each update replaces the
+ * whole value, but only changed parts should be rendered again.
  */
 export function useKeptParts<Value>(value: Value): Value {
   const held = useRef(value);
