@@ -32,7 +32,7 @@ const type = (text: string) => typeLines(working.page, text);
 it.each([
   ['pasted', PASTED_TEXTS, paste],
   ['typed', TYPED_TEXTS, type],
-] as const)('an agent reads what was %s', async (_, texts, put) => {
+] as const)('an agent receives %s texts unchanged', async (_, texts, put) => {
   await openChat();
   for (const text of Object.values(texts)) {
     await put(text);
@@ -42,7 +42,7 @@ it.each([
   expect(heard()).toEqual(Object.values(texts));
 });
 
-it('a text stays the same in a draft, in the history, as a copy, as an edit and after a restart', async () => {
+it('a prompt stays unchanged as a draft, in the history, when copied or edited, and after a restart', async () => {
   const texts = [PASTED_TEXTS['Markdown itself'], TYPED_TEXTS['markup that is none']];
   const ids: string[] = [];
   for (const text of texts) {
@@ -80,7 +80,7 @@ it('a text stays the same in a draft, in the history, as a copy, as an edit and 
   }
 });
 
-/** As another program would. */
+/** Copies a text to the clipboard, as another program would. */
 const copy = (text: string) =>
   working.page.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
 
@@ -88,7 +88,7 @@ const press = async (...keys: string[]) => {
   for (const key of keys) await working.page.keyboard.press(key);
 };
 
-it('what is written around a pasted text stays apart from it', async () => {
+it('pasted text and the text typed next to it are both sent unchanged', async () => {
   await openChat();
   const rows: [pasted: string, typed: string, sent: string][] = [
     ['fails with `no module`', ' since\ntoday', 'fails with `no module` since\ntoday'],
@@ -128,7 +128,7 @@ it('what is written around a pasted text stays apart from it', async () => {
   await eventually(() => expect(heard()).toEqual(all));
 });
 
-it('a draft goes on where it was left, also after a look at another chat or at earlier prompts', async () => {
+it('a draft can be continued after the user has looked at another chat or at earlier prompts', async () => {
   const { page } = working;
   const id = await openChat();
   for (const begun of ['Here is the error:\n', '> quoted\n\n', '- one\n\n']) {
@@ -154,7 +154,7 @@ it('a draft goes on where it was left, also after a look at another chat or at e
   await eventually(() => expect(heard()).toEqual([...left, '- one\n- two', 'Draft']));
 });
 
-it('a chat stays that was about to be removed, once a prompt in it was answered', async () => {
+it('a chat is not removed if the user sends a prompt while the removal can still be undone', async () => {
   const { page } = working;
   const id = await openChat();
   await type('First');
@@ -164,7 +164,7 @@ it('a chat stays that was about to be removed, once a prompt in it was answered'
   await row.press('Enter', WAIT);
   await page.getByRole('menuitem', { name: 'Remove' }).click(WAIT);
   await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click(WAIT);
-  // It stays open under the pointer.
+  // The message with the undo button stays open while the pointer is over it.
   await page.locator('[data-sonner-toast]').hover(WAIT);
   await field().focus();
   await type('Second');

@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => site?.close());
 
-/** Runs in the page. */
+/** JavaScript functions that are added to the page. */
 const HELPERS = `
   const scroller = () => document.querySelector('.chat-thread-scroll');
   const distanceFromEnd = () =>
@@ -79,14 +79,14 @@ async function readUp(page: Page, distance = 9000) {
   });
 }
 
-describe.each([1, 2])('at scale factor %i', (scale) => {
+describe.each([1, 2])('a transcript at scale factor %i', (scale) => {
   let page: Page;
   beforeAll(async () => {
     page = await openTranscript(200, scale);
   });
   afterAll(() => page?.close());
 
-  it('opens at the end and stays there while the answer grows and the field above it too', async () => {
+  it('opens at the end, and stays there while the answer and the message field grow', async () => {
     expect(await evaluated(page, 'distanceFromEnd()')).toBeLessThan(1);
     const grow = `transcript.grow(); if (step === 3) transcript.setFieldHeight(180);
       if (step === 5) transcript.add();`;
@@ -100,7 +100,7 @@ describe.each([1, 2])('at scale factor %i', (scale) => {
     ['a row above grows', 'transcript.grow(rowAbove())'],
     ['older history arrives', 'transcript.loadOlder()'],
     ['new rows arrive', 'transcript.add()'],
-  ])('keeps the line of the reader in place while %s', async (_what, act) => {
+  ])('keeps the visible text in place while %s', async (_what, act) => {
     await readUp(page);
     expect(
       await evaluated(
@@ -111,7 +111,7 @@ describe.each([1, 2])('at scale factor %i', (scale) => {
     ).toBeLessThanOrEqual(1);
   });
 
-  it('opens at the line that was read last, or at the end when its row is gone', async () => {
+  it('opens at the last reading position, or at the end if that row was removed', async () => {
     await readUp(page);
     const [moved, distance] = await evaluated<number[]>(
       page,
@@ -138,14 +138,14 @@ describe.each([1, 2])('at scale factor %i', (scale) => {
   });
 });
 
-describe('for the reader', () => {
+describe('a long transcript', () => {
   let page: Page;
   beforeEach(async () => {
     page = await openTranscript(200);
   });
   afterEach(() => page?.close());
 
-  it('returns to the end it was left at, though an answer has become higher', async () => {
+  it('opens at the end if the user left it there, even if an answer has grown since', async () => {
     const distance = await evaluated<number>(
       page,
       `(async () => {
@@ -160,10 +160,10 @@ describe('for the reader', () => {
     expect(distance).toBeLessThanOrEqual(1);
   });
 
-  it('shows what is unfolded at the end, and follows the end again once it is folded', async () => {
+  it('scrolls to details that the user opens at the end, and follows the end again when they are closed', async () => {
     const details = page.getByRole('button', { name: 'Details of' }).last();
     const unfolded = page.getByText('More', { exact: true });
-    // What stands over the end of a chat.
+    // Simulates the elements that cover the end of a chat.
     await evaluated(page, `scroller().style = 'padding-bottom: 20px; scroll-padding-bottom: 20px'`);
     await details.click();
     const sight = await page.locator('.chat-thread-scroll').boundingBox();
@@ -174,7 +174,7 @@ describe('for the reader', () => {
       expect((shown?.y ?? 0) + 600).toBeLessThan(bottomOfSight);
     });
     expect((await details.boundingBox())?.y).toBeGreaterThan(sight?.y ?? 0);
-    // It is read there, whatever comes after it.
+    // The user is reading this content, so it stays in place while an answer below it grows.
     const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
       () => transcript.grow())`;
     expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
@@ -189,7 +189,7 @@ describe('for the reader', () => {
     await atEnd();
   });
 
-  it('keeps a control in place while it is pressed, and then follows the end again', async () => {
+  it('keeps a button in place while it is pressed, and then follows the end again', async () => {
     // Without `aria-expanded`, a click changes nothing in the transcript.
     const top = await evaluated<number>(
       page,
@@ -212,7 +212,7 @@ describe('for the reader', () => {
     );
   });
 
-  it('stays at the end while something folds there', async () => {
+  it('stays at the end while an element there collapses', async () => {
     const strayed = await evaluated<number>(
       page,
       `(async () => {
@@ -237,7 +237,7 @@ describe('for the reader', () => {
     expect(strayed).toBeLessThanOrEqual(1);
   });
 
-  it('unfolds what there is room for below the line, which stays', async () => {
+  it('keeps a button in place if there is enough room below it for the details that it opens', async () => {
     await readUp(page);
     const line = `[...document.querySelectorAll('[aria-expanded]')].find(
       (button) => button.getBoundingClientRect().top > 20)`;
@@ -249,9 +249,9 @@ describe('for the reader', () => {
     await page.getByText('More', { exact: true }).waitFor();
   });
 
-  it('keeps in place what the tab key has led to while the answer grows', async () => {
+  it('keeps an element that was focused with the tab key in place while the answer grows', async () => {
     await page.locator('.chat-thread-scroll').focus();
-    // From the first frame on, in which the rows above it are still to be measured.
+    // Starts measuring in the first frame, when the rows above haven't been measured yet.
     await evaluated(
       page,
       `globalThis.strayed = new Promise((resolve) => {
@@ -265,7 +265,7 @@ describe('for the reader', () => {
     expect(await evaluated(page, 'document.activeElement.textContent')).toMatch(/^Details of/);
   });
 
-  it('keeps in place the field in which an earlier prompt is edited, also from the end', async () => {
+  it('keeps the field for editing an earlier prompt in place, even if the transcript followed its end', async () => {
     const strayed = await evaluated(
       page,
       `(() => {
@@ -283,7 +283,7 @@ describe('for the reader', () => {
     expect(strayed).toBeLessThanOrEqual(1);
   });
 
-  it('is led to the beginning and to the end by their keys', async () => {
+  it('scrolls to the beginning with the Home key, and to the end with the End key', async () => {
     await page.locator('.chat-thread-scroll').focus();
     await page.keyboard.press('Home');
     await eventually(async () => expect(await evaluated(page, 'topOf("row-10000")')).toBe(16));
@@ -293,7 +293,7 @@ describe('for the reader', () => {
     );
   });
 
-  it('loads older messages near the top, above a line that stays', async () => {
+  it('loads older messages near the top without moving the visible text', async () => {
     await page.locator('.chat-thread-scroll').hover();
     await page.mouse.wheel(0, -10);
     await evaluated(page, 'scroller().scrollTo(0, 260), painted().then(() => painted())');
@@ -310,7 +310,7 @@ describe('for the reader', () => {
     expect(await evaluated(page, 'scroller().scrollTop')).toBeGreaterThan(1000);
   });
 
-  it('finds words that are off screen, and leaves the reader alone afterwards', async () => {
+  it('finds text that is out of view, and lets the user scroll away afterwards', async () => {
     await page.getByRole('button', { name: 'Find', exact: true }).click();
     const field = page.getByPlaceholder('Find in chat');
     await field.fill('10011.1.');
@@ -326,7 +326,7 @@ describe('for the reader', () => {
     expect(await page.locator('[data-row-key="row-10011"]').count()).toBe(0);
   });
 
-  it('leads to a prompt by the outline, and back to the end', async () => {
+  it('scrolls to a prompt when the user clicks its mark in the minimap, and back to the end', async () => {
     await page.getByRole('navigation', { name: 'Conversation outline' }).waitFor();
     await page.getByRole('button', { name: 'Jump to your message: Question 10020' }).click();
     await eventually(async () =>

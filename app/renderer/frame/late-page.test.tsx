@@ -6,7 +6,7 @@ import { AppModal } from '../kit';
 import { placeOf, returnFocusTo } from '../kit/focus-place';
 import { LatePage } from './late-page';
 
-// The real editor needs a real browser, and has its own tests. This is the plain field that it starts with.
+// Replaces the editor, which needs a real browser, by the plain text field that is shown until the editor has loaded.
 vi.mock('../composer/editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('../composer/editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };
@@ -41,14 +41,14 @@ it.each([
     });
     await act(async () => rerender(page('two', drawn)));
     screen.getByText('Skeleton');
-    const glass = screen.getByRole('textbox', { name: 'Next chat' });
+    const typeAheadField = screen.getByRole('textbox', { name: 'Next chat' });
     document.querySelector<HTMLElement>('.late-page textarea')?.focus();
-    expect(document.activeElement).toBe(glass);
+    expect(document.activeElement).toBe(typeAheadField);
     for (const prompt of ['Bake a cake', 'Bake a pie']) {
-      fireEvent.change(glass, { target: { value: prompt } });
-      fireEvent.keyDown(glass, { key: 'Enter' });
+      fireEvent.change(typeAheadField, { target: { value: prompt } });
+      fireEvent.keyDown(typeAheadField, { key: 'Enter' });
     }
-    fireEvent.change(glass, { target: { value: 'and a bread' } });
+    fireEvent.change(typeAheadField, { target: { value: 'and a bread' } });
 
     await act(async () => draw());
     await act(() => new Promise((resolve) => setTimeout(resolve)));
@@ -88,7 +88,7 @@ it('stores text that was typed for a chat page if the user leaves before it appe
   await act(async () => rerender(page('one')));
   expect(kept.slice(1)).toEqual(['three: Eat it']);
 
-  // The user goes to a screen without a chat.
+  // The text is also stored if the user opens a screen without a chat.
   await act(async () => rerender(page('two')));
   write('And another one');
   unmount();
@@ -108,8 +108,8 @@ it('stores text that was typed for a chat page if it appears without a message f
     draw = resolve;
   });
   await act(async () => rerender(page('two', drawn)));
-  const glass = screen.getByRole('textbox', { name: 'Next chat' });
-  fireEvent.change(glass, { target: { value: 'Bake a cake' } });
+  const typeAheadField = screen.getByRole('textbox', { name: 'Next chat' });
+  fireEvent.change(typeAheadField, { target: { value: 'Bake a cake' } });
   await act(async () => draw());
   expect(keepText.mock.calls).toEqual([['Bake a cake']]);
 });
@@ -253,7 +253,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
     await act(async () => rerender(page(`goes on: ${goesOn}`, true)));
     await act(async () => rerender(page(`goes on: ${goesOn}`, false)));
     const field = screen.getByRole('textbox', { name: 'Message' });
-    // The field must have the focus before the next frame, because a key may be pressed earlier.
+    // The message field must have the focus before the next frame, because the user may press a key earlier.
     expect(document.activeElement).toBe(field);
     if (goesOn) options.focus();
     await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
@@ -261,7 +261,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
   }
 });
 
-it('passes a focus that returns to the previous chat to the next one', async () => {
+it('moves the focus to the next chat if it returns to the previous one while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
     <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
@@ -282,7 +282,7 @@ it('passes a focus that returns to the previous chat to the next one', async () 
   if (before) returnFocusTo(before);
   document.removeEventListener('focusin', onFocus);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
-  // The field has passed the focus on, so no other element of the page was tried.
+  // The message field has passed the focus on, so no other element of the page received it.
   expect(onFocus).toHaveBeenCalledOnce();
 
   await act(async () => draw());
@@ -323,9 +323,9 @@ it('gives the first chat of a window the focus and the text that was typed befor
       </LatePage>,
     ),
   );
-  const glass = screen.getByRole('textbox', { name: 'Next chat' });
-  expect(document.activeElement).toBe(glass);
-  fireEvent.change(glass, { target: { value: 'Bake' } });
+  const typeAheadField = screen.getByRole('textbox', { name: 'Next chat' });
+  expect(document.activeElement).toBe(typeAheadField);
+  fireEvent.change(typeAheadField, { target: { value: 'Bake' } });
   await act(async () => draw());
   const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
   expect(document.activeElement).toBe(field);

@@ -20,22 +20,26 @@ const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
 
 interface LatePageProps {
   session: string;
-  /** Whether the next page's text field takes the keyboard by itself. */
+  /** Whether the next page moves the focus to its text field by itself. */
   beginsWithText: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
-  /** Stands here for each page that is late, and until the first one is drawn that has something to load. */
+  /**
+   * Shown if it takes long to render the next page. Also shown before the first page, unless that begins with its text
+   * field.
+   */
   placeholder: ReactNode;
-  /** Keeps what was written for this page when its user, or the window, leaves before it is drawn. */
+  /**
+   * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.
+   */
   keepText?(text: string): void;
   children: ReactNode;
 }
 
 /**
- * A page for each session. The one that was left stays in sight until the next one is drawn, piece by
- * piece: whatever else has changed with it shows at once, and nothing stands still. But it is under
- * glass: what is typed meanwhile is meant for the next one, which gets it. If that takes longer, the
- * placeholder covers what belongs to the page before.
+ * Shows a page for each session. The old page stays visible while React renders the next one in small steps, so that
+ * the window keeps responding. An invisible text field over the old page receives what the user types meanwhile, and
+ * passes it to the next page. If rendering takes longer, the placeholder covers the old page.
  */
 export function LatePage({
   session,
@@ -49,8 +53,8 @@ export function LatePage({
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === session;
   const page = useRef<HTMLDivElement>(null);
-  const glass = useRef<HTMLTextAreaElement>(null);
-  /** Null until the user has clicked on the glass or typed. */
+  const typeAheadField = useRef<HTMLTextAreaElement>(null);
+  /** Null until the user has clicked on the invisible text field, or typed something. */
   const typed = useRef<AwaitedText | null>(null);
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const focusField = useRef<(() => void) | null>(null);
@@ -73,7 +77,7 @@ export function LatePage({
   const [keepTyped] = useState(() => () => {
     const { sent = [], rest = '' } = typed.current ?? {};
     typed.current = null;
-    if (glass.current) glass.current.value = '';
+    if (typeAheadField.current) typeAheadField.current.value = '';
     const text = [...sent, rest].filter(Boolean).join('\n\n');
     if (text) awaited.current.keepText?.(text);
   });
@@ -88,28 +92,29 @@ export function LatePage({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // If the page that has just appeared has a message field, it has taken the text already.
+    // Stores the text if no page has taken it. A new page with a message field has already taken it at this point.
     keepTyped();
     awaited.current = { session, keepText };
     keyboard.current = null;
     if (!isDrawn) {
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
-      // Whoever is in a dialog or a menu meanwhile goes on there.
+      // Leaves the focus in an open dialog or menu.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
-      // In a window that has just opened nobody has turned to anything else.
+      // In a new window, the user hasn't moved the focus anywhere yet.
       const isFirst = drawnSession === null && document.activeElement === document.body;
-      if (hasKeyboard || isFirst || (beginsWithText && !isElsewhere)) glass.current?.focus();
-      // Nothing of the page that was left can be quoted or copied any more.
+      if (hasKeyboard || isFirst || (beginsWithText && !isElsewhere))
+        typeAheadField.current?.focus();
+      // Removes the selection in the old page, so that its text can't be quoted or copied any more.
       const selection = getSelection();
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
       return;
     }
-    // The glass is gone, and the page was drawn long ago: its user came back to it.
+    // The user has returned to a page that was already rendered, which doesn't focus its message field by itself.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
 
   const [focusText] = useState(() => () => {
-    if (glass.current) glass.current.focus();
+    if (typeAheadField.current) typeAheadField.current.focus();
     else focusField.current?.();
   });
   useLayoutEffect(() => {
@@ -117,8 +122,8 @@ export function LatePage({
     focusText();
   }, [focusRequest, focusText]);
 
-  // A click on a place without a control takes the focus from the message field. If that happens right
-  // after the user has opened a chat, they still expect to write there.
+  // If the user types while no control has the focus, the text goes to the message field. The user may have clicked
+  // beside the field right after opening the chat.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
       const target = press.target as Element;
@@ -141,10 +146,10 @@ export function LatePage({
         className="late-page"
         aria-hidden={!isDrawn}
         onFocusCapture={(event) => {
-          // A dialog of this page lies elsewhere, and keeps the keyboard.
+          // Leaves the focus in dialogs of the old page. They are in another part of the document.
           if (isDrawn || !event.currentTarget.contains(event.target)) return;
           event.stopPropagation();
-          glass.current?.focus();
+          typeAheadField.current?.focus();
         }}
       >
         <LeftPage value={!isDrawn}>
@@ -159,7 +164,7 @@ export function LatePage({
       {!isDrawn && (
         <textarea
           key={session}
-          ref={glass}
+          ref={typeAheadField}
           className="late-page__glass"
           aria-label="Next chat"
           autoComplete="off"

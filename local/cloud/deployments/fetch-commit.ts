@@ -6,7 +6,10 @@ import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
-/** A repository without files has to be named outright. */
+/**
+ * Returns whether a repository contains a commit. A bare repository needs the option `--git-dir`, because git may
+ * refuse to find it by itself.
+ */
 export async function hasCommit(
   repository: string,
   commit: string,
@@ -17,7 +20,7 @@ export async function hasCommit(
   return isConfirmedByGit(runGit(args, repository, { gitPath: hostGitPath() }));
 }
 
-/** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */
+/** Checks out a commit in a new folder, without any user's git hooks, filters and settings. */
 export async function fetchCommit(
   repository: string,
   commit: string,

@@ -18,15 +18,15 @@ import { refuseNextDev } from './refuse-next-dev';
 import type { OnOutput, StartCommand } from './version-commands';
 import { createAnswerChecks } from './withheld-answers';
 
-/** One version that answers requests. */
+/** A published version that responds to requests. */
 export interface Site {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
-  /** Nothing but the files of the version answer. */
+  /** Set if the version consists only of static pages, for which no program runs. */
   isMerePages?: true;
-  /** On which the app listens besides. */
+  /** Returns the other ports on which the app listens. */
   otherPorts(): Promise<number[]>;
-  /** Once the app has ended, by itself or not; never for files alone. */
+  /** Resolves when the app has ended for any reason. Never resolves for static pages. */
   ended: Promise<unknown>;
   end(): Promise<void>;
 }
@@ -38,17 +38,17 @@ interface SiteStart {
   signal: AbortSignal;
   onOutput: OnOutput;
   lostAfterMs?: number;
-  /** Its pages are shown, whatever would be asked of a new one. */
+  /** Set for a version that was already live. Its pages are served even if they couldn't be published any more. */
   wasLive?: true;
 }
 
-/** An app may install packages of its own before it answers for the first time. */
+/** An app may install packages before it responds for the first time. */
 const START_MS = 10 * 60_000;
-const LOST_AFTER_MS = 60_000;
-const LOOK_EVERY_MS = 50;
+const PATIENCE_MS = 60_000;
+const CHECK_INTERVAL_MS = 50;
 
 async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
-  const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
+  const { folder, startCommand, signal, onOutput, lostAfterMs = PATIENCE_MS } = options;
   const port = await findFreePort();
   let start: LostStart | null = null;
   onOutput(`$ ${script}\n`);
@@ -86,9 +86,9 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       }
       const loss = await start.reason();
       if (loss) throw new Error(loss);
-      await wait(LOOK_EVERY_MS, undefined, { signal });
+      await wait(CHECK_INTERVAL_MS, undefined, { signal });
     }
-    // An app that is already live this way stays live.
+    // Apps that are already live with a development server aren't interrupted.
     if (!options.wasLive) await refuseNextDev(app.pid);
   } catch (error) {
     await app.end();
@@ -108,7 +108,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   };
 }
 
-/** Brings a built version to life: by its own server, or by its files. */
+/** Starts the server of a built version, or serves its static pages. */
 export async function startSite(options: SiteStart): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await builtPart(options.folder);

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { unstartedServer } from './unstarted-server';
 
-it('tells of a server beside mere pages, which nobody starts', async () => {
+it('explains how to start the server of a project of which only the pages are published', async () => {
   const files = createProjectFiles({
     'package.json': '{}',
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
@@ -14,7 +14,7 @@ it('tells of a server beside mere pages, which nobody starts', async () => {
   expect(await unstartedServer({}, files, nothing)).toBeNull();
 });
 
-it('tells how json-server, which no source names, answers with the pages', async () => {
+it('explains how json-server can also serve the pages', async () => {
   const scripts = {
     build: 'vite build',
     dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',

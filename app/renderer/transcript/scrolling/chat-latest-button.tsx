@@ -5,7 +5,7 @@ import './chat-latest-button.css';
 
 type ButtonProps = Omit<ComponentProps<'button'>, 'ref'>;
 
-/** A button that lies over a text and comes and goes with it. */
+/** A button that floats over a text, and appears and disappears with an animation. */
 export function FloatingMotionButton({
   open,
   className,
@@ -32,7 +32,7 @@ export function ChatLatestButton({ className, ...button }: ButtonProps & { open:
   );
 }
 
-/** The way back to the end of the transcript, for as long as one is away from it. */
+/** The button that scrolls to the end of the transcript. It is shown only while the end is out of sight. */
 export function ChatViewportLatestButton({
   scrollState,
   enabled,

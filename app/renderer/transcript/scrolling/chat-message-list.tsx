@@ -28,24 +28,27 @@ import './chat-message-list.css';
 
 export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 
-/** From here on, only the rows in sight are on the page. */
+/** From this number of rows on, only those in view are rendered. */
 const MANY_ROWS = 30;
 
 /**
- * How much of the window's height is filled at first. These rows are drawn piece by piece with the page; those
- * that it lacks come all at once as soon as the scroller is measured.
+ * The share of the window's height that is filled with rows at first. React renders these rows in small steps. All
+ * others follow at once, as soon as the real height is known.
  */
-const FIRST_SHARE = 3 / 4;
+const INITIAL_HEIGHT_SHARE = 3 / 4;
 
 export interface ChatMessageListProps {
   messages: readonly TranscriptRow[];
   viewport: ChatViewport;
   renderRow(row: TranscriptRow, index: number): ReactNode;
-  /** The row, or the prompt in one, that was looked for. */
+  /** The key of the row or prompt that the user has searched for. */
   targetKey?: string | null;
 }
 
-/** The same list for the same rows: a new one would have all of them measured anew. */
+/**
+ * Returns a function that reads the keys of rows. As long as the keys stay the same, it returns the same array, because
+ * a new one would make the virtualizer measure all rows again.
+ */
 function createKeyReader() {
   let keys: string[] = [];
   return (rows: readonly TranscriptRow[]) => {
@@ -55,13 +58,16 @@ function createKeyReader() {
   };
 }
 
-/** A row that leaves the page takes the focus with it, and what is being typed. */
-function focusedRow(list: HTMLElement | null): number | null {
+/**
+ * Returns the index of the row with the focus. This row must stay on the page, or the focus and the typed text would be
+ * lost.
+ */
+function findFocusedRow(list: HTMLElement | null): number | null {
   const row = document.activeElement?.closest<HTMLElement>('.chat-message-list__row');
   return row && list?.contains(row) ? Number(row.dataset.index) : null;
 }
 
-function drawnRows(range: Range, focused: number | null, isRestDue: boolean): number[] {
+function listRowsToRender(range: Range, focused: number | null, isRestDue: boolean): number[] {
   if (isRestDue && range.count < MANY_ROWS)
     return Array.from({ length: range.count }, (_, index) => index);
   const drawn = defaultRangeExtractor(range);
@@ -69,8 +75,11 @@ function drawnRows(range: Range, focused: number | null, isRestDue: boolean): nu
   return [...drawn, focused].sort((a, b) => a - b);
 }
 
-/** Where the transcript is opened, as far as the heights are known. */
-function openingPlace(
+/**
+ * Calculates the scroll position at which the transcript opens. The heights of rows that were never measured are
+ * estimated.
+ */
+function calculateOpeningPosition(
   viewport: ChatViewport,
   messages: readonly TranscriptRow[],
   keys: readonly string[],
@@ -86,19 +95,19 @@ function openingPlace(
   return { top: Math.max(0, top - (place?.top ?? 0)), rows };
 }
 
-/** The virtualizer aims at a row's beginning, or at a place so far above it. */
+/** How far below the top of the view the virtualizer places a row when it scrolls there. */
 interface Aim {
   distance: number;
 }
 
 /**
- * The last row that is drawn stands in the text's flow and gives the list its height. Thus an answer that
- * grows there is laid out once, not a second time for the list.
+ * Replaces the rows that aren't rendered by padding. The last rendered row isn't positioned, so that it determines the
+ * list's height. If an answer grows there, the browser has to calculate the layout only once.
  */
-function holdRoomForOthers(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
-  // Asked first: this brings the measurements up to date.
+function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
+  // Must be called first, because this updates the measurements.
   const height = virtualizer.getTotalSize();
-  // Rows that have just come into sight are drawn a moment later.
+  // Rows that have just come into view aren't rendered yet.
   const drawn = list?.lastElementChild as HTMLElement | null | undefined;
   const last = drawn && virtualizer.measurementsCache[virtualizer.indexFromElement(drawn)];
   if (!list || !last) return;
@@ -113,7 +122,7 @@ const promptsInside = (row: Element | undefined) => [
 
 const topOfElement = (element: Element) => element.getBoundingClientRect().top;
 
-function scrolledRows(
+function createScrolledRows(
   virtualizer: RowVirtualizer,
   aim: Aim,
   rowsOf: () => readonly TranscriptRow[],
@@ -121,7 +130,7 @@ function scrolledRows(
 ): ScrolledRows {
   const topOf = () => virtualizer.scrollOffset ?? 0;
   const placeOf = (key: string) => rowsOf().findIndex((row) => holdsKey(row, key));
-  /** How far below the beginning of its row a prompt stands, once that is on the page. */
+  /** Returns how far below the top of its row a prompt is, or 0 if the prompt isn't rendered. */
   const depthOf = (key: string) => {
     const row = virtualizer.elementsCache.get(rowsOf()[placeOf(key)]?.rowId ?? '');
     const prompt = promptsInside(row).find(({ dataset }) => dataset.promptKey === key);
@@ -139,7 +148,7 @@ function scrolledRows(
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       const { scrollElement, elementsCache } = virtualizer;
       if (!row || !scrollElement) return null;
-      // One that was scrolled there stands there, but for a part of a pixel.
+      // Adds a pixel, because a row that was scrolled to this line may be a fraction of a pixel below it.
       const line = topOfElement(scrollElement) + distance + 1;
       const prompts = promptsInside(elementsCache.get(row.key));
       return prompts.findLast((one) => topOfElement(one) <= line)?.dataset.promptKey ?? row.key;
@@ -154,7 +163,7 @@ function scrolledRows(
       aim.distance = top - depth;
       virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: aim.distance });
       const arrive = () => {
-        // Only on the way there has it come onto the page.
+        // The prompt was rendered only during this movement, so its exact position wasn't known before.
         if (depth === 0 && depthOf(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
         else onSettled();
       };
@@ -162,7 +171,8 @@ function scrolledRows(
     },
     scrollToEnd: (behavior, onSettled) => virtualizer.scrollToEnd({ behavior, onSettled }),
     scrollBy(distance) {
-      // Measured only afterwards, a row that has become much higher would seem to end above the reader.
+      // Measures all rows before scrolling. A row that has become much higher would seem to end above the view if it
+      // was measured only afterwards.
       for (const row of virtualizer.elementsCache.values()) {
         virtualizer.resizeItem(virtualizer.indexFromElement(row), row.offsetHeight);
       }
@@ -170,17 +180,20 @@ function scrolledRows(
     },
     stop() {
       virtualizer.cancelScroll();
-      // Also ends an animation of the browser.
+      // Also ends a scroll animation of the browser.
       const scroller = virtualizer.scrollElement;
       scroller?.scrollTo({ top: scroller.scrollTop, behavior: 'instant' });
     },
   };
 }
 
-/** That of the next transcript is mostly the same: it need not be drawn twice. */
+/**
+ * The distance in the previous transcript. It is usually the same in the next one, which then doesn't have to be
+ * rendered twice.
+ */
 let latestMarginTop = 0;
 
-/** How far below the beginning of what is scrolled the list starts. */
+/** Returns the distance between the top of the scrolled content and the list. */
 function useMarginTop(list: RefObject<HTMLElement | null>): number {
   const [marginTop, setMarginTop] = useState(latestMarginTop);
   useLayoutEffect(() => {
@@ -206,15 +219,15 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const latestRows = useLatest(messages);
   const latest = messages.at(-1);
   const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
-  const [opening] = useState(() => openingPlace(viewport, messages, keys));
+  const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
   const [heights] = useState(createRowHeights);
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
   const isRestDue = useRestDue();
 
-  // Before the virtualizer, which then scrolls to where new rows are.
-  useLayoutEffect(() => holdRoomForOthers(list.current, virtualizer));
+  // Must run before the effects of the virtualizer, which scroll to new rows.
+  useLayoutEffect(() => setPaddingForHiddenRows(list.current, virtualizer));
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement, string>({
     count: keys.length,
     getItemKey: useCallback((index: number) => keys[index] ?? '', [keys]),
@@ -225,29 +238,31 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     },
     measureElement: heights.measure,
     initialOffset: opening.top,
-    initialRect: { width: window.innerWidth, height: window.innerHeight * FIRST_SHARE },
+    initialRect: { width: window.innerWidth, height: window.innerHeight * INITIAL_HEIGHT_SHARE },
     initialMeasurementsCache: opening.rows,
     overscan: 1,
-    rangeExtractor: (range) => drawnRows(range, focusedRow(list.current), isRestDue),
+    rangeExtractor: (range) => listRowsToRender(range, findFocusedRow(list.current), isRestDue),
     scrollMargin: useMarginTop(list),
     scrollPaddingStart: aim.distance,
     anchorTo: 'end',
     followOnAppend: isFollowing,
-    // Below 0 one is never at the end: what one unfolds there then grows downwards.
+    // With a negative threshold, the virtualizer never treats the transcript as being at its end. Content that the user
+    // opens there then grows downwards.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
-    // An answer that grows moves rows, but has none drawn anew.
+    // Moves the rows below a growing answer without rendering them again.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
       const { scrollElement } = instance;
-      // The browser has moved up already with a row that shrinks at the end, and the virtualizer does it again.
+      // If a row at the end shrinks, the browser has already scrolled up, and the virtualizer would do so a second
+      // time.
       const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
       const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
       elementScroll(offset, options, instance);
       if (staysAtEnd) scrollElement.scrollTop = scrollElement.scrollHeight;
     },
     onChange(changed) {
-      holdRoomForOthers(list.current, changed);
+      setPaddingForHiddenRows(list.current, changed);
       viewport.update();
     },
   });
@@ -255,22 +270,23 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = heights.movesTranscript;
 
   useLayoutEffect(
-    () => viewport.attach(scrolledRows(virtualizer, aim, latestRows, isGrowing)),
+    () => viewport.attach(createScrolledRows(virtualizer, aim, latestRows, isGrowing)),
     [viewport, virtualizer, aim, latestRows, isGrowing],
   );
   useLayoutEffect(viewport.drawn);
 
   const { containerRef } = virtualizer;
-  const holdList = useCallback(
+  const setListElement = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      // It only places rows inside one, whose height it sets: that of the list comes from its last row.
+      // Gives the virtualizer another element, because it sets the height of its container. The list's height must come
+      // from its last row.
       containerRef(element && document.createElement('div'));
     },
     [containerRef],
   );
   return (
-    <div ref={holdList} className="chat-message-list">
+    <div ref={setListElement} className="chat-message-list">
       {virtualizer.getVirtualItems().map(({ key, index }) => {
         const row = messages[index];
         return (
@@ -291,14 +307,11 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   );
 }
 
-/**
- * The rows of a transcript, inside its scroller. They keep the reader's line in place, whatever
- * changes above it.
- */
+/** The rows of a transcript. The visible text stays in place when something above it changes. */
 export function ChatMessageList(props: ChatMessageListProps) {
   const { messages, viewport } = props;
   const holdReader = useMemo(() => holdReaderOf(viewport), [viewport]);
-  // With the first rows it is known where they begin.
+  // The scroll position at which the transcript opens can only be calculated once there are rows.
   if (messages.length === 0) return null;
   return (
     <HoldReaderContext value={holdReader}>

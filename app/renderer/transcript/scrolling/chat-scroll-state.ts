@@ -1,11 +1,11 @@
 import { createSnapshotStore, type SnapshotStore } from '../../services/snapshot-store';
 
-/** What the outline and the way back to the end show of the transcript's position. */
+/** What the minimap and the button to the end need to know about the transcript's scroll position. */
 export interface ChatScrollState {
-  /** The row that is being read. */
+  /** The key of the row or prompt that the user is reading. */
   activeSectionId: string | null;
   showLatestButton: boolean;
-  /** Whether there is more of the transcript than one sees at a glance. */
+  /** Whether the transcript is clearly longer than the view. */
   isLong: boolean;
 }
 

@@ -5,7 +5,7 @@ import type { ScrollAnchorSnapshot } from './scroll-anchors';
 const HEIGHT = 500;
 const ROW = 100;
 
-/** Twenty rows of the same height, which arrive wherever they are sent as soon as they are told. */
+/** Twenty rows of the same height. They reach the position to which they scroll when a test calls `arrive`. */
 class Rows implements ScrolledRows {
   top = 0;
   count = 20;
@@ -83,8 +83,8 @@ function open() {
   return leave;
 }
 
-describe('opening', () => {
-  it('begins at the end, and shows the chat after four frames even if rows still change', () => {
+describe('opening a transcript', () => {
+  it('begins at the end, and shows the chat after four frames even if rows are still changing', () => {
     viewport.attach(rows);
     for (const isReady of [false, false, false, false, true]) {
       expect(viewport.ready.getSnapshot()).toBe(isReady);
@@ -94,7 +94,7 @@ describe('opening', () => {
     expect(isFollowing()).toBe(true);
   });
 
-  it('aims again at rows that were measured before anything was painted', () => {
+  it('scrolls again if the rows are measured before the first frame is painted', () => {
     viewport.attach(rows);
     viewport.drawn();
     runFrame();
@@ -104,8 +104,8 @@ describe('opening', () => {
 
   it.each([
     ['', runFrame],
-    [' right before the chat was left', () => {}],
-  ])('returns to the line that was read last%s', (_when, wait) => {
+    [' if the user scrolled right before leaving the chat', () => {}],
+  ])('returns to the last reading position%s', (_when, wait) => {
     const leave = open();
     viewport.read();
     rows.top = 730;
@@ -126,14 +126,14 @@ describe('opening', () => {
   });
 
   it.each([
-    ['at the end, where it was left', false, 20, 1500],
-    ['at what has come since', false, 22, 1400],
-    ['where an answer was left that still grew', true, 20, 1400],
+    ['to the end if the user left it there', false, 20, 1500],
+    ['to the last reading position if rows were added since', false, 22, 1400],
+    ['to the last reading position if an answer was still growing', true, 20, 1400],
   ])('returns %s', (_where, isAnswering, count, top) => {
     rows.isAnswering = isAnswering;
     const leave = open();
     leave();
-    // Drawn anew, the row that was read first begins higher up.
+    // Simulates that the first visible row begins higher up when it is rendered again.
     if (remembered) remembered.anchorRowKey = '14';
     rows.count = count;
     rows.top = 0;
@@ -141,7 +141,7 @@ describe('opening', () => {
     expect(rows.top).toBe(top);
   });
 
-  it('opens at the end when the remembered row is gone', () => {
+  it('opens at the end if the row of the last reading position was removed', () => {
     remembered = { anchorRowKey: '99', anchorViewportTop: 0, endRowKey: null, rows: [] };
     open();
     expect(rows.top).toBe(1500);
@@ -150,7 +150,7 @@ describe('opening', () => {
   });
 });
 
-it('tells what is read and whether the end is out of sight', () => {
+it('reports the active row, and whether the end of the transcript is out of sight', () => {
   open();
   expect(state()).toEqual({ activeSectionId: '19', showLatestButton: false, isLong: true });
   viewport.read();
@@ -168,7 +168,7 @@ it('tells what is read and whether the end is out of sight', () => {
   ]);
 });
 
-it('keeps the end in sight while it is followed, also when the transcript has shrunk to it', () => {
+it('stays at the end of a transcript, and follows it again if the transcript shrinks to that point', () => {
   open();
   rows.top = 1400;
   viewport.resized();
@@ -186,7 +186,7 @@ it('keeps the end in sight while it is followed, also when the transcript has sh
   expect(rows.moves).toEqual(['auto to end', 'auto to end']);
 });
 
-it('goes to a message and back to the end, unless the user takes over', () => {
+it('scrolls to a message and back to the end, unless the user scrolls in the meantime', () => {
   open();
   rows.moves = [];
   viewport.navigateToSection('99', 'smooth');

@@ -7,22 +7,25 @@ import { isAtEnd, readingLineOffset, type ScrollMetrics, scrollStateOf } from '.
 export type Motion = 'auto' | 'smooth';
 
 /**
- * The rows on the page. They hold the reader's line by themselves while anything above it changes,
- * and the end while it is followed.
+ * The rendered rows. They keep the visible text in place when something above it changes, and stay at the end while the
+ * transcript follows it.
  */
 export interface ScrolledRows {
-  /** Null while the transcript is hidden. */
+  /** Returns null while the transcript is hidden. */
   metrics(): ScrollMetrics | null;
   has(key: string): boolean;
-  /** The row that stands this far below the upper edge, and where it begins. */
+  /** Returns the row at this distance below the top of the view, and its position. */
   rowAt(distance: number): Place | null;
-  /** The same row, or the last prompt above this place that stands in it. */
+  /** Returns the key of the same row, or of the last prompt in this row that begins above this point. */
   sectionAt(distance: number): string | null;
   latestKey(): string | null;
-  /** More may come in the latest row. */
+  /** Returns whether the latest row is an answer that is still being written. */
   isGrowing(): boolean;
   measured(): ScrollAnchorSnapshot['rows'];
-  /** A movement ends when it arrives, when another one begins, or when the user scrolls. */
+  /**
+   * Scrolls to a row. `onEnd` is called when the row is reached, when another movement begins, or when the user
+   * scrolls.
+   */
   scrollToRow(key: string, top: number, motion: Motion, onEnd: () => void): void;
   scrollToEnd(motion: Motion, onEnd: () => void): void;
   scrollBy(distance: number): void;
@@ -39,12 +42,12 @@ export interface ChatViewportPorts {
   prefersReducedMotion(): boolean;
 }
 
-/** Rows may go on changing while a chat opens: by then it is shown anyway. */
+/** The number of frames after which a chat is shown, even if its rows are still changing. */
 const OPENING_FRAMES = 4;
 
 interface Place {
   key: string;
-  /** How far below the upper edge the row begins. */
+  /** How far below the top of the view the row begins. */
   top: number;
 }
 
@@ -53,64 +56,67 @@ interface Opening {
   rows?: ScrollAnchorSnapshot['rows'];
 }
 
-interface Journey {
-  /** Sets out again for the same place. */
+interface ScrollMovement {
+  /** Starts scrolling to the same target again. */
   restart(): void;
-  /** Nothing of it has been painted yet. */
+  /** Whether no frame has been painted since the movement began. */
   isUnseen: boolean;
 }
 
-/** A row that is about to come. */
+/** A row that will be added soon. */
 interface ExpectedRow {
   key: string;
   arrive(): void;
 }
 
-/** Where the transcript stands, and whether it follows its end. */
+/** Controls the scroll position of a transcript, and whether it follows new text at its end. */
 export class ChatViewport {
   readonly scrollState = createChatScrollStore();
   readonly ready = createSnapshotStore(false);
   readonly following = createSnapshotStore(true);
-  /** Changes whenever rows may have come onto the page or left it. */
+  /** Increases whenever rows may have been added to the page or removed from it. */
   readonly drawing = createSnapshotStore(0);
   readonly #ports: ChatViewportPorts;
   #rows: ScrolledRows | null = null;
-  /** The movement under way. */
-  #journey: Journey | null = null;
+  /** The scroll movement in progress. */
+  #movement: ScrollMovement | null = null;
   #expected: ExpectedRow | null = null;
-  /** Set while the user presses a control, with whether to follow the end again afterwards. */
+  /** Set while the user is pressing a control. Contains whether the transcript follows its end again afterwards. */
   #press: { followsAfterwards: boolean } | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
-  /** How far one could scroll before the latest change of sizes. */
-  #range = 0;
+  /** How far the transcript could be scrolled before the latest change of sizes. */
+  #scrollableHeight = 0;
 
   constructor(ports: ChatViewportPorts) {
     this.#ports = ports;
   }
 
   get isMoving(): boolean {
-    return this.#journey !== null;
+    return this.#movement !== null;
   }
 
-  /** Where the rows begin that are about to be drawn, and their heights: no place is the end. */
+  /**
+   * Returns the position at which the transcript opens, and the known heights of its rows. Without a `place`, it opens
+   * at the end.
+   */
   opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
     const left = this.#ports.memory.read();
     if (!left || !has(left.anchorRowKey)) return { place: null };
-    // Rows may have become higher since: then the same place would be above the end.
+    // The position would be above the end if rows have become higher since then.
     const isEnd = left.endRowKey !== null && left.endRowKey === latestKey();
     const { anchorRowKey: key, anchorViewportTop: top, rows } = left;
     return { place: isEnd ? null : { key, top }, rows };
   }
 
-  /** To be called when the first rows are on the page. Returns what to call when they leave. */
+  /** Must be called when the first rows are on the page. Returns a function for the moment when they are removed. */
   attach(rows: ScrolledRows): () => void {
     this.#rows = rows;
     const { place } = this.opening(rows);
     const open = () => this.ready.publish(true);
     if (place) {
       this.following.publish(false);
-      this.#travel(
+      this.#startMovement(
         (onEnd) => rows.scrollToRow(place.key, place.top, 'auto', onEnd),
         () => {
           const metrics = rows.metrics();
@@ -121,11 +127,11 @@ export class ChatViewport {
     } else {
       this.#ports.memory.forget();
       this.following.publish(true);
-      this.#travel((onEnd) => rows.scrollToEnd('auto', onEnd), open);
+      this.#startMovement((onEnd) => rows.scrollToEnd('auto', onEnd), open);
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      // Whoever leaves right after a scroll does so before its frame.
+      // If the user leaves right after scrolling, the new position hasn't been read yet.
       const place = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
       if (place) {
         const { key, top } = place;
@@ -138,17 +144,17 @@ export class ChatViewport {
         });
       }
       this.#rows = null;
-      this.#journey = null;
+      this.#movement = null;
       this.#place = null;
     };
   }
 
-  /** There is nothing to bring into its place. */
+  /** Shows a chat that has no rows to scroll to. */
   showEmpty(): void {
     this.ready.publish(true);
   }
 
-  /** Rows, sizes or the position have changed. */
+  /** Must be called when the rows, their sizes, or the scroll position have changed. */
   readonly update = (): void => {
     if (this.#isFrameRequested) return;
     this.#isFrameRequested = true;
@@ -158,10 +164,10 @@ export class ChatViewport {
     });
   };
 
-  /** To be called whenever rows are on the page, before they are painted. */
+  /** Must be called whenever rows were rendered, before they are painted. */
   readonly drawn = (): void => {
-    // Their true heights move the place that was aimed at.
-    if (this.#journey?.isUnseen) this.#journey.restart();
+    // The rows have been measured now, which may have moved the target.
+    if (this.#movement?.isUnseen) this.#movement.restart();
     if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {
       this.#expected.arrive();
     }
@@ -169,30 +175,30 @@ export class ChatViewport {
     this.update();
   };
 
-  /** The window or what stands below the rows takes another part of the height. */
+  /** Must be called when the height of the view or of its content has changed. */
   readonly resized = (): void => {
     const metrics = this.#rows?.metrics();
     if (!metrics) return;
-    const range = metrics.scrollHeight - metrics.clientHeight;
-    const isShorter = range < this.#range;
-    this.#range = range;
+    const scrollableHeight = metrics.scrollHeight - metrics.clientHeight;
+    const isShorter = scrollableHeight < this.#scrollableHeight;
+    this.#scrollableHeight = scrollableHeight;
     if (this.following.getSnapshot()) {
       if (!this.isMoving && !isAtEnd(metrics)) {
-        this.#travel((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
+        this.#startMovement((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
       }
     } else if (isShorter && !this.isMoving && isAtEnd(metrics)) {
-      // What was unfolded at the end is folded again.
+      // The user has closed something at the end, such as the details of a step.
       this.following.publish(true);
     }
     this.update();
   };
 
-  /** The user wants to read where they are. */
+  /** Stops following the end, because the user wants to read at the current position. */
   readonly read = (): void => {
     this.#expected = null;
     if (this.#press) this.#press.followsAfterwards = false;
-    if (this.#journey) {
-      this.#journey = null;
+    if (this.#movement) {
+      this.#movement = null;
       this.#rows?.stop();
     }
     this.following.publish(false);
@@ -213,7 +219,7 @@ export class ChatViewport {
     const press = this.#press;
     if (!press) return;
     if (press.followsAfterwards) this.following.publish(true);
-    // The click comes first, and may open a field that has to stay in place.
+    // Waits for the click, which may open a field that has to stay in place.
     setTimeout(() => {
       // Another press may have begun in the meantime.
       if (this.#press !== press) return;
@@ -234,7 +240,7 @@ export class ChatViewport {
     this.following.publish(true);
     this.scrollState.publish((state) => ({ ...state, showLatestButton: false }));
     const motion = this.#motion(mode === 'smooth' ? 'smooth' : 'auto');
-    this.#travel((onEnd) => this.#rows?.scrollToEnd(motion, onEnd));
+    this.#startMovement((onEnd) => this.#rows?.scrollToEnd(motion, onEnd));
   };
 
   readonly navigateToSection = (key: string, motion: Motion = 'auto'): void => {
@@ -245,15 +251,15 @@ export class ChatViewport {
     this.following.publish(false);
     this.scrollState.publish((state) => ({ ...state, activeSectionId: key }));
     const top = readingLineOffset(metrics.clientHeight);
-    this.#travel((onEnd) => this.#rows?.scrollToRow(key, top, this.#motion(motion), onEnd));
+    this.#startMovement((onEnd) => this.#rows?.scrollToRow(key, top, this.#motion(motion), onEnd));
   };
 
-  /** The same for a row that the next change brings, unless the user goes elsewhere before. */
+  /** Scrolls to a row as soon as it is added, unless the user goes elsewhere before. */
   readonly expectSection = (key: string): void => {
     this.#expected = { key, arrive: () => this.navigateToSection(key) };
   };
 
-  /** An answer grows at the transcript's end, or in the place of an earlier one. */
+  /** Scrolls to an answer as soon as its row is added. The row can be at the end, or replace an earlier answer. */
   readonly expectAnswer = (key: string): void => {
     const isLatest = () => this.#rows?.latestKey() === key;
     const arrive = () => (isLatest() ? this.followLatest('send') : this.navigateToSection(key));
@@ -270,19 +276,19 @@ export class ChatViewport {
     return this.#ports.prefersReducedMotion() ? 'auto' : wanted;
   }
 
-  #travel(start: (onEnd: () => void) => void, arrive = () => {}): void {
+  #startMovement(start: (onEnd: () => void) => void, arrive = () => {}): void {
     if (!this.#rows) return;
     const restart = () => {
-      const journey: Journey = { restart, isUnseen: true };
-      this.#journey = journey;
+      const movement: ScrollMovement = { restart, isUnseen: true };
+      this.#movement = movement;
       start(() => {
-        if (this.#journey !== journey) return;
-        this.#journey = null;
+        if (this.#movement !== movement) return;
+        this.#movement = null;
         arrive();
         this.update();
       });
       this.#ports.requestFrame(() => {
-        journey.isUnseen = false;
+        movement.isUnseen = false;
       });
     };
     restart();
@@ -309,7 +315,7 @@ export class ChatViewport {
   }
 
   #activeSection(rows: ScrolledRows, metrics: ScrollMetrics, state: ChatScrollState) {
-    // On the way to a row, that row is the one.
+    // While the transcript scrolls to a row, this row is the active one.
     if (this.isMoving && !this.following.getSnapshot()) return state.activeSectionId;
     const { clientHeight } = metrics;
     return rows.sectionAt(isAtEnd(metrics) ? clientHeight - 1 : readingLineOffset(clientHeight));

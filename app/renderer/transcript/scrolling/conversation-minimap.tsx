@@ -26,9 +26,9 @@ import {
   scrollTopForTick,
 } from './minimap-ticks';
 
-const SIDE_ROOM = 56;
+const MIN_SIDE_MARGIN = 56;
 const HIDE_DELAY_MS = 100;
-const MOST_BOOST = 3;
+const MAX_BOOST = 3;
 
 interface Tick extends MinimapTick<UserTranscriptRow> {
   preview: string;
@@ -39,39 +39,43 @@ export interface ConversationMinimapProps {
   scrollState: ChatScrollStore;
   scrollContainerRef: RefObject<HTMLElement | null>;
   onNavigateSection(rowKey: string): void;
-  /** The row as it is at this moment: an answer can have more words than were given here. */
+  /** Returns the current state of a row. An answer may have more text by now than in `messages`. */
   newest?(row: TranscriptRow): TranscriptRow;
 }
 
-const asGiven = (row: TranscriptRow) => row;
+const returnUnchanged = (row: TranscriptRow) => row;
 
-/** Long prompts take their time to be read, and the outline is drawn with every move in it. */
-const ticksOf = (prompts: readonly UserTranscriptRow[]): Tick[] =>
+/**
+ * Creates the marks with their previews. This takes a while for long prompts, so it must not run with each movement of
+ * the pointer.
+ */
+const createTicks = (prompts: readonly UserTranscriptRow[]): Tick[] =>
   minimapTicks(prompts).map((tick) => ({
     ...tick,
     preview: markdownToPlainPreview(tick.entry.content),
   }));
 
-function tickLabel({ preview, clusterSize }: Tick): string {
+function getTickLabel({ preview, clusterSize }: Tick): string {
   const more = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
   return `Jump to your message${more}${preview && `: ${preview}`}`;
 }
 
-/** Whether there is a margin beside the transcript's column. */
+/** Returns whether there is enough room for the minimap beside the transcript's text. */
 function useHasRoom(scrollContainerRef: RefObject<HTMLElement | null>): boolean {
   const [hasRoom, setHasRoom] = useState(true);
   useLayoutEffect(() => {
     const scroller = scrollContainerRef.current;
     const thread = scroller?.querySelector('.chat-thread');
     if (!scroller || !thread) return;
-    const measure = () => setHasRoom((scroller.clientWidth - thread.clientWidth) / 2 >= SIDE_ROOM);
+    const measure = () =>
+      setHasRoom((scroller.clientWidth - thread.clientWidth) / 2 >= MIN_SIDE_MARGIN);
     measure();
     return observeSize([scroller], measure);
   }, [scrollContainerRef]);
   return hasRoom;
 }
 
-/** What of the outline is in sight, when not all of it fits. */
+/** Returns the visible part of the minimap, which can be scrolled if it has too many marks. */
 function useOutlineView(viewport: RefObject<HTMLElement | null>) {
   const [view, setView] = useState({ height: 0, scrollTop: 0 });
   const read = useCallback(() => {
@@ -85,7 +89,10 @@ function useOutlineView(viewport: RefObject<HTMLElement | null>) {
   return [view, read] as const;
 }
 
-/** The tick under the pointer or the focus; it stays for a moment, so that one can reach its card. */
+/**
+ * Returns the mark under the pointer or with the focus. It stays active for a moment, so that the user can reach its
+ * preview.
+ */
 function useHotTick() {
   const [hot, setHot] = useState<number | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -121,17 +128,17 @@ interface MarkProps {
   tick: Tick;
   place: number;
   top: number;
-  /** How much longer it is, the nearer it lies to the one under the pointer. */
+  /** How many pixels longer than usual the mark is. The closer it is to the pointer, the longer. */
   boost: number;
   isActive: boolean;
-  /** One stop for the tab key; the arrows lead on. */
+  /** Whether the tab key reaches this mark. From there, the arrow keys lead to the others. */
   isTabStop: boolean;
   onShow(place: number, top: number): void;
   onLeave(): void;
   onNavigate(rowKey: string): void;
 }
 
-/** Whoever scrolls changes two of them at a time: the others aren't drawn again. */
+/** Memoized, because only two marks change while the user scrolls. */
 const Mark = memo(function Mark({ tick, place, top, boost, onLeave, ...mark }: MarkProps) {
   const show = () => mark.onShow(place, top);
   return (
@@ -140,11 +147,11 @@ const Mark = memo(function Mark({ tick, place, top, boost, onLeave, ...mark }: M
       className={classNames(
         'chat-minimap__tick',
         mark.isActive && 'is-active',
-        boost === MOST_BOOST && 'is-hot',
+        boost === MAX_BOOST && 'is-hot',
       )}
       tabIndex={mark.isTabStop ? 0 : -1}
       style={{ top, '--tick-boost': `${boost}px` } as CSSProperties}
-      aria-label={tickLabel(tick)}
+      aria-label={getTickLabel(tick)}
       onPointerEnter={show}
       onFocus={show}
       onPointerLeave={onLeave}
@@ -168,7 +175,7 @@ function Outline({
   const viewport = useRef<HTMLElement>(null);
   const [{ height, scrollTop }, readView] = useOutlineView(viewport);
   const { hot, keep, leave } = useHotTick();
-  const ticks = useMemo(() => ticksOf(prompts), [prompts]);
+  const ticks = useMemo(() => createTicks(prompts), [prompts]);
   const rail = railGeometry(ticks.length, height);
   const activePlace = prompts.findIndex(({ rowId }) => rowId === activePrompt);
   const active = activePlace < 0 ? -1 : ticks.findLastIndex(({ first }) => first <= activePlace);
@@ -213,7 +220,7 @@ function Outline({
               tick={tick}
               place={place}
               top={tick.top + rail.inset}
-              boost={hot === null ? 0 : Math.max(0, MOST_BOOST - Math.abs(place - hot))}
+              boost={hot === null ? 0 : Math.max(0, MAX_BOOST - Math.abs(place - hot))}
               isActive={place === active}
               isTabStop={place === Math.max(0, active)}
               onShow={show}
@@ -227,7 +234,7 @@ function Outline({
         <button
           type="button"
           className="chat-minimap__preview"
-          // Hangs from its tick at the top, and stands on it at the bottom.
+          // Places the preview below its mark at the top of the minimap, and above it at the bottom.
           style={{ top: cardTop, translate: `0 ${(-100 * cardTop) / height}%` }}
           tabIndex={-1}
           onPointerEnter={() => keep()}
@@ -245,13 +252,13 @@ function Outline({
 
 const MemoizedOutline = memo(Outline);
 
-/** A mark for each prompt of a long conversation, beside its transcript. */
+/** Shows a mark for each prompt of a long conversation, beside the transcript. */
 export function ConversationMinimap({
   messages,
   scrollState,
   scrollContainerRef,
   onNavigateSection,
-  newest = asGiven,
+  newest = returnUnchanged,
 }: ConversationMinimapProps) {
   const { activeSectionId, isLong } = useSyncExternalStore(
     scrollState.subscribe,

@@ -10,28 +10,31 @@ it.each([
   ['> said\n```ts\ncode', 'said'],
   ['a'.repeat(200), `${'a'.repeat(119)}…`],
   ['![picture](x.png)', 'picture'],
-])('previews %j', (markdown, preview) => {
+])('creates a plain text preview of %j', (markdown, preview) => {
   expect(markdownToPlainPreview(markdown)).toBe(preview);
 });
 
-it.each([0, 1, 120, 121, 300, 1000])('covers each of %i prompts with one tick', (count) => {
-  const prompts = Array.from({ length: count }, (_, place) => place);
-  const ticks = minimapTicks(prompts);
-  expect(ticks.length).toBe(Math.min(120, count));
-  const covered = ticks.flatMap(({ first, clusterSize }) =>
-    prompts.slice(first, first + clusterSize),
-  );
-  expect(covered).toEqual(prompts);
-});
+it.each([0, 1, 120, 121, 300, 1000])(
+  'for %i prompts, each one belongs to exactly one mark of the minimap',
+  (count) => {
+    const prompts = Array.from({ length: count }, (_, place) => place);
+    const ticks = minimapTicks(prompts);
+    expect(ticks.length).toBe(Math.min(120, count));
+    const covered = ticks.flatMap(({ first, clusterSize }) =>
+      prompts.slice(first, first + clusterSize),
+    );
+    expect(covered).toEqual(prompts);
+  },
+);
 
-it('scrolls an outline that is taller than its place', () => {
+it('scrolls a minimap that is higher than the available room', () => {
   expect(railGeometry(11, 600)).toEqual({ inset: 230, height: 600 });
   expect(railGeometry(101, 600)).toEqual({ inset: 48, height: 1496 });
   expect([60, 40, 580].map((tick) => scrollTopForTick(tick, 0, 600))).toEqual([null, 0, 280]);
   expect([0, 300, 900].map((tick) => previewTop(tick, 0, 600))).toEqual([12, 300, 588]);
 });
 
-it('names the prompt and the answer that a row belongs to', () => {
+it('finds the prompt to which a row belongs, and the beginning of its answer', () => {
   const rows = plainRows(0, 6);
   expect(['row-3', 'row-4', 'gone', null].map((key) => promptOf(rows, key))).toEqual([
     'row-2',

@@ -4,7 +4,9 @@ import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 
 const DESCRIPTION_LENGTH = 320;
 
-/** The prompts of a transcript: the same list for as long as they are the same. */
+/**
+ * Returns a function that finds the prompts in rows. As long as the prompts stay the same, it returns the same array.
+ */
 export function createPromptReader() {
   let prompts: UserTranscriptRow[] = [];
   return (rows: readonly TranscriptRow[]) => {
@@ -15,7 +17,7 @@ export function createPromptReader() {
   };
 }
 
-/** The prompt that the row belongs to, or that begins a part of it. */
+/** Returns the key of the prompt to which a row belongs. The key of a prompt is returned unchanged. */
 export function promptOf(rows: readonly TranscriptRow[], key: string | null): string | null {
   const place = rows.findIndex((row) => key !== null && holdsKey(row, key));
   const row = rows[place];
@@ -23,7 +25,7 @@ export function promptOf(rows: readonly TranscriptRow[], key: string | null): st
   return rows.slice(0, place).flatMap(promptsIn).at(-1)?.rowId ?? null;
 }
 
-/** How the answer to a prompt begins. */
+/** Returns the beginning of the answer to a prompt. */
 export function describeAnswer(rows: readonly TranscriptRow[], promptKey: string): string {
   const start = rows.findIndex((row) => holdsKey(row, promptKey));
   for (const row of rows.slice(start)) {

@@ -4,44 +4,47 @@ import type { ChatViewport } from './chat-viewport';
 import { sightOf } from './sight-of';
 
 /**
- * Lets something take another height at once, which stands where the user may be reading. Where what stands
- * above makes room for it, it can take some time for that.
+ * Applies a change that gives an element another height, and keeps the text that the user is reading in place. If the
+ * transcript follows its end, the change can be animated for `animationMs`.
  */
-export type HoldReader = (place: Element, change: () => void, unfoldsFor?: number) => void;
+export type HoldReader = (element: Element, change: () => void, animationMs?: number) => void;
 
-/** `--ease-out-strong`, by which steps fold away, too. */
+/** The same as `--ease-out-strong`, with which steps are collapsed. */
 const EASING = 'cubic-bezier(0.23, 1, 0.32, 1)';
 
-/** Shows bit by bit how much higher than before something has just become. */
-export function unfoldFrom(before: number, place: Element, duration: number): void {
-  const { height: now } = place.getBoundingClientRect();
-  if (now <= before || prefersReducedMotion()) return;
-  const frames = [before, now].map((height) => ({ height: `${height}px`, overflowY: 'clip' }));
-  place.animate(frames, { duration, easing: EASING });
+/** Animates an element that has just become higher, beginning with its former height. */
+export function unfoldFrom(formerHeight: number, element: Element, duration: number): void {
+  const { height: now } = element.getBoundingClientRect();
+  if (now <= formerHeight || prefersReducedMotion()) return;
+  const frames = [formerHeight, now].map((height) => ({
+    height: `${height}px`,
+    overflowY: 'clip',
+  }));
+  element.animate(frames, { duration, easing: EASING });
 }
 
-function unfold(place: Element, change: () => void, duration: number): void {
-  const { height } = place.getBoundingClientRect();
+function changeWithAnimation(element: Element, change: () => void, duration: number): void {
+  const { height } = element.getBoundingClientRect();
   change();
-  unfoldFrom(height, place, duration);
+  unfoldFrom(height, element, duration);
 }
 
 export const HoldReaderContext = createContext<HoldReader>((_place, change) => change());
 
 /**
- * What stands above stays where it is; of what begins above the edge, what stands below does. Whoever is at the
- * end stays there.
+ * Keeps the text above the element in place, or the text below it if the element begins above the view. A transcript
+ * that follows its end stays there.
  */
 export const holdReaderOf =
   (viewport: ChatViewport): HoldReader =>
-  (place, change, unfoldsFor = 0) => {
-    const scroller = place.closest<HTMLElement>('.chat-thread-scroll');
+  (element, change, animationMs = 0) => {
+    const scroller = element.closest<HTMLElement>('.chat-thread-scroll');
     if (!scroller || viewport.isMoving) return change();
     if (viewport.following.getSnapshot()) {
-      return unfoldsFor > 0 ? unfold(place, change, unfoldsFor) : change();
+      return animationMs > 0 ? changeWithAnimation(element, change, animationMs) : change();
     }
-    const before = place.getBoundingClientRect();
+    const before = element.getBoundingClientRect();
     change();
-    const grown = place.getBoundingClientRect().height - before.height;
+    const grown = element.getBoundingClientRect().height - before.height;
     if (before.top < sightOf(scroller).top) viewport.scrollBy(grown);
   };

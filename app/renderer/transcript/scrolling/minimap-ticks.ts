@@ -1,22 +1,22 @@
-/** Where the marks of a conversation's prompts stand in its outline. */
+/** Calculates the positions of the marks in the minimap of a conversation. */
 
 export const TICK_SPACING = 14;
-const MOST_TICKS = 120;
+const MAX_TICKS = 120;
 const RAIL_INSET = 48;
 const PREVIEW_MARGIN = 12;
 
 export interface MinimapTick<Entry> {
-  /** The first one that the tick covers: it is jumped to. */
+  /** The first entry for which the mark stands. A click on the mark leads there. */
   entry: Entry;
-  /** Its place among all entries. */
+  /** The index of this entry. */
   first: number;
   clusterSize: number;
   top: number;
 }
 
-/** One tick for each entry; when there are too many, neighbours share one. */
+/** Creates a mark for each entry. If there are too many entries, neighboring ones share a mark. */
 export function minimapTicks<Entry>(entries: readonly Entry[]): MinimapTick<Entry>[] {
-  const count = Math.min(entries.length, MOST_TICKS);
+  const count = Math.min(entries.length, MAX_TICKS);
   const startOf = (tick: number) => Math.floor((tick * entries.length) / count);
   return Array.from({ length: count }, (_, tick) => {
     const first = startOf(tick);
@@ -26,19 +26,19 @@ export function minimapTicks<Entry>(entries: readonly Entry[]): MinimapTick<Entr
 }
 
 export interface RailGeometry {
-  /** Above the first tick and below the last one. */
+  /** The distance above the first mark and below the last one. */
   inset: number;
   height: number;
 }
 
-/** The rail fills the outline, or is scrolled in it. */
+/** Returns the size of the area with all marks. If it is higher than the minimap, the minimap can be scrolled. */
 export function railGeometry(tickCount: number, minimapHeight: number): RailGeometry {
   const stackHeight = Math.max(0, tickCount - 1) * TICK_SPACING;
   const inset = Math.max(RAIL_INSET, (minimapHeight - stackHeight) / 2);
   return { inset, height: Math.max(minimapHeight, stackHeight + 2 * inset) };
 }
 
-/** Where the outline has to be scrolled to for the tick to be in sight; null when it is. */
+/** Returns the scroll position at which a mark is visible, or null if it is already visible. */
 export function scrollTopForTick(tickTop: number, scrollTop: number, height: number) {
   const margin = Math.min(RAIL_INSET, height / 4);
   const isInSight = tickTop >= scrollTop + margin && tickTop <= scrollTop + height - margin;

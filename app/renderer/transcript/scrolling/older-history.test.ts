@@ -17,7 +17,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('fills a transcript that is too short, three times for the same page', () => {
+it('loads older messages if the transcript is too short, at most three times without a result', () => {
   older.show(page('a'));
   older.fill();
   expect(load).toHaveBeenCalledTimes(1);
@@ -31,7 +31,7 @@ it('fills a transcript that is too short, three times for the same page', () => 
   expect(load).toHaveBeenCalledTimes(5);
 });
 
-it('asks for more near the top, and never twice at a time', () => {
+it('loads older messages when the user scrolls near the top, but only one request at a time', () => {
   scrollHeight = 3000;
   older.show(page('a'));
   expect(load).not.toHaveBeenCalled();

@@ -1,20 +1,23 @@
 import { isNearTop, isShort, type ScrollMetrics } from './scroll-rules';
 
-const MOST_TRIES = 3;
-const BETWEEN_TRIES_MS = 5000;
+const MAX_ATTEMPTS = 3;
+const RETRY_DELAY_MS = 5000;
 
 export interface OlderHistoryPage {
-  /** Names the oldest row on the page: with another one the tries begin anew. Null without rows. */
+  /**
+   * Identifies the oldest row on the page. When it changes, the attempts are counted from the beginning. Null if there
+   * are no rows.
+   */
   key: string | null;
-  /** There is more, and nothing is being loaded. */
+  /** Whether there are older messages, and none are being loaded. */
   canLoad: boolean;
   load(): void;
 }
 
-/** Asks for older messages when the user comes near them, or when there are too few to scroll. */
+/** Loads older messages when the user scrolls near the top, or when there are too few messages to scroll. */
 export class OlderHistory {
   #page: OlderHistoryPage = { key: null, canLoad: false, load: () => {} };
-  #tries = 0;
+  #attempts = 0;
   #notBefore = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #metrics: () => ScrollMetrics | null;
@@ -24,34 +27,34 @@ export class OlderHistory {
   }
 
   show(page: OlderHistoryPage): void {
-    if (page.key !== this.#page.key) this.#startAnew();
+    if (page.key !== this.#page.key) this.#resetAttempts();
     this.#page = page;
     this.fill();
   }
 
-  /** The user scrolls. */
+  /** Must be called when the user scrolls. */
   readonly approach = (): void => {
     const metrics = this.#metrics();
     if (metrics && isNearTop(metrics)) this.#load();
   };
 
-  /** To be called whenever the transcript or its room may have become too short. */
+  /** Must be called when the transcript may have become too short to scroll. */
   readonly fill = (): void => {
     const { key, canLoad } = this.#page;
     const metrics = this.#metrics();
-    if (!key || !canLoad || this.#tries >= MOST_TRIES || !metrics || !isShort(metrics)) return;
+    if (!key || !canLoad || this.#attempts >= MAX_ATTEMPTS || !metrics || !isShort(metrics)) return;
     const wait = this.#notBefore - Date.now();
     if (wait <= 0) {
-      this.#tries += 1;
-      this.#notBefore = Date.now() + BETWEEN_TRIES_MS;
+      this.#attempts += 1;
+      this.#notBefore = Date.now() + RETRY_DELAY_MS;
       this.#load();
     }
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(this.fill, wait > 0 ? wait : BETWEEN_TRIES_MS);
+    this.#timer = setTimeout(this.fill, wait > 0 ? wait : RETRY_DELAY_MS);
   };
 
   readonly retry = (): void => {
-    this.#startAnew();
+    this.#resetAttempts();
     this.fill();
   };
 
@@ -59,8 +62,8 @@ export class OlderHistory {
     clearTimeout(this.#timer);
   }
 
-  #startAnew(): void {
-    this.#tries = 0;
+  #resetAttempts(): void {
+    this.#attempts = 0;
     this.#notBefore = 0;
   }
 

@@ -2,10 +2,10 @@ import type { ChatViewport } from './chat-viewport';
 import { unfoldedDistance } from './scroll-rules';
 import { sightOf } from './sight-of';
 
-/** Time for all of it to unfold, but not for an answer that grows to be taken for it. */
-const UNFOLDING_MS = 600;
+/** Long enough for the content to open completely, but short enough not to mistake a growing answer for it. */
+const OPENING_MS = 600;
 
-/** How much of a row stands above and below one of its lines. */
+/** Returns the height of the parts of a row above and below one of its lines. */
 function heightsAround(line: Element, row: Element) {
   const inner = line.getBoundingClientRect();
   const outer = row.getBoundingClientRect();
@@ -16,8 +16,8 @@ function heightsAround(line: Element, row: Element) {
 }
 
 /**
- * Brings into sight what a line is about to unfold, as far as the line can stay in sight. To be
- * called before it does; returns what ends it early.
+ * Scrolls to the content that a click on a line is about to open, as far as the line stays visible. Must be called
+ * before the content opens. Returns a function that ends this early.
  */
 export function revealUnfolding(
   scroller: HTMLElement,
@@ -27,17 +27,17 @@ export function revealUnfolding(
 ): () => void {
   const row = line.closest('[data-row-key]');
   if (!row) return () => {};
-  const folded = heightsAround(line, row);
+  const closed = heightsAround(line, row);
   const stop = drawing.subscribe(() => {
     if (!line.isConnected) return;
     const { above, below } = heightsAround(line, row);
     const distance = unfoldedDistance(sightOf(scroller), line.getBoundingClientRect(), {
-      above: above - folded.above,
-      below: below - folded.below,
+      above: above - closed.above,
+      below: below - closed.below,
     });
     if (distance > 0) scrollBy(distance);
   });
-  const timer = setTimeout(stop, UNFOLDING_MS);
+  const timer = setTimeout(stop, OPENING_MS);
   return () => {
     clearTimeout(timer);
     stop();

@@ -3,20 +3,26 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 
 export type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
 
-/** Edges, time and buttons of a row. */
-const HEIGHT_AROUND_WORDS = 60;
+/** The height of a row's margins, time and buttons. */
+const HEIGHT_WITHOUT_TEXT = 60;
 const CHARACTERS_PER_PIXEL = 3;
-/** Long prompts show only their beginning. */
-const HIGHEST_PROMPT = 290;
+/** The height of a collapsed prompt. Long prompts are collapsed at first. */
+const MAX_PROMPT_HEIGHT = 290;
 
-/** Before a row is measured. Where rows are thought too low, more of them are drawn than fit in sight. */
+/**
+ * Estimates the height of a row that wasn't measured yet. If the estimate is too low, more rows are rendered than
+ * necessary.
+ */
 export function guessHeight(row: TranscriptRow): number {
   const words = (row.type === 'ai' && row.answerText?.text) || row.content;
-  const height = HEIGHT_AROUND_WORDS + Math.round(words.length / CHARACTERS_PER_PIXEL);
-  return row.type === 'user' ? Math.min(height, HIGHEST_PROMPT) : height;
+  const height = HEIGHT_WITHOUT_TEXT + Math.round(words.length / CHARACTERS_PER_PIXEL);
+  return row.type === 'user' ? Math.min(height, MAX_PROMPT_HEIGHT) : height;
 }
 
-/** Whether a row on this side was on the page before, past those that come with it. */
+/**
+ * Returns whether the next rows on this side were already on the page. Rows that were added together with this one are
+ * skipped.
+ */
 function hasKnownRow(
   row: HTMLElement,
   side: 'previousElementSibling' | 'nextElementSibling',
@@ -24,16 +30,16 @@ function hasKnownRow(
 ): boolean {
   const next = row[side];
   if (!(next instanceof HTMLElement)) return false;
-  // Far from the others stands one that is kept for the focus.
+  // A row that isn't adjacent is on the page only because it has the focus.
   const isBeside = Math.abs(Number(next.dataset.index) - Number(row.dataset.index)) === 1;
   return isBeside && (known.has(next) || hasKnownRow(next, side, known));
 }
 
-/** Measures rows, and tells whether the transcript has to move with a height that has changed. */
+/** Measures rows, and decides whether the transcript has to scroll when a row's height changes. */
 export function createRowHeights() {
   const measured = new WeakSet<HTMLElement>();
   let isFirstMeasure = false;
-  /** It has come onto the page above those that were there. */
+  /** Whether the measured row was added above rows that were already on the page. */
   let isAbove = false;
   return {
     measure(
@@ -41,7 +47,7 @@ export function createRowHeights() {
       entry: ResizeObserverEntry | undefined,
       virtualizer: RowVirtualizer,
     ): number {
-      // A hidden row has no height, but will have one again.
+      // Hidden rows have no height, so the last known or estimated height is used.
       if (virtualizer.scrollElement?.clientHeight === 0) {
         const index = Number(row.dataset.index);
         return (
@@ -53,7 +59,7 @@ export function createRowHeights() {
         isFirstMeasure &&
         hasKnownRow(row, 'nextElementSibling', measured) &&
         !hasKnownRow(row, 'previousElementSibling', measured);
-      // Only then: those that come with it are measured in the same task.
+      // Waits until the end of this task, in which all rows that were added together are measured.
       if (entry && isFirstMeasure) {
         queueMicrotask(() => {
           measured.add(row);
@@ -64,9 +70,9 @@ export function createRowHeights() {
       return measureElement(row, entry, virtualizer);
     },
     /**
-     * By itself the virtualizer lets go of the reader's line while one scrolls up. A row that has
-     * just come onto the page above others keeps its lower end in place, since one comes from
-     * there; later on it grows at its lower end, below the line.
+     * Returns whether the transcript must scroll by the difference, so that the visible text stays in place. The
+     * virtualizer's own rule doesn't do this while the user scrolls up. If a row was just added above others, its lower
+     * end stays in place, because the user comes from there.
      */
     movesTranscript(
       { start, end }: { start: number; end: number },
@@ -74,7 +80,7 @@ export function createRowHeights() {
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // Whoever is at the beginning stays there.
+      // At the very beginning of the transcript, the first row stays in view.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

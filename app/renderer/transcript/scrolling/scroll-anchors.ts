@@ -1,20 +1,20 @@
 import type { VirtualItem } from '@tanstack/react-virtual';
 
-/** Where somebody stopped reading a conversation. */
+/** The position at which a user has stopped reading a conversation. */
 export interface ScrollAnchorSnapshot {
-  /** The first row in sight. */
+  /** The key of the first visible row. */
   anchorRowKey: string;
-  /** How far below the upper edge it began; less than 0 when it began above. */
+  /** How far below the top of the view this row began. Negative if it began above. */
   anchorViewportTop: number;
-  /** The latest row, if it was whole and its end in sight. */
+  /** The key of the latest row, if the transcript was at its end and no answer was being written. */
   endRowKey: string | null;
-  /** The heights that were measured, so that the rows need not be measured again. */
+  /** The measured heights of the rows, so that they don't have to be measured again. */
   rows: VirtualItem<string>[];
 }
 
-const MOST_HELD = 50;
+const MAX_SNAPSHOTS = 50;
 
-/** The latest one last. */
+/** Sorted by time, the latest position last. */
 const snapshots = new Map<string, ScrollAnchorSnapshot>();
 
 const keyOf = (viewerId: string | null, conversationId: string | null) =>
@@ -30,7 +30,7 @@ export function storeScrollAnchor(
   snapshots.delete(key);
   snapshots.set(key, snapshot);
   const [oldest] = snapshots.keys();
-  if (snapshots.size > MOST_HELD && oldest !== undefined) snapshots.delete(oldest);
+  if (snapshots.size > MAX_SNAPSHOTS && oldest !== undefined) snapshots.delete(oldest);
 }
 
 export function readScrollAnchor(

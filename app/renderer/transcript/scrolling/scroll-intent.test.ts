@@ -4,7 +4,7 @@ import { followScrollIntent } from './scroll-intent';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('lets the user turn back from the end while the transcript still arrives there', () => {
+it('stops following the end if the user scrolls up while the transcript is still scrolling there', () => {
   const frames: (() => void)[] = [];
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => frames.push(run));
   const memory = { read: () => null, store: () => {}, forget: () => {} };

@@ -2,7 +2,7 @@ import type { ChatViewport } from './chat-viewport';
 import { revealUnfolding } from './reveal-unfolding';
 import { isAtEnd } from './scroll-rules';
 
-/** Keys that lead back into what was said, and those that take over a movement under way. */
+/** The keys that scroll up, and all keys that interrupt an automatic scroll movement. */
 const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'Home', 'PageUp', 'Shift+ ']);
 const SCROLL_KEYS: ReadonlySet<string> = new Set([
   ...UPWARD_KEYS,
@@ -34,30 +34,33 @@ export function keyIntent(
 
 const EDITABLE = 'input, select, textarea, [contenteditable]:not([contenteditable="false"])';
 const DISCLOSURE = '[aria-expanded]';
-const JUMP = 'a[href^="#"]';
+const ANCHOR_LINK = 'a[href^="#"]';
 const CONTROL = 'a, button';
 
-/** The keys move the transcript when the focus is in it, or nowhere. */
+/** Returns whether a key is meant for the transcript. The focus must be in the transcript, or nowhere. */
 function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: KeyboardEvent) {
   if (defaultPrevented || !(target instanceof Element) || target.closest(EDITABLE)) return false;
   return target === document.body || scroller.contains(target);
 }
 
 /**
- * Hears what the user does with the transcript: whoever scrolls up, unfolds something or goes to it
- * by the tab key wants to read, and whoever returns to the end wants to follow it.
+ * Watches how the user moves in the transcript. Scrolling up, opening something, or moving the focus with the tab key
+ * stops following the end. Returning to the end starts it again.
  */
 export function followScrollIntent(
   scroller: HTMLElement,
   viewport: ChatViewport,
-  /** Older messages may be wanted. */
+  /** Called when older messages may be needed. */
   onApproachTop: () => void,
 ): () => void {
   const listeners = new AbortController();
   const passive = { passive: true, signal: listeners.signal };
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
-  /** The transcript's own last step to the end is told after the user has turned back from there. */
+  /**
+   * Set for one frame after the user has scrolled up. The event of the transcript's own last movement to the end may
+   * arrive only then, and must be ignored.
+   */
   let isTurningBack = false;
   const act = (intent: ScrollIntent) => {
     if (!intent || !isReady()) return;
@@ -69,19 +72,19 @@ export function followScrollIntent(
     if (intent === 'up') onApproachTop();
   };
   let endUnfolding = () => {};
-  const toggle = (line: Element) => {
+  const watchToggle = (line: Element) => {
     if (!isReady()) return;
     act('stay');
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = revealUnfolding(scroller, line, viewport, (distance) => {
-      // Whoever comes to the end by this still reads.
+      // The user is still reading, even if this movement reaches the end.
       act('stay');
       viewport.scrollBy(distance);
     });
   };
   let previousTop = scroller.scrollTop;
-  /** The pointer holds the scrollbar, or a finger the text. */
+  /** Whether the user is dragging the scrollbar, or the text with a finger. */
   let isDragging = false;
   let isTabbing = false;
 
@@ -114,8 +117,8 @@ export function followScrollIntent(
     ({ target }) => {
       if (!(target instanceof Element)) return;
       const line = target.closest(DISCLOSURE);
-      if (line) toggle(line);
-      else if (target.closest(JUMP)) act('stay');
+      if (line) watchToggle(line);
+      else if (target.closest(ANCHOR_LINK)) act('stay');
     },
     capture,
   );
@@ -126,7 +129,7 @@ export function followScrollIntent(
       if (!isKeyForTranscript(scroller, event)) return;
       const isPress = event.key === 'Enter' || event.key === ' ';
       const line = isPress && (event.target as Element).closest(DISCLOSURE);
-      if (line) toggle(line);
+      if (line) watchToggle(line);
       else act(keyIntent(event, viewport.isMoving));
     },
     capture,
@@ -134,7 +137,7 @@ export function followScrollIntent(
   scroller.addEventListener(
     'focusin',
     ({ target }) => {
-      // Else the end would carry it away.
+      // Otherwise, the transcript would follow its end, and the focused element would leave the view.
       const isField = (target as Element).matches(EDITABLE);
       if (isField || (isTabbing && target !== scroller)) act('stay');
     },
@@ -145,7 +148,8 @@ export function followScrollIntent(
     (event) => {
       const { key, shiftKey, altKey, metaKey } = event;
       if (shiftKey || altKey || metaKey || !isKeyForTranscript(scroller, event)) return;
-      // The browser's own way there is long, and ends where rows are measured.
+      // The browser would scroll through all rows, and stop too early because their heights change when they are
+      // measured.
       if (key === 'Home') viewport.scrollBy(-scroller.scrollTop);
       else if (key === 'End') viewport.followLatest();
       else return;

@@ -6,9 +6,12 @@ it.each([
   [200, 72],
   [600, 120],
   [2000, 180],
-])('reads at a fifth of the height, within limits: %i', (height, line) => {
-  expect(readingLineOffset(height)).toBe(line);
-});
+])(
+  'in a view with a height of %i pixels, the active row is %i pixels below the top',
+  (height, line) => {
+    expect(readingLineOffset(height)).toBe(line);
+  },
+);
 
 it.each([
   ['in sight', { top: 130, bottom: 150 }, 0],
@@ -25,8 +28,8 @@ it.each([
   ['under a line at the upper edge', 110, { above: 0, below: 2000 }, 0],
   ['above its line, which has left the view', 700, { above: 40, below: 0 }, 44],
   ['a long text above its line', 2000, { above: 1700, below: 0 }, 0],
-  ['nothing', 690, { above: 0, below: 0 }, 0],
-])('scrolls to what was unfolded that is %s', (_what, top, grown, distance) => {
+  ['empty', 690, { above: 0, below: 0 }, 0],
+])('scrolls by the right distance if the opened content is %s', (_what, top, grown, distance) => {
   const line = { top, bottom: top + 20 };
   expect(unfoldedDistance({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
 });
@@ -36,9 +39,12 @@ it.each([
   [{ deltaX: 0, deltaY: -2 }, 'up', 'up'],
   [{ deltaX: 9, deltaY: -9 }, null, null],
   [{ deltaX: 0, deltaY: 5 }, null, 'stay'],
-])('reads the wheel %o', (wheel, atRest, whileMoving) => {
-  expect([wheelIntent(wheel, false), wheelIntent(wheel, true)]).toEqual([atRest, whileMoving]);
-});
+])(
+  'for the wheel event %o, returns the intent %j, or %j during an automatic movement',
+  (wheel, atRest, whileMoving) => {
+    expect([wheelIntent(wheel, false), wheelIntent(wheel, true)]).toEqual([atRest, whileMoving]);
+  },
+);
 
 it.each([
   ['PageUp', false, 'up', 'up'],
@@ -46,7 +52,10 @@ it.each([
   [' ', false, null, 'stay'],
   ['End', false, null, 'stay'],
   ['a', false, null, null],
-])('reads the key "%s", with shift: %s', (key, shiftKey, atRest, whileMoving) => {
-  const pressed = { key, shiftKey };
-  expect([keyIntent(pressed, false), keyIntent(pressed, true)]).toEqual([atRest, whileMoving]);
-});
+])(
+  'for the key "%s" with shift: %s, returns the intent %j, or %j during an automatic movement',
+  (key, shiftKey, atRest, whileMoving) => {
+    const pressed = { key, shiftKey };
+    expect([keyIntent(pressed, false), keyIntent(pressed, true)]).toEqual([atRest, whileMoving]);
+  },
+);

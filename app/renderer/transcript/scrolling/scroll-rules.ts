@@ -6,12 +6,12 @@ export interface ScrollMetrics {
   clientHeight: number;
 }
 
-/** Nearer to the end than this, one is at it. */
+/** The distance from the end, in pixels, up to which the transcript counts as being at its end. */
 export const END_TOLERANCE = 4;
 const LATEST_BUTTON_DISTANCE = 24;
-const LONG_TRANSCRIPT = 1.2;
+const MIN_LONG_RATIO = 1.2;
 const NEAR_TOP = 200;
-const SIGHT_MARGIN = 24;
+const VIEW_MARGIN = 24;
 
 export const distanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: ScrollMetrics) =>
   scrollHeight - clientHeight - scrollTop;
@@ -20,11 +20,11 @@ export const isAtEnd = (metrics: ScrollMetrics) => distanceFromEnd(metrics) <= E
 
 export const isNearTop = ({ scrollTop }: ScrollMetrics) => scrollTop < NEAR_TOP;
 
-/** Nothing can be scrolled, though the transcript is on screen. */
+/** Returns whether a visible transcript is too short to scroll. */
 export const isShort = ({ scrollHeight, clientHeight }: ScrollMetrics) =>
   clientHeight > 0 && scrollHeight - clientHeight <= 1;
 
-/** The height at which one reads: the row there is the current one. */
+/** Returns how far below the top of the view users are assumed to read. The row there is the active one. */
 export const readingLineOffset = (clientHeight: number) =>
   Math.min(180, Math.max(72, 0.2 * clientHeight));
 
@@ -36,7 +36,7 @@ export function scrollStateOf(
   return {
     activeSectionId,
     showLatestButton: !isFollowing && distanceFromEnd(metrics) > LATEST_BUTTON_DISTANCE,
-    isLong: metrics.scrollHeight > LONG_TRANSCRIPT * metrics.clientHeight,
+    isLong: metrics.scrollHeight > MIN_LONG_RATIO * metrics.clientHeight,
   };
 }
 
@@ -45,22 +45,22 @@ export interface Extent {
   bottom: number;
 }
 
-/** Not too near the edges. */
-function wellInSight({ top, bottom }: Extent): Extent {
-  const margin = Math.min(SIGHT_MARGIN, (bottom - top) / 4);
+/** Returns the view without a margin at its upper and lower edge. */
+function removeMargin({ top, bottom }: Extent): Extent {
+  const margin = Math.min(VIEW_MARGIN, (bottom - top) / 4);
   return { top: top + margin, bottom: bottom - margin };
 }
 
-/** How far to scroll for a found text to be in sight. */
+/** Returns how far to scroll to make a found text visible. */
 export function revealDistance(view: Extent, target: Extent): number {
-  const { top, bottom } = wellInSight(view);
+  const { top, bottom } = removeMargin(view);
   if (target.top < top) return target.top - top;
   return target.bottom > bottom ? target.bottom - bottom : 0;
 }
 
 /**
- * How far to scroll for what a line has unfolded to be in sight, by how much higher it has become
- * above and below the line. It is never read from its end.
+ * Returns how far to scroll to show the content that a click on a line has opened. `above` and `below` are the heights
+ * that this has added on each side of the line. The beginning of the content stays visible.
  */
 export function unfoldedDistance(
   view: Extent,
@@ -68,10 +68,10 @@ export function unfoldedDistance(
   { above, below }: { above: number; below: number },
 ): number {
   if (above <= 0 && below <= 0) return 0;
-  const { top, bottom } = wellInSight(view);
+  const { top, bottom } = removeMargin(view);
   const begins = line.top - Math.max(0, above);
   const ends = line.bottom + Math.max(0, below);
-  // A long text above its line is read on where it was cut.
+  // If a long text was opened above its line, the user continues reading where the text was cut off.
   if (above > 0 && ends - begins > bottom - top) return 0;
   return Math.max(0, Math.min(ends - bottom, begins - top));
 }

@@ -2,7 +2,7 @@ import { Button } from '../../kit';
 import './search-history-bar.css';
 import type { SearchHistory } from './use-search-history-window';
 
-/** Says that an earlier part of the conversation is on screen, and leads on from there. */
+/** Tells the user that an earlier part of the conversation is shown, and has buttons for other parts. */
 export function SearchHistoryBar({ history }: { history: SearchHistory }) {
   const { window, loading, error } = history;
   if (!window && !loading && !error) return null;

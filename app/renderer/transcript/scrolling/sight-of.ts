@@ -2,7 +2,7 @@ import type { Extent } from './scroll-rules';
 
 const pixels = (length: string) => Number.parseFloat(length) || 0;
 
-/** What of a scroller is in sight: its text goes on behind what stands over its ends. */
+/** Returns the visible part of a scroll container, without the areas that are covered by elements at its ends. */
 export function sightOf(scroller: HTMLElement): Extent {
   const { top, bottom } = scroller.getBoundingClientRect();
   const { scrollPaddingTop, scrollPaddingBottom } = getComputedStyle(scroller);

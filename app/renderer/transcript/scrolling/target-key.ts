@@ -1,4 +1,4 @@
 import { createContext } from 'react';
 
-/** What was looked for is outlined for a moment: a row, or a prompt that stands in one. */
+/** The key of the row or prompt that the user has searched for. It is highlighted for a moment. */
 export const TargetKeyContext = createContext<string | null>(null);

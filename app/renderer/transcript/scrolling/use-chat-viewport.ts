@@ -10,7 +10,7 @@ import { followScrollIntent } from './scroll-intent';
 export interface ChatViewportInputs {
   /** Null while a new chat has no conversation yet. */
   conversationId: string | null;
-  /** Whose reading position it is. */
+  /** Identifies the user whose reading position is stored. */
   viewportScopeId: string;
   messages: readonly TranscriptRow[];
   isLoadingConversation: boolean;
@@ -23,7 +23,10 @@ export interface ChatViewportInputs {
 export const useViewportReady = ({ ready }: ChatViewport): boolean =>
   useSyncExternalStore(ready.subscribe, ready.getSnapshot);
 
-/** Where a chat's transcript stands on screen. A page shows one conversation all its life. */
+/**
+ * Manages the scroll position of a chat's transcript. The conversation must stay the same while the component is
+ * mounted.
+ */
 export function useChatViewport(inputs: ChatViewportInputs) {
   const { conversationId, messages, isLoadingConversation, hasCachedConversation } = inputs;
   const messagesContainerRef = useRef<HTMLElement>(null);
@@ -81,7 +84,7 @@ export function useChatViewport(inputs: ChatViewportInputs) {
   }, [viewport, older]);
 
   return {
-    /** The scroller, whose class is `chat-thread-scroll`, and what it scrolls. */
+    /** The scroll container, which has the class `chat-thread-scroll`, and the content in it. */
     messagesContainerRef,
     chatThreadRef,
     viewport,

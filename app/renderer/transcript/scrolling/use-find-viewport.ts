@@ -11,16 +11,19 @@ import { sightOf } from './sight-of';
 import type { SearchHistory } from './use-search-history-window';
 
 interface FindInputs {
-  /** Those that are shown. */
+  /** The rows that are shown. */
   rows: readonly TranscriptRow[];
-  /** The same, unless an old part is shown. */
+  /** The latest rows. They are the same as `rows`, unless an earlier part of the conversation is shown. */
   liveRows: readonly TranscriptRow[];
   history: Pick<SearchHistory, 'leaveFor'>;
   loadWhole(ending: AbortSignal): Promise<boolean>;
   thread: Pick<ConversationThreadStore, 'readState' | 'subscribe'>;
 }
 
-/** The rows on the page by their keys: looking for each by itself takes long in a long transcript. */
+/**
+ * Returns the elements of the rendered rows by their keys. Searching for each element separately would be slow in a
+ * long transcript.
+ */
 const rowElements = (scroller: HTMLElement | null) =>
   new Map(
     [...(scroller?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [])].map((element) => [
@@ -29,8 +32,8 @@ const rowElements = (scroller: HTMLElement | null) =>
     ]),
   );
 
-/** The long prompt of which only the beginning is shown, without this place in it. */
-function foldOver(range: Range): Element | null {
+/** Returns the collapsed prompt that hides a found text, or null if nothing hides it. */
+function findCollapsedPrompt(range: Range): Element | null {
   const prompt = range.startContainer.parentElement?.closest(
     '.chat-user-message-content--collapsed',
   );
@@ -38,14 +41,14 @@ function foldOver(range: Range): Element | null {
   return prompt && range.getBoundingClientRect().bottom > end ? prompt : null;
 }
 
-/** What is only in the old part that is shown is older than all the rest that is loaded. */
-function rowsOfChat({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
+/** Combines the shown rows with the latest ones. Rows that are only in the shown part are older than all others. */
+function combineRows({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
   if (rows === liveRows) return rows;
   const live = new Set(liveRows.map(({ rowId }) => rowId));
   return [...rows.filter(({ rowId }) => !live.has(rowId)), ...liveRows];
 }
 
-/** How "Find in chat" reaches all that was said, wherever it stands. */
+/** Lets “Find in chat” search the whole conversation, including rows that aren't rendered. */
 export function useFindViewport(
   viewport: ChatViewport,
   messagesContainerRef: RefObject<HTMLElement | null>,
@@ -60,15 +63,16 @@ export function useFindViewport(
           if (!scroller) return;
           viewport.scrollBy(revealDistance(sightOf(scroller), range.getBoundingClientRect()));
         };
-        const fold = foldOver(range);
-        if (!fold) {
+        const collapsedPrompt = findCollapsedPrompt(range);
+        if (!collapsedPrompt) {
           reveal();
           return;
         }
-        // It unfolds at once, but not while the page is still being drawn.
+        // Waits until React has finished rendering. Only then can the prompt expand immediately.
         queueMicrotask(() => {
-          fold.dispatchEvent(new Event('beforematch'));
-          // In the next frame the rows still hold the reader's place against what has grown.
+          collapsedPrompt.dispatchEvent(new Event('beforematch'));
+          // Waits for a second frame, because in the first one, the rows still compensate for the height that the
+          // prompt has gained.
           requestAnimationFrame(() => requestAnimationFrame(reveal));
         });
       },
@@ -77,7 +81,7 @@ export function useFindViewport(
           const elements = rowElements(messagesContainerRef.current);
           const state = latest().thread.readState();
           const countIn = countInRows(text);
-          return rowsOfChat(latest()).map((row) => ({
+          return combineRows(latest()).map((row) => ({
             key: row.rowId,
             count: countIn(withNewestWords(row, state)),
             element: elements.get(row.rowId),
@@ -94,7 +98,7 @@ export function useFindViewport(
             viewport.drawing.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
-          // The words of an answer are shown one by one, and the beginning of a long one bit by bit.
+          // The text of an answer appears gradually, without new rows.
           const words = new MutationObserver(listener);
           const shown = {
             childList: true,

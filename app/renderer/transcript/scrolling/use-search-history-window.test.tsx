@@ -17,7 +17,7 @@ const applySearchWindow = vi.fn();
 const exitSearchWindow = vi.fn();
 const messages = plainRows(0, 10);
 
-/** Answers in the order that a test wants, whatever was asked first. */
+/** The requests so far. Tests can respond to them in any order. */
 let answers: { messageId: string; signal?: AbortSignal; give(): void; fail(): void }[];
 
 beforeEach(() => {
@@ -56,7 +56,7 @@ const open = (window: SearchWindow | null = null) =>
     }),
   );
 
-it('shows the messages around the one asked for last, and marks it for a moment', async () => {
+it('shows the messages around the one that was requested last, and highlights it for a moment', async () => {
   vi.useFakeTimers();
   const { result } = open();
   act(() => setSearchTarget('c1', 'message-2'));
@@ -74,7 +74,7 @@ it('shows the messages around the one asked for last, and marks it for a moment'
   expect(result.current.targetKey).toBeNull();
 });
 
-it('pages from the edges of what it shows, and says when a message is gone', async () => {
+it('loads messages before and after the shown part, and reports a message that no longer exists', async () => {
   const { result } = open(searchWindow);
   act(() => result.current.older());
   act(() => result.current.newer());
@@ -86,7 +86,7 @@ it('pages from the edges of what it shows, and says when a message is gone', asy
   expect(result.current.error).toBe('This message is no longer available.');
 });
 
-it('follows the link to a prompt, and returns to the latest messages', async () => {
+it('shows the prompt that a link names, and returns to the latest messages', async () => {
   const { result } = open();
   act(() => navigateTo('/chat/other?prompt=message-6'));
   expect(getSearchTarget()).toBeNull();

@@ -29,7 +29,7 @@ interface Highlight {
 interface HistoryState {
   loading: boolean;
   error: string | null;
-  /** The message that was asked for last. */
+  /** The message that was requested last. */
   highlight: Highlight | null;
 }
 
@@ -37,23 +37,26 @@ const LIVE: HistoryState = { loading: false, error: null, highlight: null };
 
 export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   window: SearchWindow | null;
-  /** The row to be outlined for a moment. */
+  /** The key of the row or prompt that is highlighted for a moment. */
   targetKey: string | null;
   latest(): void;
-  /** Shows a row that is not in this part. */
+  /** Returns to the latest messages, and scrolls to a row that isn't in the shown part. */
   leaveFor(rowKey: string): void;
   older(): void;
   newer(): void;
 }
 
-/** Where the message stands: a prompt can do so in an answer. */
-const keyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
+/** Returns the key of the row or prompt with this message. A prompt can be part of an answer's row. */
+const findKeyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
   rows
     .flatMap((row) => (row.type === 'ai' ? [row, ...promptsIn(row)] : promptsIn(row)))
     .find((row) => row.messageId === id || (row.type === 'user' && row.clientMessageId === id))
     ?.rowId;
 
-/** A link to a prompt names it in the address, which then asks for it as a search does. */
+/**
+ * If the address of the window names a prompt, requests this prompt like a search result. Returns a function that
+ * removes the prompt from the address.
+ */
 function useRouteTarget(conversationId: string | null) {
   const routeTarget = useRef<string | null>(null);
   useEffect(() => {
@@ -81,7 +84,7 @@ function useRouteTarget(conversationId: string | null) {
   }, [conversationId]);
 }
 
-/** Shows the part of a conversation around a message that a search or a link names. */
+/** Shows the part of a conversation around the message that a search result or a link names. */
 export function useSearchHistoryWindow({
   conversationId,
   thread,
@@ -92,12 +95,12 @@ export function useSearchHistoryWindow({
   thread: Pick<ConversationThreadStore, 'messages' | 'applySearchWindow' | 'exitSearchWindow'> & {
     state: { searchWindow: SearchWindow | null };
   };
-  /** Not before the conversation itself is there. */
+  /** Whether the conversation itself has been loaded. */
   isEnabled: boolean;
   viewport: Pick<ChatViewport, 'followLatest' | 'navigateToSection' | 'expectSection'>;
 }): SearchHistory {
   const [{ loading, error, highlight }, setHistory] = useState(LIVE);
-  /** Only the latest request may change anything. */
+  /** The latest request. Responses to earlier ones are ignored. */
   const request = useRef<AbortController>(null);
   const target = useSearchTarget(conversationId);
   const leaveRouteTarget = useRouteTarget(conversationId);
@@ -150,7 +153,7 @@ export function useSearchHistoryWindow({
     if (hasTarget) return leave;
   }, [hasTarget, leave]);
 
-  const targetKey = (highlight && keyOfMessage(messages, highlight.messageId)) ?? null;
+  const targetKey = (highlight && findKeyOfMessage(messages, highlight.messageId)) ?? null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: must also scroll when the same message is requested again
   useEffect(() => {
     if (targetKey) navigateToSection(targetKey);

@@ -15,7 +15,7 @@ import '../../../styles/index.css';
 import './page.css';
 import { plainRow, plainRows } from './plain-rows';
 
-const PAGE_OF_HISTORY = 20;
+const HISTORY_PAGE_SIZE = 20;
 
 const textOf = (row: TranscriptRow) => (row.type === 'notice' ? '' : row.content);
 
@@ -92,7 +92,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
   );
 }
 
-/** What happens in a chat, at once, to be called from outside: `transcript.grow()`. */
+/** Shows a sample chat. Tests call functions such as `transcript.grow()` to change it. */
 function Page() {
   const count = Number(new URLSearchParams(location.search).get('rows') ?? 1000);
   const [rows, setRows] = useState(() => plainRows(10_000, 10_000 + count));
@@ -103,7 +103,7 @@ function Page() {
     setHistory((pages) => pages - 1);
     setRows((current) => {
       const first = Number(current[0]?.rowId.slice(4));
-      return [...plainRows(first - PAGE_OF_HISTORY, first), ...current];
+      return [...plainRows(first - HISTORY_PAGE_SIZE, first), ...current];
     });
   }, []);
   useEffect(() => {
@@ -114,7 +114,7 @@ function Page() {
         setOpen: (open: boolean) => flushSync(() => setOpen(open)),
         setFieldHeight: (height: number) => flushSync(() => setFieldHeight(height)),
         setHistory: (pages: number) => flushSync(() => setHistory(pages)),
-        /** The latest row, or another one. */
+        /** Adds text to the latest row, or to the one with this key. */
         grow: (key?: string) =>
           setRowsNow((current) => {
             const grown = key ?? current.at(-1)?.rowId;

@@ -2,11 +2,11 @@ import type { TranscriptRow } from '../../../conversation/rows/transcript-row';
 
 const WORDS = 'The notes wait in a queue on this computer and are sent when the connection is back';
 
-/** Every row has another height, and always the same one. */
+/** Returns a text whose length depends on the index, so that the rows have different heights. */
 const plainText = (index: number) =>
   Array.from({ length: 1 + ((index * 7) % 23) }, (_, n) => `${WORDS}, ${index}.${n}.`).join(' ');
 
-/** Prompts and answers in turn, as a chat has them. */
+/** Returns a prompt for an even index, and an answer for an odd one. */
 export function plainRow(index: number): TranscriptRow {
   const row = {
     rowId: `row-${index}`,
