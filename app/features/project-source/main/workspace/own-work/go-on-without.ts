@@ -18,14 +18,9 @@ import { putSubmoduleBack } from '../worktrees/submodule-at-commit';
 import { findOwnCommits } from './own-commits';
 
 /** How a chat goes on without the commits of its user up to this one, on his branch as it is now. */
-const rebaseArgs = (branch: string, last: string) => [
-  'rebase',
-  '--onto',
-  branch,
-  last.slice(0, 10),
-  '--autostash',
-  '--rebase-merges',
-];
+function rebaseArgs(branch: string, last: string): string[] {
+  return ['rebase', '--onto', branch, last.slice(0, 10), '--autostash', '--rebase-merges'];
+}
 export const rebaseWithout = (branch: string, last: string): string =>
   ['git', ...rebaseArgs(branch, last)].join(' ');
 

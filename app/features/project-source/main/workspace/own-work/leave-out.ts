@@ -11,10 +11,9 @@ import {
 } from '../worktrees/file-versions';
 import { type PutAside, putAside } from '../worktrees/put-aside';
 import { isSubmodule, putSubmoduleBack } from '../worktrees/submodule-at-commit';
-import type { OwnFile } from './own-files';
+import { isGone, type OwnFile } from './own-files';
 
 const KEPT = 'Files that were left out of a chat’s work';
-const isGone = (version = '') => /^0+ /.test(version);
 
 /** Those of which the project's folder no longer has the same. */
 async function listLost(worktree: string, head: string, own: FileVersions): Promise<string[]> {

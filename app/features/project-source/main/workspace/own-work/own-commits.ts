@@ -179,12 +179,8 @@ async function withoutBranch(
   return withoutSame(checkout, open, [branch]);
 }
 
-interface TakenBack {
-  /** His own, which may be another one than that on which the chat began. */
-  branch: string;
-  commits: ReadonlySet<UnsentCommit>;
-  /** The newest of them; undefined where the chat has put work of its own before or into them. */
-  last?: string;
+interface TakenBack extends Pick<OwnCommits, 'branch' | 'lastTakenBack'> {
+  takenBack: ReadonlySet<UnsentCommit>;
 }
 
 /** Of his commits with which the chat began, what neither his branch nor his folder has any more. */
@@ -193,7 +189,7 @@ async function findTakenBack(
   base: string,
   begun: readonly UnsentCommit[],
   { commits, before }: Unsent,
-  { isHis, isOfChat }: Pick<Awaited<ReturnType<typeof readMakers>>, 'isHis' | 'isOfChat'>,
+  { isHis, isOfChat }: Awaited<ReturnType<typeof readMakers>>,
 ): Promise<TakenBack> {
   const known = new Set(idsOf(before));
   const byAuthor = new Map(before.map(({ id, author }) => [author, id]));
@@ -215,12 +211,12 @@ async function findTakenBack(
     takenBack.length === missing.length &&
     (missing.length === 0 || (await isConfirmedByGit(runGit(find, checkout))));
   const branch = isOnBase ? base : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
-  const found = { branch, commits: new Set(takenBack) };
+  const found = { branch, takenBack: new Set(takenBack) };
   const [last] = takenBack;
   if (!branch || !last || !reachedFrom([last.id], commits).every(isHis)) return found;
   const changed = idsOf(takenBack).filter(isChanged);
   const isMixed = (await withoutSame(checkout, changed, idsOf(before).slice(0, 1))).length > 0;
-  return isMixed ? found : { ...found, last: last.id };
+  return isMixed ? found : { ...found, lastTakenBack: last.id };
 }
 
 /**
@@ -254,22 +250,16 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   if (!isOfChat) return { ...nothing, commits: his.map(asOwn), ...told };
 
   const base = findBase(checkout, nothing.branch, host);
-  const takenBack = await findTakenBack(checkout, base, his.filter(isBegun), unsent, makers);
+  const begun = his.filter(isBegun);
+  const { takenBack, ...place } = await findTakenBack(checkout, base, begun, unsent, makers);
   const [isOwn, isThere] = [new Set(open), new Set(commits)];
   const others = commits.filter((one) => !isOwn.has(one));
   const undone = before.filter((one) => !isThere.has(one));
   const files = await findCommittedFiles(checkout, idsOf(others), idsOf(undone));
   const withFiles = others.flatMap((one) => {
-    const own = files.get(one.id);
-    return own ? [{ ...asOwn(one), files: own }] : [];
+    const own = files.get(one.id) ?? [];
+    return own.length > 0 ? [{ ...asOwn(one), files: own }] : [];
   });
-  return {
-    branch: takenBack.branch,
-    commits: [
-      ...his.map((one) => ({ ...asOwn(one), isTakenBack: takenBack.commits.has(one) })),
-      ...withFiles,
-    ],
-    ...told,
-    lastTakenBack: takenBack.last,
-  };
+  const withState = his.map((one) => ({ ...asOwn(one), isTakenBack: takenBack.has(one) }));
+  return { ...place, ...told, commits: [...withState, ...withFiles] };
 }

@@ -13,7 +13,7 @@ import { digestLines, findContentsWithOnly } from './same-lines';
 import { findHost, tipsOf } from './sent-to';
 
 /** A version of a file that the chat has, committed or not. */
-type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'>;
+type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
 
 /** A file that would leave this computer with the chat's work, and is the user's own. */
 export interface OwnFile extends ChatFile {
@@ -32,17 +32,17 @@ const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
-const isGone = (version = ''): boolean => version.startsWith('000000 ');
+export const isGone = (version = ''): boolean => version.startsWith('000000 ');
 const hasText = (content: string): boolean =>
   /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
-function* ownInPieces<File extends ChatFile>(
-  files: readonly File[],
+function* ownInPieces(
+  files: readonly ChatFile[],
   { versions, added }: Carried,
   committed: readonly string[],
   undone: readonly Change[],
   ownContents: ReadonlySet<string>,
-): PausableWork<(File & OwnFile)[]> {
+): PausableWork<OwnFile[]> {
   const byContent = new Map<string, string>();
   for (const name of added) {
     yield;
@@ -69,7 +69,7 @@ function* ownInPieces<File extends ChatFile>(
     else written.set(name, origin);
     if (hasText(contentOf(version))) byContent.set(contentOf(version), origin);
   }
-  const own: (File & OwnFile)[] = [];
+  const own: OwnFile[] = [];
   for (const file of files) {
     yield;
     const { name, version, isNew } = file;
@@ -97,12 +97,12 @@ function* ownInPieces<File extends ChatFile>(
  * has changed. If a commit had it, it's the user's as long as the chat has no other changes to it than the user's. What the
  * user had committed counts like uncommitted changes if the agent has undone the commit.
  */
-async function listOwn<File extends ChatFile>(
+async function listOwn(
   worktree: string,
   undone: readonly string[],
-  listFiles: (carried: Carried) => Promise<readonly File[]>,
+  listFiles: (carried: Carried) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
-): Promise<(File & OwnFile)[]> {
+): Promise<OwnFile[]> {
   const carried = await readCarried(worktree);
   const { versions, added } = carried;
   if (versions.size + undone.length === 0) return [];
@@ -112,7 +112,7 @@ async function listOwn<File extends ChatFile>(
   const files = await listFiles(carried);
   const changes = await listChanges(worktree, undone);
   const undoneNames = new Set(changes.map(({ name }) => name));
-  const isEdited = ({ name, version }: File) =>
+  const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const edited = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undoneLines = await digestLines(worktree, edited, undone);
@@ -121,16 +121,17 @@ async function listOwn<File extends ChatFile>(
   return runWithPauses(ownInPieces(files, carried, committed, changes, ownContents));
 }
 
+async function listCommits(worktree: string, ...range: string[]): Promise<string[]> {
+  const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...range, '--'];
+  return (await runGit(list, worktree)).split('\n').filter(Boolean);
+}
+
 /** Of the user's commits with which a chat began, those that its agent has undone, and that nobody has sent. */
 async function listUndone(worktree: string): Promise<string[]> {
   const first = await readFirstCommit(worktree);
-  const list = async (...without: string[]) => {
-    const range = ['rev-list', '--ignore-missing', '--no-merges', '--max-count=1000', first];
-    const ids = await runGit([...range, '--not', 'HEAD', ...without, '--'], worktree);
-    return ids.split('\n').filter(Boolean);
-  };
-  if (!first || (await list()).length === 0) return [];
-  return list(...tipsOf(await findHost(worktree)));
+  const range = ['--no-merges', first, '--not', 'HEAD'];
+  if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
+  return listCommits(worktree, ...range, ...tipsOf(await findHost(worktree)));
 }
 
 function* openInPieces(
@@ -190,14 +191,10 @@ export async function findCommittedFiles(
   commits: readonly string[],
   undone: readonly string[],
 ): Promise<ReadonlyMap<string, readonly OwnFile[]>> {
-  const found = new Map<string, OwnFile[]>();
+  const found = new Map(commits.map((id): [string, OwnFile[]] => [id, []]));
   if (commits.length === 0) return found;
   const own = await listOwn(worktree, undone, () => listChanges(worktree, commits), commits);
-  for (const file of own) {
-    const files = found.get(file.commit);
-    if (files) files.push(file);
-    else found.set(file.commit, [file]);
-  }
+  for (const file of own) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
@@ -238,9 +235,8 @@ export async function findSentFiles(worktree: string) {
     `--remotes=${name}`,
     `refs/remotes/${name}/${branch}`,
   ]);
-  const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...tips];
-  const ids = await runGit([...list, ...(first ? [`^${first}`] : []), '--'], worktree);
-  const changes = await listChanges(worktree, ids.split('\n').filter(Boolean));
+  const commits = await listCommits(worktree, ...tips, ...(first ? [`^${first}`] : []));
+  const changes = await listChanges(worktree, commits);
   const [keys, newest] = await runWithPauses(sentFilesInPieces(changes));
   return ({ name, version, origin, isAdded, isReworked }: OwnFile, isCommitted: boolean) => {
     // If the chat still committed an older version of a new file, its work would conflict with the newer one.

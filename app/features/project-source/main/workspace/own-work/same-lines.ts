@@ -17,7 +17,6 @@ const PATCH =
     ' ',
   );
 const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
-const WITHOUT_PARENTS = ['--no-walk=unsorted', '--ignore-missing'];
 
 interface ChangedFile {
   /** The ID of the new content. */
@@ -67,7 +66,8 @@ async function readChanges(checkout: string, ...command: string[]): Promise<Chan
 
 async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
   if (ids.length === 0) return new Map();
-  return readChanges(checkout, ...LOG, ...WITHOUT_PARENTS, ...ids, '--', ...paths);
+  const options = ['--no-walk=unsorted', '--ignore-missing'];
+  return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
 /** Git gets no paths if there are too many for a command line, and then looks at all files. */
@@ -121,9 +121,6 @@ export async function withoutSame(
   }
 }
 
-const readUncommitted = (worktree: string, names: readonly string[]): Promise<Changes> =>
-  readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...pathsOf(names.map(readablePath)));
-
 /** Identifies the added and removed lines of each changed file, by the ID of its new content. */
 function* digestsInPieces(changes: Changes): PausableWork<[content: string, digests: string[]][]> {
   const files: [string, string[]][] = [];
@@ -145,9 +142,10 @@ async function digestFiles(
   commits?: readonly string[],
 ) {
   if (names.length === 0) return [];
+  const paths = pathsOf(names.map(readablePath));
   const changes = commits
-    ? await readCommits(worktree, commits, pathsOf(names.map(readablePath)))
-    : await readUncommitted(worktree, names);
+    ? await readCommits(worktree, commits, paths)
+    : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);
   return runWithPauses(digestsInPieces(changes));
 }
 

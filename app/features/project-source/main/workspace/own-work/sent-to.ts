@@ -46,11 +46,12 @@ export async function findHost(checkout: string, pushed = ''): Promise<Host> {
   // Whatever is no push may go to a repository that is yet to be made.
   const only = pushed && remotes.length === 1 ? remotes[0] : undefined;
   const target = find(followed) ?? find('origin') ?? only;
-  const isSame = find('origin')
-    ? ({ name, host }: (typeof remotes)[0]) =>
-        /^(?:origin|upstream)$/.test(name) && host && host === target?.host
-    : ({ value }: (typeof remotes)[0]) => parseGitHubRepositoryFullName(value) !== null;
-  const names = [target, ...remotes.filter(isSame)].flatMap((remote) => remote?.name ?? []);
+  const others = remotes.filter(({ name, value, host }) =>
+    find('origin')
+      ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host
+      : parseGitHubRepositoryFullName(value) !== null,
+  );
+  const names = [target, ...others].flatMap((remote) => remote?.name ?? []);
   return { remotes: [...new Set(names)], bases: readBranchBases(listing) };
 }
 

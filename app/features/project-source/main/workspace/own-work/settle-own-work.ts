@@ -20,20 +20,14 @@ export type IsSent = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, OwnFile>;
 
-interface Unsettled {
-  /** The user has to be asked about them. */
-  asked: OwnFiles;
-  /** He leaves them out in all chats of the project, as long as only he changes them. */
-  leftOut: OwnFiles;
-}
-
 /** Under what "Leave out" is remembered: new edits of a committed file are asked about again. */
 const rememberedAs = ({ isAdded, origin }: OwnFile): string =>
   isAdded ? partsOfOrigin(origin)[0] : origin;
 
 /** Returns files by their names as git has them. If only some files are committed, it leaves out all others. */
 async function findUnsettled(checkout: string, isSent: IsSent, committed?: readonly string[]) {
-  const nothing: Unsettled = { asked: new Map(), leftOut: new Map() };
+  const none: OwnFiles = new Map();
+  const nothing = { asked: none, leftOut: none };
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
   const agreed = await readAgreed(checkout);
@@ -104,17 +98,14 @@ export async function leaveOutAgain(checkout: string, isSent: IsSent, staged?: s
   return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
 }
 
-interface Settled {
-  /** What the user has to be asked first; null for nothing. */
-  question: OwnFilesQuestion | null;
-  /** What the user should know about the files that were left out; null if none were. */
-  note: string | null;
-}
-
-interface CommitExtent {
+interface Sending {
+  isSent: IsSent;
   /** Only these are committed. */
   staged?: readonly string[];
-  isSent: IsSent;
+  /** He has said yes to those that he was told of. */
+  sendsOwnCommits?: boolean;
+  /** The branch goes to where git pushes it, which need not be the origin. */
+  isPush?: boolean;
 }
 
 /** He is asked once: what goes along is agreed for this chat, and what he leaves out he leaves out in all. */
@@ -135,8 +126,8 @@ async function noteAnswer(checkout: string, files: readonly OwnFile[], takesAlon
 export async function settleOwnFiles(
   checkout: string,
   answer: OwnFilesAnswer | undefined,
-  { staged, isSent }: CommitExtent,
-): Promise<Settled> {
+  { staged, isSent }: Sending,
+): Promise<{ question: OwnFilesQuestion | null; note: string | null }> {
   const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
   const ownFiles = [...asked.keys()].map(readablePath);
   const named = new Set(answer?.names);
@@ -218,18 +209,10 @@ export function refuseTakenBack({ branch, commits, lastTakenBack }: OwnCommits):
       );
 }
 
-interface CommitsSettling {
-  isSent: IsSent;
-  /** He has said yes to those that he was told of. */
-  sendsOwnCommits?: boolean;
-  /** The branch goes to where git pushes it, which need not be the origin. */
-  isPush?: boolean;
-}
-
 /** Before work is sent: why the user's own commits keep it here; null where they may go along, or none do. */
 export async function settleOwnCommits(
   checkout: string,
-  { isSent, sendsOwnCommits, isPush }: CommitsSettling,
+  { isSent, sendsOwnCommits, isPush }: Sending,
 ): Promise<IpcFailure | null> {
   const found = await findUnaskedCommits(checkout, isSent, isPush);
   const { branch, commits, isHostEmpty, otherRemote, wasTold } = found;
@@ -266,7 +249,7 @@ export async function settleOwnCommits(
  */
 export async function assertNothingUnasked(
   checkout: string,
-  { isSending, ...extent }: CommitExtent & { isSending: boolean; isPush?: boolean },
+  { isSending, ...extent }: Sending & { isSending: boolean },
 ): Promise<void> {
   if (!isChatWorktree(checkout)) return;
   const { question } = await settleOwnFiles(checkout, undefined, extent);
