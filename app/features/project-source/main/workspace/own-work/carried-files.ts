@@ -72,14 +72,15 @@ export async function noteCarriedChanges(
   ]);
   const all = new Map([...versions, ...moved]);
   const list = ['ls-tree', '-z', '--name-only', '--full-tree', arrival.commit, '--'];
-  const paths = [...moved.keys()].map(readablePath);
+  const movedNames = [...moved.keys()];
+  const paths = movedNames.map(readablePath);
   const committed = new Set(paths.length > 0 ? await listOf(worktree, ...list, ...paths) : []);
-  const isNew = new Set([...added, ...[...moved.keys()].filter((name) => !committed.has(name))]);
+  const isNew = new Set([...added, ...movedNames.filter((name) => !committed.has(name))]);
   await write(worktree, { versions: all, added: isNew, leftOut: new Set() });
   const edited = files.filter((name) => !isNew.has(name));
   if (edited.length === 0) return;
   await arrival.whenThere;
-  await writeLines(worktree, await digestLines(worktree, edited));
+  await writeLines(worktree, await digestLines({ worktree, names: edited }));
 }
 
 export async function readCarried(worktree: string): Promise<Carried> {

@@ -151,7 +151,8 @@ export const forgetNotes = async (worktree: string): Promise<void> =>
 
 /** What a lost worktree has committed is no less the user's in the next one of its branch. */
 export async function moveNotes(from: string, to: string): Promise<void> {
-  const [source, target] = [await notesOf(from), await notesOf(to)];
+  const source = await notesOf(from);
+  const target = await notesOf(to);
   if (source === target || !readFileStatusSync(source)) return;
   await forgetNotes(to);
   await rename(source, target);

@@ -66,8 +66,13 @@ async function listUnsent(
   const log = await runGit([...list, ...tips, '--not', ...tipsOf(host), '--'], checkout, whole);
   return linesOf(log).map((line) => {
     const [id = '', parents = '', author = '', time, ...subject] = line.split('\t');
-    const parentIds = parents.split(' ').filter(Boolean);
-    return { id, parents: parentIds, author, time: Number(time), subject: subject.join('\t') };
+    return {
+      id,
+      parents: parents.split(' '),
+      author,
+      time: Number(time),
+      subject: subject.join('\t'),
+    };
   });
 }
 
@@ -179,10 +184,6 @@ async function withoutBranch(
   return withoutSame(checkout, open, [branch]);
 }
 
-interface TakenBack extends Pick<OwnCommits, 'branch' | 'lastTakenBack'> {
-  takenBack: ReadonlySet<UnsentCommit>;
-}
-
 /** Of his commits with which the chat began, what neither his branch nor his folder has any more. */
 async function findTakenBack(
   checkout: string,
@@ -190,7 +191,7 @@ async function findTakenBack(
   begun: readonly UnsentCommit[],
   { commits, before }: Unsent,
   { isHis, isOfChat }: Awaited<ReturnType<typeof readMakers>>,
-): Promise<TakenBack> {
+) {
   const known = new Set(idsOf(before));
   const byAuthor = new Map(before.map(({ id, author }) => [author, id]));
   // The agent may have put something into it; others came as he has amended them himself.
@@ -244,10 +245,14 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
     ...(await withoutSame(checkout, since, sent, made.slice(0, MOST_MADE))),
   ]);
   const his = open.filter(({ id }) => missing.has(id));
-  const asOwn = ({ id, subject }: UnsentCommit) => ({ id, subject, isTakenBack: false });
+  const toOwn = ({ id, subject }: UnsentCommit, isTakenBack = false) => ({
+    id,
+    subject,
+    isTakenBack,
+  });
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
   const told = { isHostEmpty, otherRemote };
-  if (!isOfChat) return { ...nothing, commits: his.map(asOwn), ...told };
+  if (!isOfChat) return { ...nothing, commits: his.map((one) => toOwn(one)), ...told };
 
   const base = findBase(checkout, nothing.branch, host);
   const begun = his.filter(isBegun);
@@ -258,8 +263,8 @@ export async function findOwnCommits(checkout: string, isPush = false): Promise<
   const files = await findCommittedFiles(checkout, idsOf(others), idsOf(undone));
   const withFiles = others.flatMap((one) => {
     const own = files.get(one.id) ?? [];
-    return own.length > 0 ? [{ ...asOwn(one), files: own }] : [];
+    return own.length > 0 ? [{ ...toOwn(one), files: own }] : [];
   });
-  const withState = his.map((one) => ({ ...asOwn(one), isTakenBack: takenBack.has(one) }));
+  const withState = his.map((one) => toOwn(one, takenBack.has(one)));
   return { ...place, ...told, commits: [...withState, ...withFiles] };
 }

@@ -115,9 +115,9 @@ async function listOwn(
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const edited = [...new Set(files.filter(isEdited).map(({ name }) => name))];
-  const undoneLines = await digestLines(worktree, edited, undone);
+  const undoneLines = await digestLines({ worktree, names: edited, commits: undone });
   const known = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
-  const ownContents = await findContentsWithOnly(known, worktree, edited, commits);
+  const ownContents = await findContentsWithOnly(known, { worktree, names: edited, commits });
   return runWithPauses(ownInPieces(files, carried, committed, changes, ownContents));
 }
 

@@ -135,12 +135,15 @@ function* digestsInPieces(changes: Changes): PausableWork<[content: string, dige
   return files;
 }
 
-/** Reads the changes to some files in a list of commits. Without a list, it reads the uncommitted changes. */
-async function digestFiles(
-  worktree: string,
-  names: readonly string[],
-  commits?: readonly string[],
-) {
+/** The changes to some files in a worktree. */
+interface FileChanges {
+  worktree: string;
+  names: readonly string[];
+  /** The commits with the changes. Without them, the uncommitted changes are meant. */
+  commits?: readonly string[];
+}
+
+async function digestFiles({ worktree, names, commits }: FileChanges) {
   if (names.length === 0) return [];
   const paths = pathsOf(names.map(readablePath));
   const changes = commits
@@ -150,16 +153,16 @@ async function digestFiles(
 }
 
 /** Returns digests of the lines that such changes add and remove. */
-export async function digestLines(...changes: Parameters<typeof digestFiles>): Promise<string[]> {
-  return (await digestFiles(...changes)).flatMap(([, digests]) => digests);
+export async function digestLines(changes: FileChanges): Promise<string[]> {
+  return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
 /** Returns the content IDs of files to which such changes add and remove only lines with these digests. */
 export async function findContentsWithOnly(
   known: ReadonlySet<string>,
-  ...changes: Parameters<typeof digestFiles>
+  changes: FileChanges,
 ): Promise<ReadonlySet<string>> {
-  const files = await digestFiles(...changes);
+  const files = await digestFiles(changes);
   return new Set(
     files.flatMap(([content, digests]) => (digests.every((one) => known.has(one)) ? content : [])),
   );
