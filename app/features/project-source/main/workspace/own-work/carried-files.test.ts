@@ -4,7 +4,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../../project-fixture';
 import { noteAgreed, readAgreed, readCarried } from '../own-work/carried-files';
 
-it('reads what was noted of very many files, whatever they are called', async () => {
+it('a chat’s records can contain thousands of files whose names look like parts of JSON', async () => {
   const folder = join(await makeFolder(onTestFinished), 'shop-vostrel-worktrees/chat');
   const notes = join(folder, '.git/vostrel-chats/chat');
   await mkdir(notes, { recursive: true });
@@ -22,7 +22,7 @@ it('reads what was noted of very many files, whatever they are called', async ()
   const agreed = files.map((file) => file.slice(0, 2).join('\n'));
   await noteAgreed(folder, agreed);
   expect([...(await readAgreed(folder))]).toEqual(agreed);
-  // Half of it would let the rest leave unasked.
+  // With an incomplete list, the user would not be asked about the missing files.
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
   await expect(readCarried(folder)).rejects.toThrow();
 });

@@ -10,150 +10,147 @@ import {
 } from '../../../../../../base/node/git';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 
-/** As long as git keeps what it knows of a worktree that is lost. */
-const KEPT_MS = 90 * 24 * 60 * 60 * 1000;
+/** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
+const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
 
-/**
- * Where an entry of each list ends: with a hexadecimal ID, and perhaps a number. In names, the character before a quote
- * is a backslash, and never a digit.
- */
-const ENDS = {
+/** Match a list's JSON text up to its last complete entry, which ends with a hexadecimal ID, and perhaps a number. */
+const COMPLETE_ENTRIES = {
+  // Quotes in file names don't match, because they follow a backslash.
   'carried-changes': /^.*[\da-f]"(?:,[0-3])?\],/s,
   'carried-lines': /^.*[\da-f]",/s,
   'agreed-changes': /^.*[\da-f]",/s,
 };
 
-type List = keyof typeof ENDS;
-type Note = List | 'first-commit';
+type ListName = keyof typeof COMPLETE_ENTRIES;
+type RecordName = ListName | 'first-commit';
 
-/** Earlier builds kept more there: logs, copies of the user's texts, and who had a file first. */
-const IS_NOTE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
+/** Matches the names of the files that are still used. Earlier versions of Vostrel stored others in the same folder. */
+const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
 
-/** A linked worktree has its git folder in the common one. */
-function sharedFolderOf(worktree: string): string {
+/** Returns the git folder that all worktrees of the repository share, even if this worktree is lost. */
+function getCommonGitFolder(worktree: string): string {
   const checkout = [worktree, projectOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
   const gitFolder = gitFolderOf(checkout) ?? join(worktree, '.git');
-  const above = dirname(gitFolder);
-  return basename(above) === 'worktrees' ? dirname(above) : gitFolder;
+  const parent = dirname(gitFolder);
+  return basename(parent) === 'worktrees' ? dirname(parent) : gitFolder;
 }
 
-async function tidy(common: string): Promise<void> {
-  const all = join(common, 'vostrel-chats');
+async function deleteUnused(commonFolder: string): Promise<void> {
+  const allRecords = join(commonFolder, 'vostrel-chats');
   const remove = (path: string) => rm(path, { recursive: true, force: true });
-  const worktrees = new Set(listLinkedWorktrees(common).map(({ path }) => basename(path)));
-  await remove(join(common, 'vostrel-stashes'));
-  for (const name of await readdir(all).catch(() => [])) {
-    const notes = join(all, name);
-    const isOld = Number(readFileStatusSync(notes)?.mtimeMs ?? 0) < Date.now() - KEPT_MS;
-    if (isOld && !worktrees.has(name)) await remove(notes);
+  const worktrees = new Set(listLinkedWorktrees(commonFolder).map(({ path }) => basename(path)));
+  await remove(join(commonFolder, 'vostrel-stashes'));
+  for (const name of await readdir(allRecords).catch(() => [])) {
+    const folder = join(allRecords, name);
+    const isOld = Number(readFileStatusSync(folder)?.mtimeMs ?? 0) < Date.now() - MAX_AGE_MS;
+    if (isOld && !worktrees.has(name)) await remove(folder);
     else {
-      const others = (await readdir(notes)).filter((file) => !IS_NOTE.test(file));
-      for (const file of others) await remove(join(notes, file));
-      if (worktrees.has(name)) await utimes(notes, new Date(), new Date());
+      const unusedFiles = (await readdir(folder)).filter((file) => !USED_FILE.test(file));
+      for (const file of unusedFiles) await remove(join(folder, file));
+      if (worktrees.has(name)) await utimes(folder, new Date(), new Date());
     }
   }
 }
 
-/** The repositories in which that was done, or is under way. */
-const tidied = new Map<string, Promise<void>>();
+/** The cleanups that have started since the application was launched, by the repository's git folder. */
+const cleanups = new Map<string, Promise<void>>();
 
-/** Deletes what nobody needs any more of the notes on a repository's chats. It never fails. */
-export function tidyNotes(folder: string): Promise<void> {
-  const common = sharedFolderOf(folder);
-  const tidying =
-    tidied.get(common) ??
-    tidy(common).catch((error) =>
-      // On a disk that is read-only they can be read all the same.
-      console.warn(`The notes on chats in ${common} could not be tidied:`, error),
+/** Deletes the unused records of a repository's chats, once per launch of the application. Never throws an error. */
+export function tidyNotes(checkout: string): Promise<void> {
+  const commonFolder = getCommonGitFolder(checkout);
+  const cleanup =
+    cleanups.get(commonFolder) ??
+    deleteUnused(commonFolder).catch((error) =>
+      // If the disk is read-only, the records can still be read.
+      console.warn(`The notes on chats in ${commonFolder} could not be tidied:`, error),
     );
-  tidied.set(common, tidying);
-  return tidying;
+  cleanups.set(commonFolder, cleanup);
+  return cleanup;
 }
 
-/**
- * Where is noted what came along to a chat. It outlasts the worktree, which can get lost and be made again, and is
- * in no ref: those would be pushed with all others.
- */
-async function notesOf(worktree: string): Promise<string> {
+/** Returns the folder with a chat's records. It isn't in the worktree, so that it remains if the worktree is lost. */
+async function getRecordFolder(worktree: string): Promise<string> {
   await tidyNotes(worktree);
-  return join(sharedFolderOf(worktree), 'vostrel-chats', basename(worktree));
+  return join(getCommonGitFolder(worktree), 'vostrel-chats', basename(worktree));
 }
 
-async function placeOf(worktree: string, note: Note): Promise<string> {
-  const place = join(await notesOf(worktree), note);
-  const former = join(gitFolderOf(worktree) ?? '', note);
-  return !readFileStatusSync(place) && readFileStatusSync(former) ? former : place;
+/** Returns the path of a record. Earlier versions of Vostrel stored it in the worktree's own git folder. */
+async function findRecord(worktree: string, name: RecordName): Promise<string> {
+  const path = join(await getRecordFolder(worktree), name);
+  const formerPath = join(gitFolderOf(worktree) ?? '', name);
+  return !readFileStatusSync(path) && readFileStatusSync(formerPath) ? formerPath : path;
 }
 
-export async function writeNote(worktree: string, note: Note, text: string): Promise<void> {
-  const notes = await notesOf(worktree);
-  await mkdir(notes, { recursive: true, mode: 0o700 });
-  await writeFileAtomically(join(notes, note), text, 0o600);
+export async function writeNote(worktree: string, name: RecordName, text: string): Promise<void> {
+  const folder = await getRecordFolder(worktree);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFileAtomically(join(folder, name), text, 0o600);
 }
 
-/** There can be very many entries, which are read piece by piece. */
+/** Reads a list in small parts, because it may have very many entries. */
 export async function readList<Entry>(
   worktree: string,
-  note: List,
-  see: (entry: Entry) => void,
+  name: ListName,
+  onEntry: (entry: Entry) => void,
 ): Promise<void> {
-  const found = await open(await placeOf(worktree, note)).catch((error) => {
+  const file = await open(await findRecord(worktree, name)).catch((error) => {
     if (isNotFoundError(error)) return null;
     throw error;
   });
-  let rest = found ? '' : '[]';
-  for await (const piece of found?.createReadStream({ encoding: 'utf8' }) ?? []) {
-    rest += piece;
-    const [whole] = ENDS[note].exec(rest) ?? [];
-    if (!whole) continue;
-    for (const entry of JSON.parse(`${whole.slice(0, -1)}]`)) see(entry);
-    rest = `[${rest.slice(whole.length)}`;
+  let rest = file ? '' : '[]';
+  for await (const part of file?.createReadStream({ encoding: 'utf8' }) ?? []) {
+    rest += part;
+    const [complete] = COMPLETE_ENTRIES[name].exec(rest) ?? [];
+    if (!complete) continue;
+    for (const entry of JSON.parse(`${complete.slice(0, -1)}]`)) onEntry(entry);
+    rest = `[${rest.slice(complete.length)}`;
   }
-  for (const entry of JSON.parse(rest)) see(entry);
+  for (const entry of JSON.parse(rest)) onEntry(entry);
 }
 
-/** Where the project's chats are, as git calls it. */
-export const headsOfChats = (worktree: string): string[] =>
-  listLinkedWorktrees(sharedFolderOf(worktree))
+/** Returns the refs of the commits that are checked out in the repository's chat worktrees. */
+export const headsOfChats = (checkout: string): string[] =>
+  listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
 
-/** The commit with which a chat began: git forgets its log of it. Empty where nobody knows. */
+/** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */
 export async function readFirstCommit(worktree: string): Promise<string> {
   const read = (file: string) => readFile(file, 'utf8').catch(() => '');
-  const noted = await read(await placeOf(worktree, 'first-commit'));
-  if (noted) return noted;
-  const log = await read(join(gitFolderOf(worktree) ?? '', 'logs/HEAD'));
-  return /^0+ (\w+)/.exec(log)?.[1] ?? '';
+  const recorded = await read(await findRecord(worktree, 'first-commit'));
+  if (recorded) return recorded;
+  const reflog = await read(join(gitFolderOf(worktree) ?? '', 'logs/HEAD'));
+  return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 
-/** A chat that goes on from another one's folder has begun with it. */
+/** Records with which commit a chat began. If it continues another chat, that is the first commit of the other one. */
 export async function noteFirstCommit(
   worktree: string,
   commit: string | null,
-  source = '',
+  sourceCheckout = '',
 ): Promise<void> {
-  const first = (isChatWorktree(source) && (await readFirstCommit(source))) || commit;
+  const first =
+    (isChatWorktree(sourceCheckout) && (await readFirstCommit(sourceCheckout))) || commit;
   if (first) await writeNote(worktree, 'first-commit', first);
 }
 
-const leftOutIn = (worktree: string) => join(sharedFolderOf(worktree), 'vostrel-left-out');
+const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
-/** The files that the user leaves out in all chats of a project, by their names. */
-export const readLeftOut = async (worktree: string): Promise<ReadonlySet<string>> =>
-  new Set(JSON.parse(await readFile(leftOutIn(worktree), 'utf8').catch(() => '[]')));
+/** Reads which files the user has decided to leave out of the work of all chats of a project. */
+export const readLeftOut = async (checkout: string): Promise<ReadonlySet<string>> =>
+  new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const writeLeftOut = (worktree: string, names: Iterable<string>): Promise<void> =>
-  writeFileAtomically(leftOutIn(worktree), JSON.stringify([...names]), 0o600);
+export const writeLeftOut = (checkout: string, files: Iterable<string>): Promise<void> =>
+  writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const forgetNotes = async (worktree: string): Promise<void> =>
-  rm(await notesOf(worktree), { recursive: true, force: true });
+  rm(await getRecordFolder(worktree), { recursive: true, force: true });
 
-/** What a lost worktree has committed is no less the user's in the next one of its branch. */
-export async function moveNotes(from: string, to: string): Promise<void> {
-  const source = await notesOf(from);
-  const target = await notesOf(to);
+/** Moves the records of a lost worktree to the new worktree that continues its branch. */
+export async function moveNotes(lostWorktree: string, newWorktree: string): Promise<void> {
+  const source = await getRecordFolder(lostWorktree);
+  const target = await getRecordFolder(newWorktree);
   if (source === target || !readFileStatusSync(source)) return;
-  await forgetNotes(to);
+  await forgetNotes(newWorktree);
   await rename(source, target);
 }

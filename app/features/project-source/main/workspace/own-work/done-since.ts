@@ -9,17 +9,17 @@ import type { KnownWork } from '../../publishing/publication-drafts';
 import { hasHadWorkOf } from '../has-work-of';
 import { readFirstCommit } from './chat-notes';
 
-/**
- * With what a chat began, where a branch has that as other commits: its user may have rebased or squashed them since.
- * Null where the branch lacks it, or has it as it was.
- */
-export async function findKnownBeginning(root: string, base: string): Promise<KnownWork | null> {
-  const first = isChatWorktree(root) ? await readFirstCommit(root) : '';
-  const git = (...args: string[]) => runGit(args, root);
+/** Finds the work that a chat began with, if the base branch has it as other commits, for example after a rebase. */
+export async function findKnownBeginning(
+  checkout: string,
+  base: string,
+): Promise<KnownWork | null> {
+  const first = isChatWorktree(checkout) ? await readFirstCommit(checkout) : '';
+  const git = (...args: string[]) => runGit(args, checkout);
   if (!first || (await isConfirmedByGit(git('merge-base', '--is-ancestor', first, base))))
     return null;
-  if (!(await hasHadWorkOf(root, { base, head: first }))) return null;
+  if (!(await hasHadWorkOf(checkout, { base, head: first }))) return null;
   const commits = { base, head: await git('rev-parse', 'HEAD'), known: first };
-  const merged = await mergeTrees(await getMergeRepository(root), commits);
+  const merged = await mergeTrees(await getMergeRepository(checkout), commits);
   return { last: first, ...('tree' in merged && { range: [base, merged.tree] }) };
 }

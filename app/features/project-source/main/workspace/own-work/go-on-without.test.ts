@@ -22,7 +22,7 @@ const stateOf = () =>
     inChat('stash', 'list'),
   ]);
 
-/** A chat has begun on a commit of its user's, and worked; then he has amended a typo in it. */
+/** Starts a chat with an unpushed commit of the user, who then corrects a typo by amending the commit. */
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const folder = await makeFolder(onTestFinished);
@@ -41,7 +41,7 @@ beforeEach(async () => {
   await inProject('commit', '-qa', '--amend', '--no-edit');
 });
 
-it('takes the chat to the branch as its user has it now, with its own work and what lies open', async () => {
+it('a chat’s commits and uncommitted changes are rebased onto the user’s amended commit', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -56,7 +56,7 @@ it('takes the chat to the branch as its user has it now, with its own work and w
   const { commits } = await findUnaskedCommits(chat, async () => true);
   expect(commits.map(({ isTakenBack }) => isTakenBack)).toEqual([false]);
 
-  // He amends it once more.
+  // The user amends the commit again.
   await writeFile(join(project, 'mine.txt'), 'One\nTwo\nTheer\nFour\n');
   await inProject('commit', '-qa', '--amend', '--no-edit');
   expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
@@ -64,7 +64,7 @@ it('takes the chat to the branch as its user has it now, with its own work and w
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Four');
 });
 
-it('replaces what the host has of the chat’s branch, also where that is its user’s former commit', async () => {
+it('a rebased chat branch may replace its pushed version, unless others have added commits there', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -78,7 +78,7 @@ it('replaces what the host has of the chat’s branch, also where that is its us
   expect(await findReplacedCommit(chat, 'vostrel/chat', theirs)).toBeUndefined();
 });
 
-it('takes submodules along, and leaves a stash alone that comes meanwhile', async () => {
+it('the rebase of a chat updates submodules, and ignores a stash that the user creates meanwhile', async () => {
   const library = join(project, '../library');
   await mkdir(library);
   await makeRepository(library);
@@ -112,7 +112,7 @@ it('takes submodules along, and leaves a stash alone that comes meanwhile', asyn
   expect(await inChat('stash', 'show', '--name-only')).toBe('readme.md');
 });
 
-it('keeps merges and his other branches, and asks the agent where a merge has changes of its own', async () => {
+it('the rebase of a chat keeps merges, but is left to the agent if a merge contains other changes', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -143,7 +143,7 @@ it('keeps merges and his other branches, and asks the agent where a merge has ch
 });
 
 it.each([true, false])(
-  'leaves all as it was where that conflicts, committed: %s',
+  'a chat stays unchanged if its work conflicts with the amended commit (work is committed: %s)',
   async (isCommitted) => {
     await write('mine.txt', 'One\nTwo\nFour\n');
     await write('readme.md', 'staged');

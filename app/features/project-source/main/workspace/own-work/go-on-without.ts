@@ -17,101 +17,102 @@ import { RAW_LIST } from '../worktrees/file-versions';
 import { putSubmoduleBack } from '../worktrees/submodule-at-commit';
 import { findOwnCommits } from './own-commits';
 
-/** How a chat goes on without the commits of its user up to this one, on his branch as it is now. */
-function rebaseArgs(branch: string, last: string): string[] {
-  return ['rebase', '--onto', branch, last.slice(0, 10), '--autostash', '--rebase-merges'];
+/** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
+function getRebaseArguments(branch: string, lastRemoved: string): string[] {
+  return ['rebase', '--onto', branch, lastRemoved.slice(0, 10), '--autostash', '--rebase-merges'];
 }
-export const rebaseWithout = (branch: string, last: string): string =>
-  ['git', ...rebaseArgs(branch, last)].join(' ');
+export const rebaseWithout = (branch: string, lastRemoved: string): string =>
+  ['git', ...getRebaseArguments(branch, lastRemoved)].join(' ');
 
-/** The submodules that differ between two commits. Fails where they can't be brought from one to the other. */
-async function listOtherSubmodules(worktree: string, from: string, to: string): Promise<string[]> {
+/** Lists the submodules that differ between two commits. Throws an error if one of them can't be updated. */
+async function listChangedSubmodules(worktree: string, from: string, to: string) {
   const list = ['diff-tree', '-r', ...RAW_LIST, from, to, '--'];
   const fields = await listWithGit(list, worktree, { encoding: 'latin1' });
   const names: string[] = [];
-  for (const [place, field] of fields.entries()) {
+  for (const [index, field] of fields.entries()) {
     const [mode, newMode, , commit = ''] = field.split(' ');
-    const name = fields[place + 1] ?? '';
+    const name = fields[index + 1] ?? '';
     if (mode !== ':160000' && !(field.startsWith(':') && newMode === '160000')) continue;
     const path = readablePath(name);
     const folder = join(worktree, path);
     const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
-    const isOpen = await runGit(['--literal-pathspecs', ...status], worktree);
-    const lacksIt =
+    const uncommittedChanges = await runGit(['--literal-pathspecs', ...status], worktree);
+    const lacksCommit =
       newMode === '160000' && hasGitEntry(folder) && !(await ensureSubmoduleCommit(folder, commit));
-    if (isOpen || lacksIt) throw new Error(`The submodule ${path} can't go along.`);
+    if (uncommittedChanges || lacksCommit) throw new Error(`The submodule ${path} can't go along.`);
     names.push(name);
   }
   return names;
 }
 
-/** Fails if merges have changes of their own: a rebase makes them anew, without these. */
-async function assertPlainMerges(git: (...args: string[]) => Promise<string>, last: string) {
-  const merges = ['log', '--merges', '--ancestry-path', `${last}..HEAD`];
-  // Git older than 2.36 can't show such changes.
+/** Throws an error if merge commits contain changes of their own, which a rebase would lose. */
+async function assertPlainMerges(git: (...args: string[]) => Promise<string>, lastRemoved: string) {
+  const merges = ['log', '--merges', '--ancestry-path', `${lastRemoved}..HEAD`];
+  // Without merges, the next command isn't needed. It fails with git versions before 2.36.
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
   if (changed) throw new Error(`Merges here have changes of their own: ${changed}`);
 }
 
-/** Fails where that conflicts with the chat's work, which is then as it was. */
+/** Rebases a chat's work. If there are conflicts, restores the previous state and throws an error. */
 async function rebase(
   worktree: string,
   branch: string,
-  last: string,
-  identity: readonly string[],
+  lastRemoved: string,
+  identityOptions: readonly string[],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  // All checkouts of the repository have them in common, and any of them can get one meanwhile.
+  // All worktrees of the repository share the stashes, so others can appear during the rebase.
   const list = ['log', '--walk-reflogs', '--format=%H %P', 'refs/stash', '--'];
   const listStashes = async () => (await git(...list).catch(returnOnGitError(''))).split('\n');
-  await assertPlainMerges(git, last);
-  const submodules = await listOtherSubmodules(worktree, last, branch);
-  const [before, staged] = [await git('rev-parse', 'HEAD'), await git('write-tree')];
-  const known = new Set(await listStashes());
+  await assertPlainMerges(git, lastRemoved);
+  const submodules = await listChangedSubmodules(worktree, lastRemoved, branch);
+  const [formerHead, staged] = [await git('rev-parse', 'HEAD'), await git('write-tree')];
+  const formerStashes = new Set(await listStashes());
   try {
-    // Its user may have put a branch of his own on the chat's work.
+    // Prevents git from also moving the user's own branches that contain the chat's commits.
     const setting = ['-c', 'rebase.updateRefs=false'];
-    await git(...identity, ...setting, ...rebaseArgs(branch, last));
+    await git(...identityOptions, ...setting, ...getRebaseArguments(branch, lastRemoved));
   } catch (error) {
     await git('rebase', '--abort').catch(() => {});
     if (!findUnfinishedOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // Git keeps there what lay open, and no longer fits.
-  const isOfChat = (stash: string) => !known.has(stash) && stash.split(' ')[1] === before;
-  const place = (await listStashes()).findIndex(isOfChat);
-  if (place >= 0) {
-    await git('reset', '--hard', '--quiet', before);
-    await git('stash', 'pop', '--index', '--quiet', `stash@{${place}}`);
+  // If the uncommitted changes conflict with the rebased work, git succeeds but leaves them in a stash.
+  const isLeftByRebase = (stash: string) =>
+    !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
+  const index = (await listStashes()).findIndex(isLeftByRebase);
+  if (index >= 0) {
+    await git('reset', '--hard', '--quiet', formerHead);
+    await git('stash', 'pop', '--index', '--quiet', `stash@{${index}}`);
     throw new Error('What lies open in this chat conflicts with it.');
   }
   for (const name of submodules) await putSubmoduleBack(worktree, name);
 }
 
 /**
- * Lets a chat go on without what its user has taken back. Answers what its agent is to do where that conflicts with its
- * work. The caller holds the checkout's lock, and no agent works there.
+ * Rebases a chat's work so that it no longer contains the commits that the user has removed from their own branch. If that
+ * fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be working there.
  */
 export async function leaveTakenBack(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
-  const ofPush = await findOwnCommits(worktree, true);
-  const found = ofPush.lastTakenBack ? ofPush : await findOwnCommits(worktree);
+  const foundForPush = await findOwnCommits(worktree, true);
+  const found = foundForPush.lastTakenBack ? foundForPush : await findOwnCommits(worktree);
   const { branch, commits, lastTakenBack } = found;
   if (!lastTakenBack) return null;
-  const identity =
+  const identityOptions =
     (await findMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
-    await rebase(worktree, branch, lastTakenBack, identity);
+    await rebase(worktree, branch, lastTakenBack, identityOptions);
     return null;
   } catch (error) {
     console.warn(`The chat in ${worktree} could not go on without what was taken back:`, error);
-    const named = nameCommits(commits.filter(({ isTakenBack }) => isTakenBack));
+    const subjects = nameCommits(commits.filter(({ isTakenBack }) => isTakenBack));
     const command = rebaseWithout(branch, lastTakenBack);
     return createIpcFailure(
-      `This chat still has what I have taken back on ${branch}: ${named}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,
+      `This chat still has what I have taken back on ${branch}: ${subjects}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,
       'TAKEN_BACK_CONFLICTS',
     );
   }

@@ -13,31 +13,28 @@ import { type PutAside, putAside } from '../worktrees/put-aside';
 import { isSubmodule, putSubmoduleBack } from '../worktrees/submodule-at-commit';
 import { isGone, type OwnFile } from './own-files';
 
-const KEPT = 'Files that were left out of a chat’s work';
+const STASH_TITLE = 'Files that were left out of a chat’s work';
 
-/** Those of which the project's folder no longer has the same. */
-async function listLost(worktree: string, head: string, own: FileVersions): Promise<string[]> {
-  const names = [...own.keys()];
-  const originals = await findCheckout(worktree, worktree)
+/** Lists the files that the project folder no longer has in the same version. */
+async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
+  const names = [...files.keys()];
+  const versions = await findCheckout(worktree, worktree)
     .then(({ repoRoot }) => readOpenVersions(repoRoot, names, { commit: head }))
     .catch((): FileVersions => new Map());
-  return names.filter((name) => !isGone(own.get(name)) && originals.get(name) !== own.get(name));
+  return names.filter((name) => !isGone(files.get(name)) && versions.get(name) !== files.get(name));
 }
 
-/** What the project's folder doesn't have, and the commit in which git keeps it. */
+/** Removed files that the project folder doesn't have in the same version, and the commit that keeps them. */
 interface LeftOut {
   names: string[];
   commit: string;
-  /** The commit is in the repository of the submodule with this name. */
+  /** Whether the commit is in the repository of a submodule, which is the only item of `names`. */
   isInSubmodule?: true;
-  /** The commit has the staged versions, which were not the same as those in the chat's folder. */
+  /** Whether the commit contains staged versions that differed from the files in the worktree. */
   isStaged?: boolean;
 }
 
-/**
- * Removes the user's own files from a worktree, as they were found there, so that nothing of them is uncommitted: one that
- * a commit has gets back its committed text. Returns what was put aside, as nobody else has it.
- */
+/** Undoes the user's own changes in a chat's worktree. Returns where versions that exist nowhere else are kept. */
 export async function removeOwnFiles(worktree: string, own: ReadonlyMap<string, OwnFile>) {
   const kept: LeftOut[] = [];
   const files = new Map<string, string>();
@@ -49,33 +46,33 @@ export async function removeOwnFiles(worktree: string, own: ReadonlyMap<string, 
   return files.size > 0 ? [...(await removeFiles(worktree, files)), ...kept] : kept;
 }
 
-async function removeFiles(worktree: string, own: FileVersions): Promise<LeftOut[]> {
-  const names = [...own.keys()];
+async function removeFiles(worktree: string, files: FileVersions): Promise<LeftOut[]> {
+  const names = [...files.keys()];
   const git = gitIn(worktree);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
-  const staged = await git(['write-tree']);
-  const { versions, tree: files } = await storeOpenVersions(worktree, names);
-  if (names.some((name) => versions.get(name) !== own.get(name))) {
+  const stagedTree = await git(['write-tree']);
+  const { versions, tree: currentTree } = await storeOpenVersions(worktree, names);
+  if (names.some((name) => versions.get(name) !== files.get(name))) {
     throw new Error('The chat’s files have changed meanwhile. Try again.');
   }
   const kept: (LeftOut & PutAside)[] = [];
-  const keepLost = async (some: FileVersions, stagedTree?: string) => {
-    const lost = await listLost(worktree, head, some);
-    if (lost.length === 0) return;
-    const tree = stagedTree ?? (await storeOpenVersions(worktree, lost)).tree;
-    const put = await putAside(git, { head, files: tree, staged: `${head}^{tree}` }, KEPT);
-    kept.push({ ...put, names: lost, isStaged: stagedTree !== undefined });
+  const keepMissing = async (some: FileVersions, keptTree?: string) => {
+    const missing = await listLost(worktree, head, some);
+    if (missing.length === 0) return;
+    const tree = keptTree ?? (await storeOpenVersions(worktree, missing)).tree;
+    const stash = await putAside(git, { head, files: tree, staged: `${head}^{tree}` }, STASH_TITLE);
+    kept.push({ ...stash, names: missing, isStaged: keptTree !== undefined });
   };
-  await keepLost(own);
-  const changes = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, staged]));
-  const isOther = (name: string, version: string) => own.has(name) && own.get(name) !== version;
-  await keepLost(await filterFiles(changes, isOther), staged);
+  await keepMissing(files);
+  const staged = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]));
+  const isOther = (name: string, version: string) => files.has(name) && files.get(name) !== version;
+  await keepMissing(await filterFiles(staged, isOther), stagedTree);
   try {
     await listAsFound(git, worktree, names);
-    // Git itself refuses to touch a file that somebody changes just now.
-    await git(['read-tree', '-m', '-u', files, head]);
+    // Git fails if one of the files has changed since it was added to the index.
+    await git(['read-tree', '-m', '-u', currentTree, head]);
   } catch (error) {
-    await git(['read-tree', '--reset', staged]).catch(() => {});
+    await git(['read-tree', '--reset', stagedTree]).catch(() => {});
     for (const { takeBack } of kept) await takeBack().catch(() => {});
     throw error;
   }

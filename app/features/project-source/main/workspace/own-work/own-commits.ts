@@ -18,53 +18,53 @@ import { findHost, type Host, tipsOf } from './sent-to';
 
 export interface OwnCommit {
   id: string;
-  /** What it is called. */
   subject: string;
-  /** The chat began on it, and neither his branch nor his folder has its change any more. */
+  /** Whether the chat began with this commit, but the user has since removed its changes from their own branch. */
   isTakenBack: boolean;
-  /** It is the chat's, but has these files of the user's own. */
+  /** The user's own files in a commit that the chat has created. Absent if the user has created the commit. */
   files?: readonly OwnFile[];
 }
 
 export interface OwnCommits {
-  /** The user's branch on which the work began, or his own that is checked out; empty where nobody knows. */
+  /** The user's branch that the work is based on, or else the one that is checked out. Empty if there is none. */
   branch: string;
-  /** The newest first. */
+  /** The newest commit comes first. */
   commits: OwnCommit[];
-  /** Nothing of the project was ever sent. */
+  /** Whether nothing of the project was ever pushed to the git host. */
   isHostEmpty?: boolean;
-  /** The remote to which they would go, unless it is the origin. */
+  /** The name of the remote that would get the commits, unless it is `origin`. */
   otherRemote?: string;
-  /** With which commit all ends that he has taken back, where the chat has nothing of its own before it. */
+  /** The newest commit that the user has removed. Absent if leaving out all commits up to it would lose the chat's work. */
   lastTakenBack?: string;
 }
 
-/** Nobody reads the names of more, and nobody waits for more to be compared. */
-const MOST_COMMITS = 5000;
-const MOST_MADE = 1000;
+/** The maximum number of unpushed commits that are listed. */
+const MAX_UNSENT = 5000;
+/** The maximum number of the chats' commits that the user's own commits are compared with. */
+const MAX_CHAT_COMMITS = 1000;
 
-const linesOf = (text: string): string[] => text.split('\n').filter(Boolean);
+const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
 
 interface UnsentCommit {
   id: string;
   parents: readonly string[];
-  /** His address and time, which a commit keeps when it is amended or rebased. */
+  /** The author's time and email address. A commit keeps them when it is amended or rebased. */
   author: string;
   time: number;
   subject: string;
 }
 
-/** What the host lacks of some commits and of all before them, the newest first. */
+/** Lists the given commits and their ancestors that the git host lacks, beginning with the newest. */
 async function listUnsent(
   checkout: string,
   tips: readonly string[],
   host: Host,
 ): Promise<UnsentCommit[]> {
   const format = '--format=%H%x09%P%x09%at %ae%x09%ct%x09%s';
-  const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MOST_COMMITS}`, format];
-  const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const log = await runGit([...list, ...tips, '--not', ...tipsOf(host), '--'], checkout, whole);
-  return linesOf(log).map((line) => {
+  const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MAX_UNSENT}`, format];
+  const options = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const log = await runGit([...list, ...tips, '--not', ...tipsOf(host), '--'], checkout, options);
+  return splitLines(log).map((line) => {
     const [id = '', parents = '', author = '', time, ...subject] = line.split('\t');
     return {
       id,
@@ -76,26 +76,25 @@ async function listUnsent(
   });
 }
 
-/** Of these the ones that a commit has before it, and the commit itself. */
-function reachedFrom(tips: readonly string[], commits: readonly UnsentCommit[]): UnsentCommit[] {
-  const reached = new Set(tips);
-  // Each comes before its parents.
+/** Selects the tips and their ancestors from a list in which each commit comes before its parents. */
+function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): UnsentCommit[] {
+  const reachable = new Set(tips);
   return commits.filter(({ id, parents }) => {
-    if (!reached.has(id)) return false;
-    for (const parent of parents) reached.add(parent);
+    if (!reachable.has(id)) return false;
+    for (const parent of parents) reachable.add(parent);
     return true;
   });
 }
 
-/** How git notes that somebody has made a new commit, and that he has made one anew. */
-const IS_NEW = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
-const IS_ANEW = /^(?:commit \(amend\)|rebase|cherry-pick)/;
+/** Match the reflog messages of commands that create a new commit, or that recreate an existing one. */
+const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
+const RECREATES = /^(?:commit \(amend\)|rebase|cherry-pick)/;
 
 /**
- * Says of commits whether they are the user's: they weren't made in a chat, by git's log of the project's chats and of
- * their branches. What was rebased or amended since has its author and time.
+ * Returns functions that tell the user's own commits from those of the project's chats, which are recorded in the reflogs
+ * of the chats' worktrees and branches. An amended or rebased commit is recognized by its author and time.
  */
-async function readMakers(checkout: string, { first, before }: Unsent) {
+async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
   const branches = `--branches=${WORKTREE_BRANCH_PREFIX}*`;
   const list = ['log', '--walk-reflogs', '--ignore-missing'];
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
@@ -103,168 +102,171 @@ async function readMakers(checkout: string, { first, before }: Unsent) {
     [...list, format, 'HEAD', ...headsOfChats(checkout), branches, '--'],
     checkout,
   );
-  const steps = linesOf(log).map((step) => {
-    const [place = '', id = '', author = '', time, words = ''] = step.split('\t');
-    return { place, id, author, time: Number(time), words };
+  const steps = splitLines(log).map((line) => {
+    const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
+    return { selector, id, author, time: Number(time), text };
   });
-  const isNew = steps.filter(({ words }) => IS_NEW.test(words));
-  const authors = new Set(isNew.map(({ author }) => author));
-  const isAnew = steps.filter(({ author, words }) => IS_ANEW.test(words) && authors.has(author));
-  const made = new Set([...isNew, ...isAnew].map(({ id }) => id));
-  const his = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
-  // Git forgets its log in time: what is older than that, and came after the chat began, was made there.
-  const oldest = steps.findLast(({ place }) => place.startsWith('HEAD@'));
-  const isWhole = !first || oldest?.words === '';
-  const forgotten = isWhole ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
-  const isBegun = ({ author }: UnsentCommit) => his.has(author);
+  const created = steps.filter(({ text }) => CREATES.test(text));
+  const authors = new Set(created.map(({ author }) => author));
+  const recreated = steps.filter(({ author, text }) => RECREATES.test(text) && authors.has(author));
+  const made = new Set([...created, ...recreated].map(({ id }) => id));
+  const userAuthors = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
+  // Git deletes old reflog entries. Commits from before the oldest entry count as the chat's, unless it began with them.
+  const oldest = steps.findLast(({ selector }) => selector.startsWith('HEAD@'));
+  const isComplete = !first || oldest?.text === '';
+  const unknownUntil = isComplete ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
+  const isBegun = ({ author }: UnsentCommit) => userAuthors.has(author);
   const isHis = (commit: UnsentCommit) =>
     !made.has(commit.id) &&
-    (isBegun(commit) || !(authors.has(commit.author) || commit.time <= forgotten));
-  const isOfChat = new Set(steps.flatMap(({ id, words }) => (HAS_MADE.test(words) ? [id] : [])));
+    (isBegun(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
+  const isOfChat = new Set(steps.flatMap(({ id, text }) => (HAS_MADE.test(text) ? [id] : [])));
   return { isHis, isBegun, made: [...made], isOfChat };
 }
 
+/** The result of `createCommitChecks` for the project folder, where all commits are the user's own. */
 const ALL_HIS = { isHis: () => true, isBegun: () => true, made: [], isOfChat: new Set<string>() };
 
-/** What began on another chat's branch goes on with that one's work: the user's is behind them all. */
-function findBase(checkout: string, current: string, { bases }: Host): string {
-  const isChats = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
-  // An agent can have made another branch.
-  let branch = isChats(current) ? current : WORKTREE_BRANCH_PREFIX + basename(checkout);
-  const seen = new Set<string>();
-  while (isChats(branch) && !seen.has(branch)) {
-    seen.add(branch);
+/** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
+function findUserBranch(checkout: string, current: string, { bases }: Host): string {
+  const isOfChat = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
+  // The agent may have switched to a branch of its own. The chat's branch is named after the worktree.
+  let branch = isOfChat(current) ? current : WORKTREE_BRANCH_PREFIX + basename(checkout);
+  const visited = new Set<string>();
+  while (isOfChat(branch) && !visited.has(branch)) {
+    visited.add(branch);
     branch = bases.of(branch) ?? '';
   }
-  return isChats(branch) ? '' : branch;
+  return isOfChat(branch) ? '' : branch;
 }
 
-/** What the host lacks of a checkout's commits. */
-interface Unsent {
+/** The commits of a checkout that the git host lacks. */
+interface UnsentWork {
   commits: readonly UnsentCommit[];
-  /** With which the chat began; empty where nobody knows, and in the user's own folder. */
+  /** The ID of the commit that the chat began with. Empty in the project folder, or if it is unknown. */
   first: string;
-  /** Those on which it began, as they were then. */
+  /** The commit that the chat began with and its ancestors, even if the agent has removed them since. */
   before: readonly UnsentCommit[];
   isHostEmpty: boolean;
 }
 
-async function readUnsent(checkout: string, head: string, host: Host): Promise<Unsent> {
+async function readUnsent(checkout: string, head: string, host: Host): Promise<UnsentWork> {
   const first = isChatWorktree(checkout) ? await readFirstCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
-  const listing = await listUnsent(checkout, tips, host);
-  const answer = (all: readonly UnsentCommit[], trunk?: readonly string[]): Unsent => ({
-    commits: reachedFrom([head, ...(trunk ?? [])], all),
+  const unsent = await listUnsent(checkout, tips, host);
+  const createResult = (all: readonly UnsentCommit[], main?: readonly string[]): UnsentWork => ({
+    commits: getHistory([head, ...(main ?? [])], all),
     first,
-    before: reachedFrom([first], all),
-    isHostEmpty: trunk !== undefined,
+    before: getHistory([first], all),
+    isHostEmpty: main !== undefined,
   });
-  const isWhole = listing.length === MOST_COMMITS || listing.some(({ parents }) => !parents[0]);
-  const find = (...refs: string[]) =>
-    runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...refs], checkout);
-  const there = host.remotes.map((name) => `refs/remotes/${name}/`);
-  if (!isWhole || (there.length > 0 && (await find(...there)))) return answer(listing);
-  // An empty repository gets the trunk first.
-  const trunk = linesOf(await find('refs/heads/main', 'refs/heads/master'));
-  return answer(await listUnsent(checkout, [...tips, ...trunk], host), trunk);
+  const mayBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
+  const findRef = (...patterns: string[]) =>
+    runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...patterns], checkout);
+  const refs = host.remotes.map((name) => `refs/remotes/${name}/`);
+  if (!mayBeEmpty || (refs.length > 0 && (await findRef(...refs)))) return createResult(unsent);
+  // If the git host has nothing of the project yet, the main branch is pushed as well.
+  const main = splitLines(await findRef('refs/heads/main', 'refs/heads/master'));
+  return createResult(await listUnsent(checkout, [...tips, ...main], host), main);
 }
 
-const idsOf = (commits: readonly UnsentCommit[]) => commits.map(({ id }) => id);
+const getIds = (commits: readonly UnsentCommit[]) => commits.map(({ id }) => id);
 
-/** Those of the commits, the newest first, whose change a branch lacks. */
-async function withoutBranch(
+/** Returns those of the commits whose changes a branch lacks. Expects the newest commit first. */
+async function findMissing(
   checkout: string,
   ids: readonly string[],
   branch: string,
 ): Promise<string[]> {
   if (ids.length === 0) return [];
   const list = ['rev-list', '--ignore-missing', ...ids, '--not', branch, '--'];
-  const unreached = new Set(linesOf(await runGit(list, checkout)));
-  const open = ids.filter((id) => unreached.has(id));
-  return withoutSame(checkout, open, [branch]);
+  const unreachable = new Set(splitLines(await runGit(list, checkout)));
+  const candidates = ids.filter((id) => unreachable.has(id));
+  return withoutSame(checkout, candidates, [branch]);
 }
 
-/** Of his commits with which the chat began, what neither his branch nor his folder has any more. */
-async function findTakenBack(
+/** Finds the commits in `begun` whose changes the user has removed from their branch and from the project folder. */
+async function findRemoved(
   checkout: string,
-  base: string,
+  userBranch: string,
   begun: readonly UnsentCommit[],
-  { commits, before }: Unsent,
-  { isHis, isOfChat }: Awaited<ReturnType<typeof readMakers>>,
+  { commits, before }: UnsentWork,
+  { isHis, isOfChat }: Awaited<ReturnType<typeof createCommitChecks>>,
 ) {
-  const known = new Set(idsOf(before));
-  const byAuthor = new Map(before.map(({ id, author }) => [author, id]));
-  // The agent may have put something into it; others came as he has amended them himself.
-  const isChanged = (id: string) => !known.has(id) && isOfChat.has(id);
-  const formerOf = ({ id, author }: UnsentCommit) =>
-    isChanged(id) ? (byAuthor.get(author) ?? id) : id;
-  const without = async (some: readonly UnsentCommit[], ref: string) => {
-    const missing = new Set(await withoutBranch(checkout, idsOf(some), ref));
-    const open = some.filter(({ id }) => missing.has(id));
-    const former = new Set(await withoutBranch(checkout, open.map(formerOf), ref));
-    return open.filter((one) => former.has(formerOf(one)));
+  const originalIds = new Set(getIds(before));
+  const idsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
+  // If the chat has amended or rebased a commit, its original version is compared as well.
+  const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
+  const getOriginalId = ({ id, author }: UnsentCommit) =>
+    isChangedByChat(id) ? (idsByAuthor.get(author) ?? id) : id;
+  const selectMissing = async (some: readonly UnsentCommit[], ref: string) => {
+    const missingIds = new Set(await findMissing(checkout, getIds(some), ref));
+    const missing = some.filter(({ id }) => missingIds.has(id));
+    const originals = new Set(await findMissing(checkout, missing.map(getOriginalId), ref));
+    return missing.filter((commit) => originals.has(getOriginalId(commit)));
   };
-  const missing = base ? await without(begun, `refs/heads/${base}`) : begun;
-  const takenBack = await without(missing, 'main-worktree/HEAD');
-  const find = ['show-ref', '--verify', '--quiet', `refs/heads/${base}`];
-  const isOnBase =
-    base !== '' &&
+  const missing = userBranch ? await selectMissing(begun, `refs/heads/${userBranch}`) : begun;
+  const takenBack = await selectMissing(missing, 'main-worktree/HEAD');
+  const verify = ['show-ref', '--verify', '--quiet', `refs/heads/${userBranch}`];
+  const isOnUserBranch =
+    userBranch !== '' &&
     takenBack.length === missing.length &&
-    (missing.length === 0 || (await isConfirmedByGit(runGit(find, checkout))));
-  const branch = isOnBase ? base : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
+    (missing.length === 0 || (await isConfirmedByGit(runGit(verify, checkout))));
+  const branch = isOnUserBranch
+    ? userBranch
+    : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
   const found = { branch, takenBack: new Set(takenBack) };
   const [last] = takenBack;
-  if (!branch || !last || !reachedFrom([last.id], commits).every(isHis)) return found;
-  const changed = idsOf(takenBack).filter(isChanged);
-  const isMixed = (await withoutSame(checkout, changed, idsOf(before).slice(0, 1))).length > 0;
+  if (!branch || !last || !getHistory([last.id], commits).every(isHis)) return found;
+  const changedIds = getIds(takenBack).filter(isChangedByChat);
+  const isMixed = (await withoutSame(checkout, changedIds, getIds(before).slice(0, 1))).length > 0;
   return isMixed ? found : { ...found, lastTakenBack: last.id };
 }
 
 /**
- * The user's own commits that would go to the origin with a checkout's branch, or to where a push takes it, and
- * that nobody has sent there yet. In his own folder they all are his; of a chat's those that weren't made in a chat.
+ * Finds the user's own commits that a push of the checkout's branch would send to the git host for the first time. In a
+ * chat's worktree, these are the commits that no chat has created, and the chat's commits that contain the user's files.
  */
 export async function findOwnCommits(checkout: string, isPush = false): Promise<OwnCommits> {
-  const { branch: current, commit: head } = await readHead(checkout);
-  const nothing = { branch: current ?? '', commits: [] };
+  const { branch: currentBranch, commit: head } = await readHead(checkout);
+  const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
   const host = await findHost(checkout, isPush ? nothing.branch : '');
   const unsent = await readUnsent(checkout, head, host);
   const { commits, before, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
-  const isOfChat = isChatWorktree(checkout);
-  const makers = isOfChat ? await readMakers(checkout, unsent) : ALL_HIS;
-  const { isHis, isBegun, made } = makers;
+  const isInChat = isChatWorktree(checkout);
+  const checks = isInChat ? await createCommitChecks(checkout, unsent) : ALL_HIS;
+  const { isHis, isBegun, made } = checks;
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isHis(one));
-  const sent = isHostEmpty ? [] : tipsOf(host);
-  // He may have tried a chat's work, and committed that on the branch that the agent has merged.
-  const since = idsOf(open.filter((one) => !isBegun(one)));
+  const sentRefs = isHostEmpty ? [] : tipsOf(host);
+  // The user may have committed changes that they copied from a chat. These don't count as the user's own.
+  const later = getIds(open.filter((commit) => !isBegun(commit)));
   const missing = new Set([
-    ...(await withoutSame(checkout, idsOf(open.filter(isBegun)), sent)),
-    ...(await withoutSame(checkout, since, sent, made.slice(0, MOST_MADE))),
+    ...(await withoutSame(checkout, getIds(open.filter(isBegun)), sentRefs)),
+    ...(await withoutSame(checkout, later, sentRefs, made.slice(0, MAX_CHAT_COMMITS))),
   ]);
-  const his = open.filter(({ id }) => missing.has(id));
+  const own = open.filter(({ id }) => missing.has(id));
   const toOwn = ({ id, subject }: UnsentCommit, isTakenBack = false) => ({
     id,
     subject,
     isTakenBack,
   });
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
-  const told = { isHostEmpty, otherRemote };
-  if (!isOfChat) return { ...nothing, commits: his.map((one) => toOwn(one)), ...told };
+  const hostState = { isHostEmpty, otherRemote };
+  if (!isInChat) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
-  const base = findBase(checkout, nothing.branch, host);
-  const begun = his.filter(isBegun);
-  const { takenBack, ...place } = await findTakenBack(checkout, base, begun, unsent, makers);
-  const [isOwn, isThere] = [new Set(open), new Set(commits)];
-  const others = commits.filter((one) => !isOwn.has(one));
-  const undone = before.filter((one) => !isThere.has(one));
-  const files = await findCommittedFiles(checkout, idsOf(others), idsOf(undone));
-  const withFiles = others.flatMap((one) => {
-    const own = files.get(one.id) ?? [];
-    return own.length > 0 ? [{ ...toOwn(one), files: own }] : [];
+  const userBranch = findUserBranch(checkout, nothing.branch, host);
+  const begun = own.filter(isBegun);
+  const { takenBack, ...place } = await findRemoved(checkout, userBranch, begun, unsent, checks);
+  const [openSet, commitSet] = [new Set(open), new Set(commits)];
+  const others = commits.filter((commit) => !openSet.has(commit));
+  const undone = before.filter((commit) => !commitSet.has(commit));
+  const files = await findCommittedFiles(checkout, getIds(others), getIds(undone));
+  const withFiles = others.flatMap((commit) => {
+    const ownFiles = files.get(commit.id) ?? [];
+    return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];
   });
-  const withState = his.map((one) => toOwn(one, takenBack.has(one)));
-  return { ...place, ...told, commits: [...withState, ...withFiles] };
+  const withState = own.map((commit) => toOwn(commit, takenBack.has(commit)));
+  return { ...place, ...hostState, commits: [...withState, ...withFiles] };
 }

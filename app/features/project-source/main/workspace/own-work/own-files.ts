@@ -12,79 +12,83 @@ import { readFirstCommit } from './chat-notes';
 import { digestLines, findContentsWithOnly } from './same-lines';
 import { findHost, tipsOf } from './sent-to';
 
-/** A version of a file that the chat has, committed or not. */
+/** A changed file in a chat's worktree, or in one of its commits. */
 type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
 
-/** A file that would leave this computer with the chat's work, and is the user's own. */
+/** A changed file in a chat's worktree or commits that contains the user's own changes from the project folder. */
 export interface OwnFile extends ChatFile {
-  /** Its name and version when it came along. */
+  /** The file's name and version when the chat began. `partsOfOrigin` separates them. */
   origin: string;
-  /** No commit had the file when it came along. */
+  /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
-  /** No commit had it, and the agent has changed or moved it. */
+  /** Whether the user had never committed the file, and the chat has changed or moved it. */
   isReworked: boolean;
-  /** If the user has renamed the file without committing that, the origin of its other name. */
+  /** If the user had renamed the file without committing that, the `origin` of its other name. */
   renamed?: string;
 }
 
-/** Many files begin so. Git calls them by one of these ids, as the repository names its objects. */
+/** The IDs that git gives to an empty file, in repositories with SHA-1 and SHA-256. */
 const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
+/** Returns whether this is the version of a deleted file. */
 export const isGone = (version = ''): boolean => version.startsWith('000000 ');
 const hasText = (content: string): boolean =>
   /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
-function* ownInPieces(
+function* selectOwnFiles(
   files: readonly ChatFile[],
   { versions, added }: Carried,
-  committed: readonly string[],
-  undone: readonly Change[],
+  committedFiles: readonly string[],
+  undoneChanges: readonly Change[],
   ownContents: ReadonlySet<string>,
 ): PausableWork<OwnFile[]> {
-  const byContent = new Map<string, string>();
+  const originsByContent = new Map<string, string>();
   for (const name of added) {
     yield;
     const version = versions.get(name) ?? '';
-    if (hasText(contentOf(version))) byContent.set(contentOf(version), `${name}\n${version}`);
+    if (hasText(contentOf(version)))
+      originsByContent.set(contentOf(version), `${name}\n${version}`);
   }
-  const [copied, renamed] = [new Set<string>(), new Map<string, string>()];
-  for (const entry of committed) {
+  const [copiedContents, renamed] = [new Set<string>(), new Map<string, string>()];
+  for (const entry of committedFiles) {
     yield;
     const end = entry.indexOf('\t');
     const [content = '', name] = [entry.slice(0, end).split(' ')[2], entry.slice(end + 1)];
-    const copy = byContent.get(content);
-    if (copy) copied.add(content);
-    const former = `${name}\n${versions.get(name)}`;
-    if (copy && isGone(versions.get(name))) renamed.set(copy, former).set(former, copy);
+    const copy = originsByContent.get(content);
+    if (copy) copiedContents.add(content);
+    const original = `${name}\n${versions.get(name)}`;
+    if (copy && isGone(versions.get(name))) renamed.set(copy, original).set(original, copy);
   }
-  // The user may have copied a committed file, which the chat has moved.
-  for (const content of copied) byContent.delete(content);
-  const [removed, written] = [new Set<string>(), new Map<string, string>()];
-  for (const { name, version } of undone) {
+  // If a committed file has the same content, the chat may have moved that file instead of the user's copy.
+  for (const content of copiedContents) originsByContent.delete(content);
+  const [deleted, written] = [new Set<string>(), new Map<string, string>()];
+  for (const { name, version } of undoneChanges) {
     yield;
     const origin = `${name}\n${version}`;
-    if (isGone(version)) removed.add(origin);
+    if (isGone(version)) deleted.add(origin);
     else written.set(name, origin);
-    if (hasText(contentOf(version))) byContent.set(contentOf(version), origin);
+    if (hasText(contentOf(version))) originsByContent.set(contentOf(version), origin);
   }
   const own: OwnFile[] = [];
   for (const file of files) {
     yield;
     const { name, version, isNew } = file;
-    const [same, former] = [`${name}\n${version}`, versions.get(name)];
+    const [current, carried] = [`${name}\n${version}`, versions.get(name)];
     const isEdit = !added.has(name) && !isGone(version) && ownContents.has(contentOf(version));
-    const isHis = former === version || isEdit || (isNew && added.has(name));
-    const found = removed.has(same) ? same : byContent.get(contentOf(version));
+    const isOwn = carried === version || isEdit || (isNew && added.has(name));
+    const found = deleted.has(current) ? current : originsByContent.get(contentOf(version));
     const origin =
-      former && isHis ? `${name}\n${former}` : (found ?? ((isNew || isEdit) && written.get(name)));
+      carried && isOwn
+        ? `${name}\n${carried}`
+        : (found ?? ((isNew || isEdit) && written.get(name)));
     if (!origin) continue;
     own.push({
       ...file,
       origin,
       isAdded: added.has(partsOfOrigin(origin)[0]),
-      isReworked: origin !== same && !isEdit,
+      isReworked: origin !== current && !isEdit,
       renamed: renamed.get(origin),
     });
   }
@@ -92,33 +96,32 @@ function* ownInPieces(
 }
 
 /**
- * Lists those of the chat's files that are the user's own: they were uncommitted in the project's folder when the chat
- * began. If no commit had a file, it remains the user's under any name with the same content, and at its path even if it
- * has changed. If a commit had it, it's the user's as long as the chat has no other changes to it than the user's. What the
- * user had committed counts like uncommitted changes if the agent has undone the commit.
+ * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat began,
+ * or the chat has undone the commit with them. A file that the user had never committed still counts after the chat has
+ * moved or changed it. A committed file counts only as long as all its changes are the user's.
  */
-async function listOwn(
+async function findOwn(
   worktree: string,
-  undone: readonly string[],
+  undoneCommits: readonly string[],
   listFiles: (carried: Carried) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
 ): Promise<OwnFile[]> {
   const carried = await readCarried(worktree);
   const { versions, added } = carried;
-  if (versions.size + undone.length === 0) return [];
+  if (versions.size + undoneCommits.length === 0) return [];
   const first = added.size > 0 ? await readFirstCommit(worktree) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
   const files = await listFiles(carried);
-  const changes = await listChanges(worktree, undone);
-  const undoneNames = new Set(changes.map(({ name }) => name));
+  const undoneChanges = await listChanges(worktree, undoneCommits);
+  const undoneNames = new Set(undoneChanges.map(({ name }) => name));
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
-  const edited = [...new Set(files.filter(isEdited).map(({ name }) => name))];
-  const undoneLines = await digestLines({ worktree, names: edited, commits: undone });
-  const known = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
-  const ownContents = await findContentsWithOnly(known, { worktree, names: edited, commits });
-  return runWithPauses(ownInPieces(files, carried, committed, changes, ownContents));
+  const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
+  const undoneLines = await digestLines({ worktree, names, commits: undoneCommits });
+  const ownLines = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
+  const ownContents = await findContentsWithOnly(ownLines, { worktree, names, commits });
+  return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
 
 async function listCommits(worktree: string, ...range: string[]): Promise<string[]> {
@@ -126,7 +129,7 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/** Of the user's commits with which a chat began, those that its agent has undone, and that nobody has sent. */
+/** Lists the unpushed commits that the chat began with, but that its agent has since removed from the chat's branch. */
 async function listUndone(worktree: string): Promise<string[]> {
   const first = await readFirstCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
@@ -134,114 +137,111 @@ async function listUndone(worktree: string): Promise<string[]> {
   return listCommits(worktree, ...range, ...tipsOf(await findHost(worktree)));
 }
 
-function* openInPieces(
+/** Returns the names of all uncommitted files, and whether each one is new. */
+function* parseStatus(
   entries: readonly string[],
   carried: Carried,
 ): PausableWork<Map<string, boolean>> {
-  const open = new Map<string, boolean>();
+  const files = new Map<string, boolean>();
   for (const entry of entries) {
     yield;
     const name = entry.slice(3);
-    if (!name.endsWith('/')) open.set(name, /^(?:[?A]| A)/.test(entry));
+    if (!name.endsWith('/')) files.set(name, /^(?:[?A]| A)/.test(entry));
   }
   for (const [name, version] of carried.versions) {
     yield;
-    // The status leaves out submodules.
-    if (isSubmodule(version)) open.set(name, carried.added.has(name));
+    // `STATUS` leaves out submodules.
+    if (isSubmodule(version)) files.set(name, carried.added.has(name));
   }
-  return open;
+  return files;
 }
 
-/**
- * Lists the uncommitted files of a chat's worktree that are the user's own, by their names. It compares the versions in the
- * folder, as a commit of all changes contains these and not the staged ones.
- */
+/** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
 export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
   if (!isChatWorktree(worktree)) return new Map();
-  const own = await listOwn(worktree, await listUndone(worktree), async (carried) => {
+  const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
     const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
-    const open = await runWithPauses(openInPieces(entries, carried));
-    const versions = await readOpenVersions(worktree, [...open.keys()]);
+    const files = await runWithPauses(parseStatus(entries, carried));
+    // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
+    const versions = await readOpenVersions(worktree, [...files.keys()]);
     return Array.from(versions, ([name, version]) => ({
       name,
       version,
-      isNew: open.get(name) === true,
+      isNew: files.get(name) === true,
     }));
   });
   return new Map(own.map((file) => [file.name, file]));
 }
 
-/** Lists the user's own files that are in the chat's folder as they were when the chat began. */
+/** Finds the user's own uncommitted files that the chat has neither changed nor moved. */
 export const listOwnFiles = async (worktree: string): Promise<ReadonlyMap<string, OwnFile>> =>
   filterFiles(await findOwnFiles(worktree), (_, { isReworked }) => !isReworked);
 
-/**
- * Lists the files of which a commit of only the staged changes can have the user's version. This leaves out a committed
- * file if the folder has another version of it than the staged one, which is then the chat's.
- */
+/** Lists the staged files. Leaves out a committed file if the chat has staged another version than the folder has. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
   const entries = await listOf(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
   const staged = entries.filter((entry) => /^(?:A|[MDT] )/.test(entry));
   return staged.map((entry) => readablePath(entry.slice(3)));
 }
 
-/** Finds the user's own files in commits of a chat, by the IDs of these. The chat may have undone some of the user's. */
+/** Finds the user's own files in each of a chat's commits. `undoneCommits` are the user's commits that the chat removed. */
 export async function findCommittedFiles(
   worktree: string,
   commits: readonly string[],
-  undone: readonly string[],
+  undoneCommits: readonly string[],
 ): Promise<ReadonlyMap<string, readonly OwnFile[]>> {
   const found = new Map(commits.map((id): [string, OwnFile[]] => [id, []]));
   if (commits.length === 0) return found;
-  const own = await listOwn(worktree, undone, () => listChanges(worktree, commits), commits);
+  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
   for (const file of own) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
-/** The name with which a file came along, and its version then. */
+/** Separates the name and the version in the `origin` of a file. */
 export function partsOfOrigin(origin: string): [name: string, version: string] {
   const end = origin.lastIndexOf('\n');
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
 
-const keyOf = (name: string, version: string): string => {
+/** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
+const getKey = (name: string, version: string): string => {
   const content = contentOf(version);
   return hasText(content) ? content : `${name}\n${content}`;
 };
 
-/** Collects what identifies the files of some changes, the newest first, and the newest version of each by its name. */
-function* sentFilesInPieces(
+/** Returns the content keys of all changes, and the newest version of each file. Expects the newest change first. */
+function* indexChanges(
   changes: readonly Change[],
-): PausableWork<[keys: ReadonlySet<string>, newest: ReadonlyMap<string, string>]> {
-  const [keys, newest] = [new Set<string>(), new Map<string, string>()];
+): PausableWork<[keys: ReadonlySet<string>, newestVersions: ReadonlyMap<string, string>]> {
+  const [keys, newestVersions] = [new Set<string>(), new Map<string, string>()];
   for (const { name, version } of changes) {
     yield;
-    keys.add(keyOf(name, version));
-    if (!newest.has(name)) newest.set(name, version);
+    keys.add(getKey(name, version));
+    if (!newestVersions.has(name)) newestVersions.set(name, version);
   }
-  return [keys, newest];
+  return [keys, newestVersions];
 }
 
 /**
- * Returns a function that tells whether the host has received a file of the user's since the chat began, as the chat has
- * it or as it came along. What only other chats have sent doesn't count: the user has agreed to that for these chats.
+ * Returns a function that tells whether one of the user's files was pushed since the chat began, in its original or its
+ * current version. Ignores the branches of other chats, because the user's consent to push a file applies to one chat.
  */
 export async function findSentFiles(worktree: string) {
   const first = await readFirstCommit(worktree);
   const { branch } = await readHead(worktree);
   const { remotes } = await findHost(worktree);
-  const tips = remotes.flatMap((name) => [
+  const refs = remotes.flatMap((name) => [
     `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
     `--remotes=${name}`,
     `refs/remotes/${name}/${branch}`,
   ]);
-  const commits = await listCommits(worktree, ...tips, ...(first ? [`^${first}`] : []));
+  const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
   const changes = await listChanges(worktree, commits);
-  const [keys, newest] = await runWithPauses(sentFilesInPieces(changes));
+  const [keys, newest] = await runWithPauses(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: OwnFile, isCommitted: boolean) => {
-    // If the chat still committed an older version of a new file, its work would conflict with the newer one.
+    // A commit of an older version of a new file would conflict with the newer one that was pushed.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    return keys.has(keyOf(name, version)) || keys.has(keyOf(...partsOfOrigin(origin)));
+    return keys.has(getKey(name, version)) || keys.has(getKey(...partsOfOrigin(origin)));
   };
 }

@@ -7,11 +7,11 @@ import {
 import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 
-const MOST_PATHS = 200;
-const MOST_COMMITS = 1000;
-/** Compares longer files as a whole. */
+const MAX_PATHS = 200;
+const MAX_COMMITS = 1000;
+/** Makes git treat files of more than 1 MB as binary, so that it doesn't compare their lines. */
 const SETTINGS = ['-c', 'core.bigFileThreshold=1m', '--literal-pathspecs'];
-/** Shows the changes themselves, whatever programs or formats the user has configured for them. */
+/** Options for a diff that doesn't depend on the user's git settings. */
 const PATCH =
   '-p -U0 --no-renames --full-index --no-prefix --diff-algorithm=default --indent-heuristic --no-ext-diff --no-textconv --no-color'.split(
     ' ',
@@ -21,14 +21,14 @@ const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
 interface ChangedFile {
   /** The ID of the new content. */
   content: string;
-  /** The added and removed lines, each with the name of the file. A binary file has its new content instead. */
+  /** The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. */
   lines: string[];
 }
 
-/** The files that each commit changes, by its ID. Changes outside of a log have an empty ID. */
+/** The changed files of each commit, by the commit's ID. Uncommitted changes have an empty ID. */
 type Changes = ReadonlyMap<string, readonly ChangedFile[]>;
 
-function* changesInPieces(patch: string): PausableWork<Changes> {
+function* parseChanges(patch: string): PausableWork<Changes> {
   let files: ChangedFile[] = [];
   const commits = new Map([['', files]]);
   const subjects = new Map<ChangedFile[], string>();
@@ -51,17 +51,17 @@ function* changesInPieces(patch: string): PausableWork<Changes> {
     else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
   }
   // Commits without changes are compared by their subjects.
-  for (const [own, subject] of subjects) {
-    if (own.length === 0) own.push({ content: '', lines: [subject] });
+  for (const [changedFiles, subject] of subjects) {
+    if (changedFiles.length === 0) changedFiles.push({ content: '', lines: [subject] });
   }
   return commits;
 }
 
-/** Reads the changes that a git command prints. */
+/** Runs a git command that prints a patch, and returns the changes in it. */
 async function readChanges(checkout: string, ...command: string[]): Promise<Changes> {
   const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
   const options = { ...whole, encoding: 'latin1' as const };
-  return runWithPauses(changesInPieces(await runGit([...SETTINGS, ...command], checkout, options)));
+  return runWithPauses(parseChanges(await runGit([...SETTINGS, ...command], checkout, options)));
 }
 
 async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
@@ -70,59 +70,58 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/** Git gets no paths if there are too many for a command line, and then looks at all files. */
-const pathsOf = (names: readonly string[]) => (names.length > MOST_PATHS ? [] : names);
+/** Returns no paths if there are too many for a command line. Git then compares all files. */
+const limitPaths = (names: readonly string[]) => (names.length > MAX_PATHS ? [] : names);
 
-const linesOf = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
+const getLines = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
 
-function* lackingInPieces(own: Changes, others: readonly Changes[]): PausableWork<string[]> {
-  const known = new Set<string>();
-  for (const line of others.flatMap((commits) => linesOf([...commits.values()].flat()))) {
+function* findMissingCommits(commits: Changes, others: readonly Changes[]): PausableWork<string[]> {
+  const knownLines = new Set<string>();
+  for (const line of others.flatMap((changes) => getLines([...changes.values()].flat()))) {
     yield;
-    known.add(line);
+    knownLines.add(line);
   }
-  // Whoever squashes them has nothing to take out of what came in between.
-  for (const line of linesOf([...own.values()].flat())) {
+  // A line that one commit adds and a later one removes doesn't appear in a squashed commit.
+  for (const line of getLines([...commits.values()].flat())) {
     yield;
-    if (line.startsWith('+')) known.add(`-${line.slice(1)}`);
+    if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
   }
-  return [...own].flatMap(([id, files]) =>
-    linesOf(files).every((line) => known.has(line)) ? [] : [id],
+  return [...commits].flatMap(([id, files]) =>
+    getLines(files).every((line) => knownLines.has(line)) ? [] : [id],
   );
 }
 
 /**
- * Those of the commits, the newest first, whose changes some branches lack: neither under other ids, as after a
- * rebase, nor squashed into one.
+ * Returns those of the commits whose changes aren't in any of the branches, not even in a rebased or squashed commit.
+ * Expects the newest commit first. The changes of `otherCommits` count as if they were in a branch.
  */
 export async function withoutSame(
   checkout: string,
-  ids: readonly string[],
+  commits: readonly string[],
   branches: readonly string[],
-  /** They count as well, without what is before them. */
-  others: readonly string[] = [],
+  otherCommits: readonly string[] = [],
 ): Promise<string[]> {
-  if (ids.length === 0 || branches.length + others.length === 0) return [...ids];
+  if (commits.length === 0 || branches.length + otherCommits.length === 0) return [...commits];
   try {
-    const own = await readCommits(checkout, ids);
+    const changes = await readCommits(checkout, commits);
     const list = ['diff-tree', '--stdin', '-r', '--root', '--no-renames', '--no-commit-id'];
-    const input = `${ids.join('\n')}\n`;
+    const input = `${commits.join('\n')}\n`;
     const names = new Set(await listWithGit([...list, '--name-only', '-z'], checkout, { input }));
-    const paths = pathsOf([...names]);
-    const range = ['--no-merges', `--max-count=${MOST_COMMITS}`, ...branches, `^${ids.at(-1)}`];
-    const known = [
+    const paths = limitPaths([...names]);
+    const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
+    const others = [
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
-      await readCommits(checkout, others),
+      await readCommits(checkout, otherCommits),
     ];
-    return await runWithPauses(lackingInPieces(own, known));
+    return await runWithPauses(findMissingCommits(changes, others));
   } catch {
-    // Whatever can't be compared is asked about.
-    return [...ids];
+    // If git can't compare the commits, the user is asked about all of them.
+    return [...commits];
   }
 }
 
-/** Identifies the added and removed lines of each changed file, by the ID of its new content. */
-function* digestsInPieces(changes: Changes): PausableWork<[content: string, digests: string[]][]> {
+/** Returns digests of the added and removed lines of each file, with the ID of the file's new content. */
+function* createDigests(changes: Changes): PausableWork<[content: string, digests: string[]][]> {
   const files: [string, string[]][] = [];
   for (const { content, lines } of [...changes.values()].flat()) {
     const digests: string[] = [];
@@ -135,35 +134,36 @@ function* digestsInPieces(changes: Changes): PausableWork<[content: string, dige
   return files;
 }
 
-/** The changes to some files in a worktree. */
 interface FileChanges {
   worktree: string;
   names: readonly string[];
-  /** The commits with the changes. Without them, the uncommitted changes are meant. */
+  /** The commits that contain the changes. If they are absent, the uncommitted changes are used. */
   commits?: readonly string[];
 }
 
 async function digestFiles({ worktree, names, commits }: FileChanges) {
   if (names.length === 0) return [];
-  const paths = pathsOf(names.map(readablePath));
+  const paths = limitPaths(names.map(readablePath));
   const changes = commits
     ? await readCommits(worktree, commits, paths)
     : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);
-  return runWithPauses(digestsInPieces(changes));
+  return runWithPauses(createDigests(changes));
 }
 
-/** Returns digests of the lines that such changes add and remove. */
+/** Returns digests of all added and removed lines. */
 export async function digestLines(changes: FileChanges): Promise<string[]> {
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-/** Returns the content IDs of files to which such changes add and remove only lines with these digests. */
+/** Returns the content IDs of the files in which only lines with known digests were added or removed. */
 export async function findContentsWithOnly(
-  known: ReadonlySet<string>,
+  knownDigests: ReadonlySet<string>,
   changes: FileChanges,
 ): Promise<ReadonlySet<string>> {
   const files = await digestFiles(changes);
   return new Set(
-    files.flatMap(([content, digests]) => (digests.every((one) => known.has(one)) ? content : [])),
+    files.flatMap(([content, digests]) =>
+      digests.every((digest) => knownDigests.has(digest)) ? content : [],
+    ),
   );
 }

@@ -10,21 +10,18 @@ import {
 } from '../../../../../../base/node/github-repository-name';
 import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 
-/** The addresses of all remotes, where branches are pushed to, and on which ones work began. */
+/** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
 
-/** Where a checkout's work goes. */
+/** The git host that a checkout's commits are pushed to. */
 export interface Host {
-  /** The remotes whose commits it has; the work goes to the first. */
+  /** The remotes on this host. Commits are pushed to the first one. */
   remotes: readonly string[];
   bases: ReturnType<typeof readBranchBases>;
 }
 
-/**
- * All work goes to the origin, but for a branch that is pushed to where it went before. A fork's commits come
- * from the repository whose fork it is, and one host has both.
- */
-export async function findHost(checkout: string, pushed = ''): Promise<Host> {
+/** Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere. */
+export async function findHost(checkout: string, pushedBranch = ''): Promise<Host> {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
   const listing = await runGit(list, checkout, { preserveOutput: true }).catch(
     returnOnGitError(''),
@@ -36,24 +33,25 @@ export async function findHost(checkout: string, pushed = ''): Promise<Host> {
       ? []
       : [{ name, value, host: parseRepositoryAddress(value)?.hostname }];
   });
-  const ofBranch = (setting: string) => findSettingValue(settings, `branch.${pushed}.${setting}`);
-  const followed =
-    ofBranch('remote') &&
-    (ofBranch('pushremote') ??
+  const getSetting = (key: string) => findSettingValue(settings, `branch.${pushedBranch}.${key}`);
+  const configuredName =
+    getSetting('remote') &&
+    (getSetting('pushremote') ??
       findSettingValue(settings, 'remote.pushdefault') ??
-      ofBranch('remote'));
-  const find = (wanted?: string) => remotes.find(({ name }) => name === wanted);
-  // Whatever is no push may go to a repository that is yet to be made.
-  const only = pushed && remotes.length === 1 ? remotes[0] : undefined;
-  const target = find(followed) ?? find('origin') ?? only;
-  const others = remotes.filter(({ name, value, host }) =>
-    find('origin')
+      getSetting('remote'));
+  const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
+  // Only for a push, because other actions may create a new repository for the work.
+  const onlyRemote = pushedBranch && remotes.length === 1 ? remotes[0] : undefined;
+  const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
+  // If `origin` is a fork, the original repository may be on the same host, as the remote `upstream`.
+  const related = remotes.filter(({ name, value, host }) =>
+    findRemote('origin')
       ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host
       : parseGitHubRepositoryFullName(value) !== null,
   );
-  const names = [target, ...others].flatMap((remote) => remote?.name ?? []);
+  const names = [target, ...related].flatMap((remote) => remote?.name ?? []);
   return { remotes: [...new Set(names)], bases: readBranchBases(listing) };
 }
 
-/** For git: the commits that the host has. */
+/** Returns the git arguments that select all commits that the git host is known to have. */
 export const tipsOf = ({ remotes }: Host): string[] => remotes.map((name) => `--remotes=${name}`);

@@ -15,113 +15,114 @@ import { removeOwnFiles } from './leave-out';
 import { findOwnCommits, type OwnCommit, type OwnCommits } from './own-commits';
 import { findOwnFiles, findSentFiles, type OwnFile, partsOfOrigin } from './own-files';
 
-/** Whether what is committed in the checkout can get to another host than Vostrel Git. */
+/** Returns whether commits of the checkout can get to a git host other than Vostrel Git. */
 export type IsSent = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, OwnFile>;
 
-/** Under what "Leave out" is remembered: new edits of a committed file are asked about again. */
-const rememberedAs = ({ isAdded, origin }: OwnFile): string =>
+/** Returns the key for storing “Leave out”. For a committed file, it changes if the user edits the file again. */
+const getLeftOutKey = ({ isAdded, origin }: OwnFile): string =>
   isAdded ? partsOfOrigin(origin)[0] : origin;
 
-/** Returns files by their names as git has them. If only some files are committed, it leaves out all others. */
-async function findUnsettled(checkout: string, isSent: IsSent, committed?: readonly string[]) {
+/**
+ * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
+ * Returns the files to ask about, and those that the user has decided to leave out of all chats.
+ */
+async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly string[]) {
   const none: OwnFiles = new Map();
   const nothing = { asked: none, leftOut: none };
   const own = await findOwnFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
   const agreed = await readAgreed(checkout);
   const secrets = await listNewEnvFiles(checkout);
-  const isOpen = (path: string, { origin }: OwnFile) =>
-    !agreed.has(origin) && !secrets.has(readablePath(path));
+  const isOpen = (name: string, { origin }: OwnFile) =>
+    !agreed.has(origin) && !secrets.has(readablePath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const known = await readLeftOut(checkout);
+  const keys = await readLeftOut(checkout);
   const isOnHost = await findSentFiles(checkout);
-  const isLeftOut = (_: string, file: OwnFile) => !file.isReworked && known.has(rememberedAs(file));
+  const isLeftOut = (_: string, file: OwnFile) => !file.isReworked && keys.has(getLeftOutKey(file));
   const leftOut = await filterFiles(open, isLeftOut);
-  const isUnknown = (path: string, file: OwnFile) => !leftOut.has(path) && !isOnHost(file, false);
+  const isUnknown = (name: string, file: OwnFile) => !leftOut.has(name) && !isOnHost(file, false);
   const asked = await filterFiles(open, isUnknown);
-  // If only one name of a renamed file were sent, others would have the file twice, or not at all. A submodule can't be
-  // committed without its entry in .gitmodules.
+  // Both names of a renamed file belong together: others would otherwise get the file twice, or not at all. A submodule
+  // can't be committed without its entry in .gitmodules.
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
-  const isNeeded = (path: string, { renamed = '' }: OwnFile) =>
-    origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && path === '.gitmodules');
-  const others = await filterFiles(leftOut, isNeeded);
-  const names = committed && new Set(committed);
-  const isCommitted = (path: string) => !names || names.has(readablePath(path));
+  const isNeeded = (name: string, { renamed = '' }: OwnFile) =>
+    origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
+  const needed = await filterFiles(leftOut, isNeeded);
+  const stagedNames = staged && new Set(staged);
+  const isCommitted = (name: string) => !stagedNames || stagedNames.has(readablePath(name));
   return {
-    asked: await filterFiles(new Map([...asked, ...others]), isCommitted),
-    leftOut: await filterFiles(leftOut, (path) => !others.has(path) && isCommitted(path)),
+    asked: await filterFiles(new Map([...asked, ...needed]), isCommitted),
+    leftOut: await filterFiles(leftOut, (name) => !needed.has(name) && isCommitted(name)),
   };
 }
 
-/** The user's own files that leave this computer with a commit of the worktree, and only with his yes. */
+/** Finds the user's own files that may only be committed if the user agrees. */
 export async function listUnaskedFiles(checkout: string, isSent: IsSent, staged?: string[]) {
   const { asked } = await findUnsettled(checkout, isSent, staged);
-  return new Map(Array.from(asked, ([path, file]) => [readablePath(path), file]));
+  return new Map(Array.from(asked, ([name, file]) => [readablePath(name), file]));
 }
 
-function nameFiles(paths: readonly string[]): string {
-  const others = paths.length - MOST_NAMED;
-  const named = paths.slice(0, MOST_NAMED).map(readablePath).join(', ');
-  return others > 0 ? `${named} and ${others} more` : named;
+function formatNames(names: readonly string[]): string {
+  const otherCount = names.length - MOST_NAMED;
+  const shown = names.slice(0, MOST_NAMED).map(readablePath).join(', ');
+  return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
-/**
- * Leaves out files that the user has left out before, and others. Returns what the user should know about them, or null if
- * there are no such files.
- */
-async function leaveOut(checkout: string, known: OwnFiles, others: OwnFiles = new Map()) {
-  const files = new Map([...known, ...others]);
+/** Removes the user's own files from a chat's worktree. Returns a message for the user, or null if there are none. */
+async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
+  const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
   const kept = await removeOwnFiles(checkout, files);
-  const names = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
-  await noteLeftOut(checkout, names);
+  const originalNames = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
+  await noteLeftOut(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(readablePath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the same ${nameFiles(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${commandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${commandLine(['git', ...command])}`;
   });
-  const said = `Left out, as you have said before: ${nameFiles([...known.keys()])}.`;
-  return [...(known.size > 0 ? [said] : []), ...sentences].join(' ');
+  const alwaysLeftOut = `Left out, as you have said before: ${formatNames([...always.keys()])}.`;
+  return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
 }
 
-/** What he leaves out so, by the names that he knows. */
+/** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
 export const listLeftOut = async (checkout: string, isSent: IsSent): Promise<Set<string>> =>
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(readablePath));
 
-/** Before a commit of a chat's: takes out what its user leaves out in all chats. Answers a sentence that names it. */
+/** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
 export async function leaveOutAgain(checkout: string, isSent: IsSent, staged?: string[]) {
   return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
 }
 
 interface Sending {
   isSent: IsSent;
-  /** Only these are committed. */
+  /** The files to commit, if not all changes are committed. */
   staged?: readonly string[];
-  /** He has said yes to those that he was told of. */
+  /** Whether the user has agreed to push the commits that the last question named. */
   sendsOwnCommits?: boolean;
-  /** The branch goes to where git pushes it, which need not be the origin. */
+  /** Whether the branch is pushed to the remote that git chooses, which may not be `origin`. */
   isPush?: boolean;
 }
 
-/** He is asked once: what goes along is agreed for this chat, and what he leaves out he leaves out in all. */
-async function noteAnswer(checkout: string, files: readonly OwnFile[], takesAlong: boolean) {
+/** Stores whether the user includes the files, which applies to this chat, or leaves them out, which applies to all. */
+async function saveAnswer(checkout: string, files: readonly OwnFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
   if (takesAlong) await noteAgreed(checkout, origins);
-  const named = new Set(files.map(rememberedAs));
-  const known = await readLeftOut(checkout);
-  const others = [...known].filter((name) => !named.has(name));
-  if (takesAlong && others.length === known.size) return;
-  await writeLeftOut(checkout, takesAlong ? others : [...others, ...named]);
+  const keys = new Set(files.map(getLeftOutKey));
+  const leftOutKeys = await readLeftOut(checkout);
+  const otherKeys = [...leftOutKeys].filter((key) => !keys.has(key));
+  if (takesAlong && otherKeys.length === leftOutKeys.size) return;
+  await writeLeftOut(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
 }
 
 /**
- * Before a commit: does with the user's own files what he has said. The caller holds the checkout's lock.
+ * Before a commit, removes the user's own files unless the user agrees to include them. Returns a question if the answer
+ * doesn't cover all files, or else a message about the removed ones. The caller must hold the checkout's lock.
  */
 export async function settleOwnFiles(
   checkout: string,
@@ -130,20 +131,20 @@ export async function settleOwnFiles(
 ): Promise<{ question: OwnFilesQuestion | null; note: string | null }> {
   const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
   const ownFiles = [...asked.keys()].map(readablePath);
-  const named = new Set(answer?.names);
-  if (ownFiles.some((name) => !named.has(name))) {
+  const answeredNames = new Set(answer?.names);
+  if (ownFiles.some((name) => !answeredNames.has(name))) {
     const reworked = await filterFiles(asked, (_, { isReworked }) => isReworked);
     const reworkedFiles = [...reworked.keys()].map(readablePath);
     const question = { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) };
     return { question, note: null };
   }
   const takesAlong = answer?.takesAlong === true;
-  await noteAnswer(checkout, [...asked.values()], takesAlong);
+  await saveAnswer(checkout, [...asked.values()], takesAlong);
   const note = await leaveOut(checkout, leftOut, takesAlong ? undefined : asked);
   return { question: null, note };
 }
 
-/** How a commit is put off that the user has to be asked about. */
+/** Creates the result of a git action that can't start before the user has answered the question. */
 export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
   const { ownFiles = [], reworkedFiles = [] } = question;
   const isReworked = new Set(reworkedFiles);
@@ -158,20 +159,20 @@ export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFi
   return { ...createIpcFailure(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
 }
 
-/** What he has agreed to send, by the ids of the commits. */
+/** The IDs of the commits that the user has agreed to push. */
 const agreedCommits = new Set<string>();
-export const agreeToSend = (...commits: string[]) => {
-  for (const commit of commits) agreedCommits.add(commit);
+export const agreeToSend = (...commitIds: string[]) => {
+  for (const id of commitIds) agreedCommits.add(id);
 };
 
-/** What he was told of. A chat can commit more while he thinks. */
-const toldCommits = new Set<string>();
+/** The IDs of the commits that the user was asked about. The chat can create others before the user answers. */
+const namedCommits = new Set<string>();
 
-/** Of a chat's own commit also says what of the user's is in it. */
+/** Returns a commit's subject. If the chat has created the commit, also names the user's own files in it. */
 const describeCommit = ({ subject, files }: OwnCommit): string =>
-  files ? `${subject} (with your ${nameFiles(files.map(({ name }) => name))})` : subject;
+  files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
 
-/** The user's own commits that leave this computer with the checkout's branch, and only with his yes. */
+/** Finds the user's own commits that can't be pushed before the user agrees, and whether the user was already asked. */
 export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPush = false) {
   const found = await findOwnCommits(checkout, isPush);
   const agreed = await readAgreed(checkout);
@@ -187,12 +188,12 @@ export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPus
     return [{ ...own, subject: describeCommit(own) }];
   });
   const commits = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
-  const wasTold = commits.every(({ id }) => toldCommits.has(id));
-  for (const { id } of commits) toldCommits.add(id);
+  const wasTold = commits.every(({ id }) => namedCommits.has(id));
+  for (const { id } of commits) namedCommits.add(id);
   return { ...found, commits, wasTold };
 }
 
-/** Why work must stay here as long as it has commits that the user has taken back; null for none. */
+/** Returns why the work can't be pushed while it contains commits that the user has removed, or null if it has none. */
 export function refuseTakenBack({ branch, commits, lastTakenBack }: OwnCommits): IpcFailure | null {
   const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
   if (takenBack.length === 0) return null;
@@ -209,7 +210,7 @@ export function refuseTakenBack({ branch, commits, lastTakenBack }: OwnCommits):
       );
 }
 
-/** Before work is sent: why the user's own commits keep it here; null where they may go along, or none do. */
+/** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
 export async function settleOwnCommits(
   checkout: string,
   { isSent, sendsOwnCommits, isPush }: Sending,
@@ -221,7 +222,7 @@ export async function settleOwnCommits(
   if (sendsOwnCommits && wasTold) {
     agreeToSend(...commits.map(({ id }) => id));
     const files = commits.flatMap((commit) => commit.files ?? []);
-    await noteAnswer(checkout, files, true);
+    await saveAnswer(checkout, files, true);
     return null;
   }
   const { repository } = await readGitHubOrigin(checkout);
@@ -244,8 +245,8 @@ export async function settleOwnCommits(
 }
 
 /**
- * For whoever can't be asked while he waits, such as another device: fails where anything of the user's own would
- * go along with a chat's work. In his own folder he sends his own branch.
+ * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests from
+ * other devices, which can't show the question. In the project folder, the user can always push.
  */
 export async function assertNothingUnasked(
   checkout: string,

@@ -140,7 +140,7 @@ describe('an uncommitted edit of a committed file', () => {
 });
 
 describe('a file that the user has never committed', () => {
-  it('loses no other version that the agent has staged if the user leaves the file out', async () => {
+  it('is removed from the chat without losing another version that the agent has staged', async () => {
     await write('mine.ts', 'one');
     await startChat('chat');
     await stageOnly('mine.ts', 'two');
