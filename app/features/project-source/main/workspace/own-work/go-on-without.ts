@@ -91,8 +91,9 @@ async function rebase(
 }
 
 /**
- * Rebases a chat's work so that it no longer contains the commits that the user has removed from their own branch. If that
- * fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be working there.
+ * Rebases a chat's work so that it no longer contains the commits that the user has removed from their own branch. If
+ * that fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be working
+ * there.
  */
 export async function leaveTakenBack(
   worktree: string,

@@ -34,7 +34,9 @@ export interface OwnCommits {
   isHostEmpty?: boolean;
   /** The name of the remote that would get the commits, unless it is `origin`. */
   otherRemote?: string;
-  /** The newest commit that the user has removed. Absent if leaving out all commits up to it would lose the chat's work. */
+  /**
+   * The newest commit that the user has removed. Absent if leaving out all commits up to it would lose the chat's work.
+   */
   lastTakenBack?: string;
 }
 
@@ -91,8 +93,8 @@ const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
 const RECREATES = /^(?:commit \(amend\)|rebase|cherry-pick)/;
 
 /**
- * Returns functions that tell the user's own commits from those of the project's chats, which are recorded in the reflogs
- * of the chats' worktrees and branches. An amended or rebased commit is recognized by its author and time.
+ * Returns functions that tell the user's own commits from those of the project's chats, which are recorded in the
+ * reflogs of the chats' worktrees and branches. An amended or rebased commit is recognized by its author and time.
  */
 async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
   const branches = `--branches=${WORKTREE_BRANCH_PREFIX}*`;
@@ -224,7 +226,8 @@ async function findRemoved(
 
 /**
  * Finds the user's own commits that a push of the checkout's branch would send to the git host for the first time. In a
- * chat's worktree, these are the commits that no chat has created, and the chat's commits that contain the user's files.
+ * chat's worktree, these are the commits that no chat has created, and the chat's commits that contain the user's
+ * files.
  */
 export async function findOwnCommits(checkout: string, isPush = false): Promise<OwnCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);

@@ -96,9 +96,9 @@ function* selectOwnFiles(
 }
 
 /**
- * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat began,
- * or the chat has undone the commit with them. A file that the user had never committed still counts after the chat has
- * moved or changed it. A committed file counts only as long as all its changes are the user's.
+ * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
+ * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
+ * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
  */
 async function findOwn(
   worktree: string,
@@ -184,7 +184,9 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return staged.map((entry) => readablePath(entry.slice(3)));
 }
 
-/** Finds the user's own files in each of a chat's commits. `undoneCommits` are the user's commits that the chat removed. */
+/**
+ * Finds the user's own files in each of a chat's commits. `undoneCommits` are the user's commits that the chat removed.
+ */
 export async function findCommittedFiles(
   worktree: string,
   commits: readonly string[],

@@ -121,8 +121,8 @@ async function saveAnswer(checkout: string, files: readonly OwnFile[], takesAlon
 }
 
 /**
- * Before a commit, removes the user's own files unless the user agrees to include them. Returns a question if the answer
- * doesn't cover all files, or else a message about the removed ones. The caller must hold the checkout's lock.
+ * Before a commit, removes the user's own files unless the user agrees to include them. Returns a question if the
+ * answer doesn't cover all files, or else a message about the removed ones. The caller must hold the checkout's lock.
  */
 export async function settleOwnFiles(
   checkout: string,
@@ -245,8 +245,8 @@ export async function settleOwnCommits(
 }
 
 /**
- * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests from
- * other devices, which can't show the question. In the project folder, the user can always push.
+ * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
+ * from other devices, which can't show the question. In the project folder, the user can always push.
  */
 export async function assertNothingUnasked(
   checkout: string,
