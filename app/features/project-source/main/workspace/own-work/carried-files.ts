@@ -9,11 +9,11 @@ import {
   readOpenVersions,
 } from '../worktrees/file-versions';
 import { readVersionsAtSource } from '../worktrees/versions-at-source';
-import { readFirstCommit, readList, writeNote } from './chat-notes';
-import { digestLines } from './same-lines';
+import { digestChangedLines } from './changed-lines';
+import { readChatRecordList, readChatStartCommit, writeChatRecord } from './chat-records';
 
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
-interface TakenAlong {
+interface CarriedPaths {
   files: readonly string[];
   /** New files, which the checked-out commit doesn't contain. May include others that weren't copied. */
   added: readonly string[];
@@ -26,7 +26,7 @@ const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];
 
 /** The files that were uncommitted in the project folder when a chat began. */
-export interface Carried {
+export interface CarriedChanges {
   versions: FileVersions;
   /** The names of the files that weren't in the checked-out commit. */
   added: ReadonlySet<string>;
@@ -46,21 +46,24 @@ async function readMovedSubmodules(
   return readOpenVersions(worktree, names.filter(isCheckedOut), arrival);
 }
 
-const writeCarried = (worktree: string, { versions, added, leftOut }: Carried): Promise<void> => {
+const writeCarried = (
+  worktree: string,
+  { versions, added, leftOut }: CarriedChanges,
+): Promise<void> => {
   const getFlags = (name: string) =>
     (added.has(name) ? IS_NEW : 0) + (leftOut.has(name) ? IS_LEFT_OUT : 0);
   const entries = Array.from(versions, ([name, version]): Entry => [name, version, getFlags(name)]);
-  return writeNote(worktree, 'carried-changes', JSON.stringify(entries));
+  return writeChatRecord(worktree, 'carried-changes', JSON.stringify(entries));
 };
 
 const writeLineDigests = (worktree: string, digests: Iterable<string>): Promise<void> =>
-  writeNote(worktree, 'carried-lines', JSON.stringify([...digests]));
+  writeChatRecord(worktree, 'carried-lines', JSON.stringify([...digests]));
 
 /** Records which uncommitted changes were copied into a new worktree, so that they still count as the user's own. */
-export async function noteCarriedChanges(
+export async function saveCarriedChanges(
   sourceCheckout: string,
   worktree: string,
-  { files, added, submodules }: TakenAlong,
+  { files, added, submodules }: CarriedPaths,
   arrival: Arrival,
 ): Promise<void> {
   const readFiles = async () =>
@@ -80,22 +83,22 @@ export async function noteCarriedChanges(
   const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
   await arrival.whenThere;
-  await writeLineDigests(worktree, await digestLines({ worktree, names: edited }));
+  await writeLineDigests(worktree, await digestChangedLines({ worktree, names: edited }));
 }
 
-export async function readCarried(worktree: string): Promise<Carried> {
+export async function readAllCarriedChanges(worktree: string): Promise<CarriedChanges> {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
   const withoutFlags = new Set<string>();
-  await readList<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
+  await readChatRecordList<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
     versions.set(name, version);
     if (flags === undefined) withoutFlags.add(name);
     else if (flags & IS_NEW) added.add(name);
     if (flags && flags & IS_LEFT_OUT) leftOut.add(name);
   });
   if (withoutFlags.size === 0) return { versions, added, leftOut };
-  const first = (await readFirstCommit(worktree)) || 'HEAD';
+  const first = (await readChatStartCommit(worktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
   const committed = new Set(await listOf(worktree, ...list));
   for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
@@ -104,13 +107,13 @@ export async function readCarried(worktree: string): Promise<Carried> {
 
 /** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
 export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readCarried(worktree);
+  const { versions, leftOut } = await readAllCarriedChanges(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
 /** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
-export async function noteLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
-  const carried = await readCarried(worktree);
+export async function markFilesAsLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
+  const carried = await readAllCarriedChanges(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
 
@@ -119,26 +122,26 @@ async function readTexts(
   listName: 'agreed-changes' | 'carried-lines',
 ): Promise<ReadonlySet<string>> {
   const texts = new Set<string>();
-  await readList(worktree, listName, (text: string) => texts.add(text));
+  await readChatRecordList(worktree, listName, (text: string) => texts.add(text));
   return texts;
 }
 
 /** Reads the original names and versions of the files that the user has agreed to include in the chat's commits. */
-export const readAgreed = (worktree: string) => readTexts(worktree, 'agreed-changes');
+export const readApprovedFiles = (worktree: string) => readTexts(worktree, 'agreed-changes');
 
 /** Reads digests of the lines that the user had changed, but not committed, when the chat began. */
 export const readCarriedLines = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
-export async function noteAgreed(worktree: string, origins: readonly string[]): Promise<void> {
+export async function approveFiles(worktree: string, origins: readonly string[]): Promise<void> {
   if (origins.length === 0) return;
-  const allOrigins = new Set([...(await readAgreed(worktree)), ...origins]);
-  await writeNote(worktree, 'agreed-changes', JSON.stringify([...allOrigins]));
+  const allOrigins = new Set([...(await readApprovedFiles(worktree)), ...origins]);
+  await writeChatRecord(worktree, 'agreed-changes', JSON.stringify([...allOrigins]));
 }
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
-export async function passOnNotes(sourceWorktree: string, newWorktree: string): Promise<void> {
-  await writeCarried(newWorktree, await readCarried(sourceWorktree));
+export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
+  await writeCarried(newWorktree, await readAllCarriedChanges(sourceWorktree));
   await writeLineDigests(newWorktree, await readCarriedLines(sourceWorktree));
-  await noteAgreed(newWorktree, [...(await readAgreed(sourceWorktree))]);
+  await approveFiles(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
 }

@@ -7,14 +7,14 @@ import {
 } from '../../../../../../base/node/git';
 import type { KnownWork } from '../../publishing/publication-drafts';
 import { hasHadWorkOf } from '../has-work-of';
-import { readFirstCommit } from './chat-notes';
+import { readChatStartCommit } from './chat-records';
 
 /** Finds the work that a chat began with, if the base branch has it as other commits, for example after a rebase. */
-export async function findKnownBeginning(
+export async function findMergedChatStart(
   checkout: string,
   base: string,
 ): Promise<KnownWork | null> {
-  const first = isChatWorktree(checkout) ? await readFirstCommit(checkout) : '';
+  const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const git = (...args: string[]) => runGit(args, checkout);
   if (!first || (await isConfirmedByGit(git('merge-base', '--is-ancestor', first, base))))
     return null;

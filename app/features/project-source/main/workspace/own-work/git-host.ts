@@ -14,14 +14,14 @@ import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
 
 /** The git host that a checkout's commits are pushed to. */
-export interface Host {
+export interface GitHost {
   /** The remotes on this host. Commits are pushed to the first one. */
   remotes: readonly string[];
   bases: ReturnType<typeof readBranchBases>;
 }
 
 /** Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere. */
-export async function findHost(checkout: string, pushedBranch = ''): Promise<Host> {
+export async function findGitHost(checkout: string, pushedBranch = ''): Promise<GitHost> {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
   const listing = await runGit(list, checkout, { preserveOutput: true }).catch(
     returnOnGitError(''),
@@ -54,4 +54,4 @@ export async function findHost(checkout: string, pushedBranch = ''): Promise<Hos
 }
 
 /** Returns the git arguments that select all commits that the git host is known to have. */
-export const tipsOf = ({ remotes }: Host): string[] => remotes.map((name) => `--remotes=${name}`);
+export const getRemoteRefs = ({ remotes }: GitHost) => remotes.map((name) => `--remotes=${name}`);

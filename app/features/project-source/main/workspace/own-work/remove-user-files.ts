@@ -11,7 +11,7 @@ import {
 } from '../worktrees/file-versions';
 import { type PutAside, putAside } from '../worktrees/put-aside';
 import { isSubmodule, putSubmoduleBack } from '../worktrees/submodule-at-commit';
-import { isGone, type OwnFile } from './own-files';
+import { isDeleted, type UserFile } from './user-files';
 
 const STASH_TITLE = 'Files that were left out of a chat’s work';
 
@@ -21,7 +21,9 @@ async function listLost(worktree: string, head: string, files: FileVersions): Pr
   const versions = await findCheckout(worktree, worktree)
     .then(({ repoRoot }) => readOpenVersions(repoRoot, names, { commit: head }))
     .catch((): FileVersions => new Map());
-  return names.filter((name) => !isGone(files.get(name)) && versions.get(name) !== files.get(name));
+  return names.filter(
+    (name) => !isDeleted(files.get(name)) && versions.get(name) !== files.get(name),
+  );
 }
 
 /** Removed files that the project folder doesn't have in the same version, and the commit that keeps them. */
@@ -35,15 +37,15 @@ interface LeftOut {
 }
 
 /** Undoes the user's own changes in a chat's worktree. Returns where versions that exist nowhere else are kept. */
-export async function removeOwnFiles(worktree: string, own: ReadonlyMap<string, OwnFile>) {
+export async function removeUserFiles(worktree: string, files: ReadonlyMap<string, UserFile>) {
   const kept: LeftOut[] = [];
-  const files = new Map<string, string>();
-  for (const [name, { version }] of own) {
+  const versions = new Map<string, string>();
+  for (const [name, { version }] of files) {
     const work = isSubmodule(version) ? await putSubmoduleBack(worktree, name) : null;
     if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
-    if (!isSubmodule(version)) files.set(name, version);
+    if (!isSubmodule(version)) versions.set(name, version);
   }
-  return files.size > 0 ? [...(await removeFiles(worktree, files)), ...kept] : kept;
+  return versions.size > 0 ? [...(await removeFiles(worktree, versions)), ...kept] : kept;
 }
 
 async function removeFiles(worktree: string, files: FileVersions): Promise<LeftOut[]> {

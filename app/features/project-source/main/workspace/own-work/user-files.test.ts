@@ -5,18 +5,18 @@ import { excludeFromGit } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { takeOverState } from '../worktrees/take-over-state';
-import { readCarried } from './carried-files';
-import { removeOwnFiles } from './leave-out';
-import { findOwnFiles, listOwnFiles } from './own-files';
+import { readAllCarriedChanges } from './carried-files';
+import { removeUserFiles } from './remove-user-files';
+import { findUnchangedUserFiles, findUserFiles } from './user-files';
 
 let project: string;
 let chat: string;
 const write = (folder: string, name: string, text: string) => writeFile(join(folder, name), text);
 const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
-const namesOf = async () => [...(await listOwnFiles(chat)).keys()].sort();
+const namesOf = async () => [...(await findUnchangedUserFiles(chat)).keys()].sort();
 /** Removes all of the user's own files from the chat. Returns what was kept, or null. */
 async function remove() {
-  const [kept = null] = await removeOwnFiles(chat, await findOwnFiles(chat));
+  const [kept = null] = await removeUserFiles(chat, await findUserFiles(chat));
   return kept;
 }
 
@@ -46,7 +46,7 @@ it('the user’s uncommitted files in a chat count as their own until the chat c
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md']);
   await runGit(['commit', '-qm', 'Notes', 'notes'], chat);
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts']);
-  expect(await listOwnFiles(project)).toEqual(new Map());
+  expect(await findUnchangedUserFiles(project)).toEqual(new Map());
 });
 
 it('removing the user’s own files from a chat keeps the chat’s own changes and ignored files', async () => {
@@ -104,7 +104,7 @@ it('files that the user has never committed are found after the agent has change
   // This file was committed, so its renamed version counts as the chat's.
   await rename(join(chat, 'begun.ts'), join(chat, 'renamed.ts'));
   await runGit(['add', 'docs', 'renamed.ts'], chat);
-  const own = await findOwnFiles(chat);
+  const own = await findUserFiles(chat);
   const reworked = [...own].filter(([, { isReworked }]) => isReworked).map(([name]) => name);
   expect(reworked.sort()).toEqual(['copy.md', 'docs/long.md', 'notes/mine.md']);
   expect(await namesOf()).toEqual(['empty.md', 'gone.ts']);
@@ -120,7 +120,7 @@ it('files that the user has never committed are found after the agent has change
   await runGit(['add', 'empty.md'], chat);
   await runGit(['commit', '-qm', 'Yes'], chat);
   await write(chat, 'empty.md', 'by the agent');
-  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
 });
 
 it('a committed file that the agent has moved isn’t the user’s own, even if the user has a copy of it', async () => {
@@ -139,7 +139,7 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
   await runGit(['reset', '-q', '--soft', host], chat);
   await write(chat, 'mine.md', '# private');
   await runGit(['add', '-N', '.'], chat);
-  const own = await findOwnFiles(chat);
+  const own = await findUserFiles(chat);
   expect([...own.keys()].sort()).toEqual(['docs.md', 'guide.md', 'licence.bak', 'mine.md']);
   await remove();
   expect(await statusOf(chat)).toBe('R  licence.md -> LICENCE');
@@ -147,16 +147,16 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
 });
 
 it('the user’s own files aren’t removed from a chat if the agent has changed one in the meantime', async () => {
-  const own = await listOwnFiles(chat);
+  const own = await findUnchangedUserFiles(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
-  await expect(removeOwnFiles(chat, own)).rejects.toThrow('have changed meanwhile');
+  await expect(removeUserFiles(chat, own)).rejects.toThrow('have changed meanwhile');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
 });
 
 it('records of earlier Vostrel versions are still read, and their copies of the user’s files deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
-  const { versions } = await readCarried(chat);
+  const { versions } = await readAllCarriedChanges(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
   for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));
@@ -168,10 +168,10 @@ it('records of earlier Vostrel versions are still read, and their copies of the 
   await utimes(join(notes, '../lost-long-ago'), longAgo, longAgo);
 
   vi.resetModules();
-  const restarted = await import('./own-files');
+  const restarted = await import('./user-files');
   await write(chat, 'notes/mine.md', '# private');
   await write(chat, 'page.ts', 'done');
-  expect([...(await restarted.findOwnFiles(chat)).keys()].sort()).toEqual([
+  expect([...(await restarted.findUserFiles(chat)).keys()].sort()).toEqual([
     'begun.ts',
     'gone.ts',
     'notes/mine.md',

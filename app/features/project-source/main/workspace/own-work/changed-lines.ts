@@ -95,7 +95,7 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
  * Returns those of the commits whose changes aren't in any of the branches, not even in a rebased or squashed commit.
  * Expects the newest commit first. The changes of `otherCommits` count as if they were in a branch.
  */
-export async function withoutSame(
+export async function findCommitsMissingFrom(
   checkout: string,
   commits: readonly string[],
   branches: readonly string[],
@@ -151,12 +151,12 @@ async function digestFiles({ worktree, names, commits }: FileChanges) {
 }
 
 /** Returns digests of all added and removed lines. */
-export async function digestLines(changes: FileChanges): Promise<string[]> {
+export async function digestChangedLines(changes: FileChanges): Promise<string[]> {
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
 /** Returns the content IDs of the files in which only lines with known digests were added or removed. */
-export async function findContentsWithOnly(
+export async function findContentsWithKnownLines(
   knownDigests: ReadonlySet<string>,
   changes: FileChanges,
 ): Promise<ReadonlySet<string>> {

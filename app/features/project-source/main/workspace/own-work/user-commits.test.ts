@@ -11,11 +11,15 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { noteBranchBase } from '../branch-base';
-import { noteCarriedChanges } from './carried-files';
-import { noteFirstCommit } from './chat-notes';
-import { findOwnCommits } from './own-commits';
-import { findOwnFiles } from './own-files';
-import { findUnaskedCommits, refuseTakenBack, settleOwnCommits } from './settle-own-work';
+import { saveCarriedChanges } from './carried-files';
+import { saveChatStartCommit } from './chat-records';
+import { findUserCommits } from './user-commits';
+import {
+  checkUserCommitsBeforePush,
+  explainRemovedCommits,
+  findCommitsToAskAbout,
+} from './user-consent';
+import { findUserFiles } from './user-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
@@ -35,13 +39,13 @@ const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
 /** Returns the subjects of the user's own commits. Those that the user has since removed end with an x. */
 const find = async () => {
-  const { commits } = await findOwnCommits(chat);
-  return commits.map(({ subject, isTakenBack }) => `${subject}${isTakenBack ? ' x' : ''}`);
+  const { commits } = await findUserCommits(chat);
+  return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
 /** Returns the names of the user's own files in the chat's commits that the user has to be asked about. */
 async function filesOf(): Promise<string[]> {
-  const { commits } = await findUnaskedCommits(chat, async () => true);
+  const { commits } = await findCommitsToAskAbout(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
 }
 /** Runs a shell script in the worktree, as an agent does. */
@@ -109,7 +113,7 @@ it('the user is asked about their commits on another branch that the agent has m
   await inChat('reset', '-q', '--hard', 'helper');
   await inChat('merge', '-q', '--no-edit', 'idea');
   expect((await find()).sort()).toEqual(['one', 'two']);
-  expect(await settleOwnCommits(chat, { isSent: async () => true })).toMatchObject({
+  expect(await checkUserCommitsBeforePush(chat, { isSent: async () => true })).toMatchObject({
     error: expect.stringContaining('has work of yours, with 2 commits that origin lacks'),
   });
 });
@@ -173,14 +177,14 @@ it('the user isn’t asked about commits of another chat on whose branch a chat 
   await noteBranchBase(project, 'vostrel/next', 'vostrel/chat');
   await commitFile(next, 'next.txt', 'done');
   await inChat('commit', '-q', '--amend', '-m', 'Work');
-  const { branch, commits } = await findOwnCommits(next);
+  const { branch, commits } = await findUserCommits(next);
   expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
 });
 
 it('the user’s commits aren’t marked as removed while another branch or a detached HEAD has them', async () => {
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('branch', '-q', '-f', 'main', 'origin/main');
-  expect(await findOwnCommits(chat)).toMatchObject({ branch: 'feature' });
+  expect(await findUserCommits(chat)).toMatchObject({ branch: 'feature' });
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('switch', '-q', '--detach');
   expect(await find()).toEqual(['lines', 'mine.txt']);
@@ -188,7 +192,7 @@ it('the user’s commits aren’t marked as removed while another branch or a de
   expect(await find()).toEqual(['lines x', 'mine.txt']);
   // Without a branch to rebase onto, the error has no code that would offer a rebase.
   await inProject('branch', '-qD', 'main');
-  const refusal = refuseTakenBack(await findOwnCommits(chat));
+  const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal).toMatchObject({ error: expect.stringContaining('back in your project folder') });
   expect(refusal).not.toHaveProperty('code');
 });
@@ -230,7 +234,7 @@ it('the user of a fork isn’t asked about commits of the original repository on
 });
 
 it('the user isn’t asked about the chat’s commits after git has deleted its reflogs', async () => {
-  await noteFirstCommit(chat, await inProject('rev-parse', 'main'));
+  await saveChatStartCommit(chat, await inProject('rev-parse', 'main'));
   await inChat('reflog', 'expire', '--expire=now', '--all');
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await commitFile(chat, 'more.txt', 'more');
@@ -247,7 +251,8 @@ it('the user isn’t asked about their commits after pushing a squash of them to
 });
 
 it('before a push, the user is asked about the commits that the remote of the branch lacks', async () => {
-  const push = async () => (await findOwnCommits(chat, true)).commits.map(({ subject }) => subject);
+  const push = async () =>
+    (await findUserCommits(chat, true)).commits.map(({ subject }) => subject);
   const other = join(project, '../other.git');
   await inProject('clone', '-q', '--bare', join(project, '../origin.git'), other);
   await inProject('remote', 'rename', 'origin', 'company');
@@ -260,7 +265,9 @@ it('before a push, the user is asked about the commits that the remote of the br
   await inChat('branch', '-q', '-u', 'other/main');
   expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
   const settling = { isSent: async () => true, isPush: true };
-  expect((await settleOwnCommits(chat, settling))?.error).toContain('2 commits that other lacks');
+  expect((await checkUserCommitsBeforePush(chat, settling))?.error).toContain(
+    '2 commits that other lacks',
+  );
   await inProject('push', '-q', 'other', 'main');
   await inProject('push', '-qf', 'origin', 'main~2:main');
   expect([await push(), await find()]).toEqual([[], ['lines', 'mine.txt']]);
@@ -315,7 +322,7 @@ it('the user is still asked about their commits after the agent has amended one 
   await inProject('reset', '-q', '--hard', 'origin/main');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
   // A rebase without the user's commits would lose the changes that the agent has added to them.
-  const refusal = refuseTakenBack(await findOwnCommits(chat));
+  const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal?.error).toContain('Its agent has work of its own in there');
   expect(refusal).not.toHaveProperty('code');
   await inChat('reset', '-q', '--hard', amended);
@@ -340,7 +347,7 @@ it('the user is asked about files of their commits that the agent has undone and
     expect([road, await filesOf()]).toEqual([road, his]);
   }
   await inShell('git reset -q --hard before; git reset -q --soft origin/main');
-  expect([...(await findOwnFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
+  expect([...(await findUserFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
 });
 
 it('the user is asked about commits created after the chat began once the agent cherry-picks them', async () => {
@@ -367,7 +374,7 @@ it('the user is asked about commits of the agent that contain uncommitted files 
     await rm(join(folder, 'mine.txt'));
   }
   const carried = { files: [...added, ...changed, 'mine.txt'], added, submodules: [] };
-  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await saveCarriedChanges(project, chat, carried, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
   // A file that the agent has both moved and changed isn't recognized as the user's own.
   await inShell('mv joined.txt plan.txt; echo "by the agent" >> plan.txt');
@@ -396,7 +403,7 @@ it('the user is asked about an uncommitted file that the agent has included in a
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) await writeFile(join(folder, 'begun.txt'), 'Private');
   const carried = { files: ['begun.txt'], added: ['begun.txt'], submodules: [] };
-  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await saveCarriedChanges(project, chat, carried, { commit: 'HEAD' });
   await commitFile(colleague, 'new.txt', 'new');
   await runGit(['pull', '-q', '--rebase'], colleague);
   await runGit(['push', '-q'], colleague);

@@ -4,15 +4,15 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
-import { noteFirstCommit } from './chat-notes';
-import { leaveTakenBack } from './go-on-without';
-import { findUnaskedCommits, settleOwnCommits } from './settle-own-work';
+import { saveChatStartCommit } from './chat-records';
+import { dropRemovedCommits } from './drop-removed-commits';
+import { checkUserCommitsBeforePush, findCommitsToAskAbout } from './user-consent';
 
 let project: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-const leave = () => leaveTakenBack(chat, async () => null);
+const leave = () => dropRemovedCommits(chat, async () => null);
 const write = (name: string, text: string) => writeFile(join(chat, name), text);
 const stateOf = () =>
   Promise.all([
@@ -48,18 +48,18 @@ it('a chat’s commits and uncommitted changes are rebased onto the user’s ame
   await write('readme.md', 'half done');
   await write('new.txt', 'new');
   const settling = { isSent: async () => true };
-  expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
   expect(await leave()).toBeNull();
   expect(await inChat('log', '--format=%s', 'main..')).toBe('Work');
   expect(await inChat('status', '--porcelain')).toBe('M readme.md\n?? new.txt');
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
-  const { commits } = await findUnaskedCommits(chat, async () => true);
-  expect(commits.map(({ isTakenBack }) => isTakenBack)).toEqual([false]);
+  const { commits } = await findCommitsToAskAbout(chat, async () => true);
+  expect(commits.map(({ isRemoved }) => isRemoved)).toEqual([false]);
 
   // The user amends the commit again.
   await writeFile(join(project, 'mine.txt'), 'One\nTwo\nTheer\nFour\n');
   await inProject('commit', '-qa', '--amend', '--no-edit');
-  expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
   expect(await leave()).toBeNull();
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Four');
 });
@@ -96,7 +96,7 @@ it('the rebase of a chat updates submodules, and ignores a stash that the user c
   await commitFile(project, 'key.txt', 'Key');
   await inChat('reset', '-q', '--hard', 'main');
   await inProject('-C', 'lib', 'worktree', 'add', '-q', '--detach', join(chat, 'lib'));
-  await noteFirstCommit(chat, await inProject('rev-parse', 'HEAD'));
+  await saveChatStartCommit(chat, await inProject('rev-parse', 'HEAD'));
   await commitFile(join(project, 'lib'), 'newer.md', 'Newer');
   await inProject('rm', '-q', 'key.txt');
   await inProject('commit', '-qa', '--amend', '-m', 'Newer library');

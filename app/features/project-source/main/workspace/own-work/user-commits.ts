@@ -11,33 +11,31 @@ import { findStarterCommit } from '../../starters/starter-baseline';
 import { checkedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
-import { headsOfChats, readFirstCommit } from './chat-notes';
-import { findCommittedFiles, type OwnFile } from './own-files';
-import { withoutSame } from './same-lines';
-import { findHost, type Host, tipsOf } from './sent-to';
+import { findCommitsMissingFrom } from './changed-lines';
+import { getChatHeadRefs, readChatStartCommit } from './chat-records';
+import { findGitHost, type GitHost, getRemoteRefs } from './git-host';
+import { findUserFilesInCommits, type UserFile } from './user-files';
 
-export interface OwnCommit {
+export interface UserCommit {
   id: string;
   subject: string;
   /** Whether the chat began with this commit, but the user has since removed its changes from their own branch. */
-  isTakenBack: boolean;
+  isRemoved: boolean;
   /** The user's own files in a commit that the chat has created. Absent if the user has created the commit. */
-  files?: readonly OwnFile[];
+  files?: readonly UserFile[];
 }
 
-export interface OwnCommits {
+export interface UserCommits {
   /** The user's branch that the work is based on, or else the one that is checked out. Empty if there is none. */
   branch: string;
   /** The newest commit comes first. */
-  commits: OwnCommit[];
+  commits: UserCommit[];
   /** Whether nothing of the project was ever pushed to the git host. */
   isHostEmpty?: boolean;
   /** The name of the remote that would get the commits, unless it is `origin`. */
   otherRemote?: string;
-  /**
-   * The newest commit that the user has removed. Absent if leaving out all commits up to it would lose the chat's work.
-   */
-  lastTakenBack?: string;
+  /** The newest removed commit. Absent if the chat's work would get lost by leaving out all commits up to it. */
+  lastRemoved?: string;
 }
 
 /** The maximum number of unpushed commits that are listed. */
@@ -60,21 +58,17 @@ interface UnsentCommit {
 async function listUnsent(
   checkout: string,
   tips: readonly string[],
-  host: Host,
+  host: GitHost,
 ): Promise<UnsentCommit[]> {
   const format = '--format=%H%x09%P%x09%at %ae%x09%ct%x09%s';
   const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MAX_UNSENT}`, format];
   const options = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const log = await runGit([...list, ...tips, '--not', ...tipsOf(host), '--'], checkout, options);
+  const range = [...tips, '--not', ...getRemoteRefs(host), '--'];
+  const log = await runGit([...list, ...range], checkout, options);
   return splitLines(log).map((line) => {
-    const [id = '', parents = '', author = '', time, ...subject] = line.split('\t');
-    return {
-      id,
-      parents: parents.split(' '),
-      author,
-      time: Number(time),
-      subject: subject.join('\t'),
-    };
+    const [id = '', parentIds = '', author = '', time, ...subject] = line.split('\t');
+    const parents = parentIds.split(' ');
+    return { id, parents, author, time: Number(time), subject: subject.join('\t') };
   });
 }
 
@@ -101,7 +95,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const list = ['log', '--walk-reflogs', '--ignore-missing'];
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
   const log = await runGit(
-    [...list, format, 'HEAD', ...headsOfChats(checkout), branches, '--'],
+    [...list, format, 'HEAD', ...getChatHeadRefs(checkout), branches, '--'],
     checkout,
   );
   const steps = splitLines(log).map((line) => {
@@ -113,23 +107,23 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const recreated = steps.filter(({ author, text }) => RECREATES.test(text) && authors.has(author));
   const made = new Set([...created, ...recreated].map(({ id }) => id));
   const userAuthors = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
-  // Git deletes old reflog entries. Commits from before the oldest entry count as the chat's, unless it began with them.
+  // Git deletes old reflog entries. Commits that are older than the oldest entry count as the chat's.
   const oldest = steps.findLast(({ selector }) => selector.startsWith('HEAD@'));
   const isComplete = !first || oldest?.text === '';
   const unknownUntil = isComplete ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
-  const isBegun = ({ author }: UnsentCommit) => userAuthors.has(author);
-  const isHis = (commit: UnsentCommit) =>
+  const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
+  const isOwn = (commit: UnsentCommit) =>
     !made.has(commit.id) &&
-    (isBegun(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
+    (isInitial(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
   const isOfChat = new Set(steps.flatMap(({ id, text }) => (HAS_MADE.test(text) ? [id] : [])));
-  return { isHis, isBegun, made: [...made], isOfChat };
+  return { isOwn, isInitial, made: [...made], isOfChat };
 }
 
 /** The result of `createCommitChecks` for the project folder, where all commits are the user's own. */
-const ALL_HIS = { isHis: () => true, isBegun: () => true, made: [], isOfChat: new Set<string>() };
+const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [], isOfChat: new Set<string>() };
 
 /** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
-function findUserBranch(checkout: string, current: string, { bases }: Host): string {
+function findUserBranch(checkout: string, current: string, { bases }: GitHost): string {
   const isOfChat = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
   // The agent may have switched to a branch of its own. The chat's branch is named after the worktree.
   let branch = isOfChat(current) ? current : WORKTREE_BRANCH_PREFIX + basename(checkout);
@@ -151,8 +145,8 @@ interface UnsentWork {
   isHostEmpty: boolean;
 }
 
-async function readUnsent(checkout: string, head: string, host: Host): Promise<UnsentWork> {
-  const first = isChatWorktree(checkout) ? await readFirstCommit(checkout) : '';
+async function readUnsent(checkout: string, head: string, host: GitHost): Promise<UnsentWork> {
+  const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
   const unsent = await listUnsent(checkout, tips, host);
   const createResult = (all: readonly UnsentCommit[], main?: readonly string[]): UnsentWork => ({
@@ -183,16 +177,16 @@ async function findMissing(
   const list = ['rev-list', '--ignore-missing', ...ids, '--not', branch, '--'];
   const unreachable = new Set(splitLines(await runGit(list, checkout)));
   const candidates = ids.filter((id) => unreachable.has(id));
-  return withoutSame(checkout, candidates, [branch]);
+  return findCommitsMissingFrom(checkout, candidates, [branch]);
 }
 
-/** Finds the commits in `begun` whose changes the user has removed from their branch and from the project folder. */
+/** Finds the commits in `initial` whose changes the user has removed from their branch and from the project folder. */
 async function findRemoved(
   checkout: string,
   userBranch: string,
-  begun: readonly UnsentCommit[],
+  initial: readonly UnsentCommit[],
   { commits, before }: UnsentWork,
-  { isHis, isOfChat }: Awaited<ReturnType<typeof createCommitChecks>>,
+  { isOwn, isOfChat }: Awaited<ReturnType<typeof createCommitChecks>>,
 ) {
   const originalIds = new Set(getIds(before));
   const idsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
@@ -206,70 +200,66 @@ async function findRemoved(
     const originals = new Set(await findMissing(checkout, missing.map(getOriginalId), ref));
     return missing.filter((commit) => originals.has(getOriginalId(commit)));
   };
-  const missing = userBranch ? await selectMissing(begun, `refs/heads/${userBranch}`) : begun;
-  const takenBack = await selectMissing(missing, 'main-worktree/HEAD');
+  const missing = userBranch ? await selectMissing(initial, `refs/heads/${userBranch}`) : initial;
+  const removed = await selectMissing(missing, 'main-worktree/HEAD');
   const verify = ['show-ref', '--verify', '--quiet', `refs/heads/${userBranch}`];
   const isOnUserBranch =
     userBranch !== '' &&
-    takenBack.length === missing.length &&
+    removed.length === missing.length &&
     (missing.length === 0 || (await isConfirmedByGit(runGit(verify, checkout))));
   const branch = isOnUserBranch
     ? userBranch
     : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
-  const found = { branch, takenBack: new Set(takenBack) };
-  const [last] = takenBack;
-  if (!branch || !last || !getHistory([last.id], commits).every(isHis)) return found;
-  const changedIds = getIds(takenBack).filter(isChangedByChat);
-  const isMixed = (await withoutSame(checkout, changedIds, getIds(before).slice(0, 1))).length > 0;
-  return isMixed ? found : { ...found, lastTakenBack: last.id };
+  const found = { branch, removed: new Set(removed) };
+  const [last] = removed;
+  if (!branch || !last || !getHistory([last.id], commits).every(isOwn)) return found;
+  const changedIds = getIds(removed).filter(isChangedByChat);
+  const hasChatWork =
+    (await findCommitsMissingFrom(checkout, changedIds, getIds(before).slice(0, 1))).length > 0;
+  return hasChatWork ? found : { ...found, lastRemoved: last.id };
 }
 
 /**
  * Finds the user's own commits that a push of the checkout's branch would send to the git host for the first time. In a
- * chat's worktree, these are the commits that no chat has created, and the chat's commits that contain the user's
- * files.
+ * chat's worktree, these are the commits that no chat has created, and the chat's commits with the user's files.
  */
-export async function findOwnCommits(checkout: string, isPush = false): Promise<OwnCommits> {
+export async function findUserCommits(checkout: string, isPush = false): Promise<UserCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
-  const host = await findHost(checkout, isPush ? nothing.branch : '');
+  const host = await findGitHost(checkout, isPush ? nothing.branch : '');
   const unsent = await readUnsent(checkout, head, host);
   const { commits, before, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
   const isInChat = isChatWorktree(checkout);
-  const checks = isInChat ? await createCommitChecks(checkout, unsent) : ALL_HIS;
-  const { isHis, isBegun, made } = checks;
+  const checks = isInChat ? await createCommitChecks(checkout, unsent) : ALL_OWN;
+  const { isOwn, isInitial, made } = checks;
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
-  const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isHis(one));
-  const sentRefs = isHostEmpty ? [] : tipsOf(host);
+  const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
+  const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
   // The user may have committed changes that they copied from a chat. These don't count as the user's own.
-  const later = getIds(open.filter((commit) => !isBegun(commit)));
+  const later = getIds(open.filter((commit) => !isInitial(commit)));
   const missing = new Set([
-    ...(await withoutSame(checkout, getIds(open.filter(isBegun)), sentRefs)),
-    ...(await withoutSame(checkout, later, sentRefs, made.slice(0, MAX_CHAT_COMMITS))),
+    ...(await findCommitsMissingFrom(checkout, getIds(open.filter(isInitial)), sentRefs)),
+    ...(await findCommitsMissingFrom(checkout, later, sentRefs, made.slice(0, MAX_CHAT_COMMITS))),
   ]);
   const own = open.filter(({ id }) => missing.has(id));
-  const toOwn = ({ id, subject }: UnsentCommit, isTakenBack = false) => ({
-    id,
-    subject,
-    isTakenBack,
-  });
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
   const hostState = { isHostEmpty, otherRemote };
+  const toOwn = ({ id, subject }: UnsentCommit, isRemoved = false) => ({ id, subject, isRemoved });
   if (!isInChat) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
   const userBranch = findUserBranch(checkout, nothing.branch, host);
-  const begun = own.filter(isBegun);
-  const { takenBack, ...place } = await findRemoved(checkout, userBranch, begun, unsent, checks);
+  const initial = own.filter(isInitial);
+  const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
   const [openSet, commitSet] = [new Set(open), new Set(commits)];
   const others = commits.filter((commit) => !openSet.has(commit));
   const undone = before.filter((commit) => !commitSet.has(commit));
-  const files = await findCommittedFiles(checkout, getIds(others), getIds(undone));
+  const files = await findUserFilesInCommits(checkout, getIds(others), getIds(undone));
   const withFiles = others.flatMap((commit) => {
     const ownFiles = files.get(commit.id) ?? [];
     return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];
   });
-  const withState = own.map((commit) => toOwn(commit, takenBack.has(commit)));
+  const withState = own.map((commit) => toOwn(commit, removed.has(commit)));
   return { ...place, ...hostState, commits: [...withState, ...withFiles] };
 }

@@ -7,17 +7,17 @@ import { contentOf, filterFiles, readOpenVersions, STATUS } from '../worktrees/f
 import { isSubmodule } from '../worktrees/submodule-at-commit';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
-import { type Carried, readCarried, readCarriedLines } from './carried-files';
-import { readFirstCommit } from './chat-notes';
-import { digestLines, findContentsWithOnly } from './same-lines';
-import { findHost, tipsOf } from './sent-to';
+import { type CarriedChanges, readAllCarriedChanges, readCarriedLines } from './carried-files';
+import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
+import { readChatStartCommit } from './chat-records';
+import { findGitHost, getRemoteRefs } from './git-host';
 
 /** A changed file in a chat's worktree, or in one of its commits. */
 type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
 
 /** A changed file in a chat's worktree or commits that contains the user's own changes from the project folder. */
-export interface OwnFile extends ChatFile {
-  /** The file's name and version when the chat began. `partsOfOrigin` separates them. */
+export interface UserFile extends ChatFile {
+  /** The file's name and version when the chat began. `parseOrigin` separates them. */
   origin: string;
   /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
@@ -33,17 +33,17 @@ const EMPTY_FILES = [
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
 /** Returns whether this is the version of a deleted file. */
-export const isGone = (version = ''): boolean => version.startsWith('000000 ');
+export const isDeleted = (version = ''): boolean => version.startsWith('000000 ');
 const hasText = (content: string): boolean =>
   /[^0]/.test(content) && !EMPTY_FILES.includes(content);
 
 function* selectOwnFiles(
   files: readonly ChatFile[],
-  { versions, added }: Carried,
+  { versions, added }: CarriedChanges,
   committedFiles: readonly string[],
   undoneChanges: readonly Change[],
   ownContents: ReadonlySet<string>,
-): PausableWork<OwnFile[]> {
+): PausableWork<UserFile[]> {
   const originsByContent = new Map<string, string>();
   for (const name of added) {
     yield;
@@ -59,7 +59,7 @@ function* selectOwnFiles(
     const copy = originsByContent.get(content);
     if (copy) copiedContents.add(content);
     const original = `${name}\n${versions.get(name)}`;
-    if (copy && isGone(versions.get(name))) renamed.set(copy, original).set(original, copy);
+    if (copy && isDeleted(versions.get(name))) renamed.set(copy, original).set(original, copy);
   }
   // If a committed file has the same content, the chat may have moved that file instead of the user's copy.
   for (const content of copiedContents) originsByContent.delete(content);
@@ -67,16 +67,16 @@ function* selectOwnFiles(
   for (const { name, version } of undoneChanges) {
     yield;
     const origin = `${name}\n${version}`;
-    if (isGone(version)) deleted.add(origin);
+    if (isDeleted(version)) deleted.add(origin);
     else written.set(name, origin);
     if (hasText(contentOf(version))) originsByContent.set(contentOf(version), origin);
   }
-  const own: OwnFile[] = [];
+  const own: UserFile[] = [];
   for (const file of files) {
     yield;
     const { name, version, isNew } = file;
     const [current, carried] = [`${name}\n${version}`, versions.get(name)];
-    const isEdit = !added.has(name) && !isGone(version) && ownContents.has(contentOf(version));
+    const isEdit = !added.has(name) && !isDeleted(version) && ownContents.has(contentOf(version));
     const isOwn = carried === version || isEdit || (isNew && added.has(name));
     const found = deleted.has(current) ? current : originsByContent.get(contentOf(version));
     const origin =
@@ -87,7 +87,7 @@ function* selectOwnFiles(
     own.push({
       ...file,
       origin,
-      isAdded: added.has(partsOfOrigin(origin)[0]),
+      isAdded: added.has(parseOrigin(origin)[0]),
       isReworked: origin !== current && !isEdit,
       renamed: renamed.get(origin),
     });
@@ -103,13 +103,13 @@ function* selectOwnFiles(
 async function findOwn(
   worktree: string,
   undoneCommits: readonly string[],
-  listFiles: (carried: Carried) => Promise<readonly ChatFile[]>,
+  listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
-): Promise<OwnFile[]> {
-  const carried = await readCarried(worktree);
+): Promise<UserFile[]> {
+  const carried = await readAllCarriedChanges(worktree);
   const { versions, added } = carried;
   if (versions.size + undoneCommits.length === 0) return [];
-  const first = added.size > 0 ? await readFirstCommit(worktree) : '';
+  const first = added.size > 0 ? await readChatStartCommit(worktree) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
   const files = await listFiles(carried);
@@ -118,9 +118,9 @@ async function findOwn(
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
-  const undoneLines = await digestLines({ worktree, names, commits: undoneCommits });
+  const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
   const ownLines = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
-  const ownContents = await findContentsWithOnly(ownLines, { worktree, names, commits });
+  const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
 
@@ -131,16 +131,16 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
 
 /** Lists the unpushed commits that the chat began with, but that its agent has since removed from the chat's branch. */
 async function listUndone(worktree: string): Promise<string[]> {
-  const first = await readFirstCommit(worktree);
+  const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
   if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
-  return listCommits(worktree, ...range, ...tipsOf(await findHost(worktree)));
+  return listCommits(worktree, ...range, ...getRemoteRefs(await findGitHost(worktree)));
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
 function* parseStatus(
   entries: readonly string[],
-  carried: Carried,
+  carried: CarriedChanges,
 ): PausableWork<Map<string, boolean>> {
   const files = new Map<string, boolean>();
   for (const entry of entries) {
@@ -157,7 +157,7 @@ function* parseStatus(
 }
 
 /** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
-export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string, OwnFile>> {
+export async function findUserFiles(worktree: string): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
     const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
@@ -174,8 +174,8 @@ export async function findOwnFiles(worktree: string): Promise<ReadonlyMap<string
 }
 
 /** Finds the user's own uncommitted files that the chat has neither changed nor moved. */
-export const listOwnFiles = async (worktree: string): Promise<ReadonlyMap<string, OwnFile>> =>
-  filterFiles(await findOwnFiles(worktree), (_, { isReworked }) => !isReworked);
+export const findUnchangedUserFiles = async (worktree: string) =>
+  filterFiles(await findUserFiles(worktree), (_, { isReworked }) => !isReworked);
 
 /** Lists the staged files. Leaves out a committed file if the chat has staged another version than the folder has. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
@@ -184,15 +184,13 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return staged.map((entry) => readablePath(entry.slice(3)));
 }
 
-/**
- * Finds the user's own files in each of a chat's commits. `undoneCommits` are the user's commits that the chat removed.
- */
-export async function findCommittedFiles(
+/** Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed. */
+export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly string[],
   undoneCommits: readonly string[],
-): Promise<ReadonlyMap<string, readonly OwnFile[]>> {
-  const found = new Map(commits.map((id): [string, OwnFile[]] => [id, []]));
+): Promise<ReadonlyMap<string, readonly UserFile[]>> {
+  const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
   if (commits.length === 0) return found;
   const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
   for (const file of own) found.get(file.commit ?? '')?.push(file);
@@ -200,7 +198,7 @@ export async function findCommittedFiles(
 }
 
 /** Separates the name and the version in the `origin` of a file. */
-export function partsOfOrigin(origin: string): [name: string, version: string] {
+export function parseOrigin(origin: string): [name: string, version: string] {
   const end = origin.lastIndexOf('\n');
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
@@ -228,10 +226,10 @@ function* indexChanges(
  * Returns a function that tells whether one of the user's files was pushed since the chat began, in its original or its
  * current version. Ignores the branches of other chats, because the user's consent to push a file applies to one chat.
  */
-export async function findSentFiles(worktree: string) {
-  const first = await readFirstCommit(worktree);
+export async function createPushedFileCheck(worktree: string) {
+  const first = await readChatStartCommit(worktree);
   const { branch } = await readHead(worktree);
-  const { remotes } = await findHost(worktree);
+  const { remotes } = await findGitHost(worktree);
   const refs = remotes.flatMap((name) => [
     `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
     `--remotes=${name}`,
@@ -240,10 +238,10 @@ export async function findSentFiles(worktree: string) {
   const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
   const changes = await listChanges(worktree, commits);
   const [keys, newest] = await runWithPauses(indexChanges(changes));
-  return ({ name, version, origin, isAdded, isReworked }: OwnFile, isCommitted: boolean) => {
+  return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
     // A commit of an older version of a new file would conflict with the newer one that was pushed.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    return keys.has(getKey(name, version)) || keys.has(getKey(...partsOfOrigin(origin)));
+    return keys.has(getKey(name, version)) || keys.has(getKey(...parseOrigin(origin)));
   };
 }

@@ -56,7 +56,7 @@ async function deleteUnused(commonFolder: string): Promise<void> {
 const cleanups = new Map<string, Promise<void>>();
 
 /** Deletes the unused records of a repository's chats, once per launch of the application. Never throws an error. */
-export function tidyNotes(checkout: string): Promise<void> {
+export function cleanUpChatRecords(checkout: string): Promise<void> {
   const commonFolder = getCommonGitFolder(checkout);
   const cleanup =
     cleanups.get(commonFolder) ??
@@ -70,7 +70,7 @@ export function tidyNotes(checkout: string): Promise<void> {
 
 /** Returns the folder with a chat's records. It isn't in the worktree, so that it remains if the worktree is lost. */
 async function getRecordFolder(worktree: string): Promise<string> {
-  await tidyNotes(worktree);
+  await cleanUpChatRecords(worktree);
   return join(getCommonGitFolder(worktree), 'vostrel-chats', basename(worktree));
 }
 
@@ -81,14 +81,14 @@ async function findRecord(worktree: string, name: RecordName): Promise<string> {
   return !readFileStatusSync(path) && readFileStatusSync(formerPath) ? formerPath : path;
 }
 
-export async function writeNote(worktree: string, name: RecordName, text: string): Promise<void> {
+export async function writeChatRecord(worktree: string, name: RecordName, text: string) {
   const folder = await getRecordFolder(worktree);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFileAtomically(join(folder, name), text, 0o600);
 }
 
 /** Reads a list in small parts, because it may have very many entries. */
-export async function readList<Entry>(
+export async function readChatRecordList<Entry>(
   worktree: string,
   name: ListName,
   onEntry: (entry: Entry) => void,
@@ -109,13 +109,13 @@ export async function readList<Entry>(
 }
 
 /** Returns the refs of the commits that are checked out in the repository's chat worktrees. */
-export const headsOfChats = (checkout: string): string[] =>
+export const getChatHeadRefs = (checkout: string): string[] =>
   listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
 
 /** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */
-export async function readFirstCommit(worktree: string): Promise<string> {
+export async function readChatStartCommit(worktree: string): Promise<string> {
   const read = (file: string) => readFile(file, 'utf8').catch(() => '');
   const recorded = await read(await findRecord(worktree, 'first-commit'));
   if (recorded) return recorded;
@@ -124,33 +124,33 @@ export async function readFirstCommit(worktree: string): Promise<string> {
 }
 
 /** Records with which commit a chat began. If it continues another chat, that is the first commit of the other one. */
-export async function noteFirstCommit(
+export async function saveChatStartCommit(
   worktree: string,
   commit: string | null,
   sourceCheckout = '',
 ): Promise<void> {
   const first =
-    (isChatWorktree(sourceCheckout) && (await readFirstCommit(sourceCheckout))) || commit;
-  if (first) await writeNote(worktree, 'first-commit', first);
+    (isChatWorktree(sourceCheckout) && (await readChatStartCommit(sourceCheckout))) || commit;
+  if (first) await writeChatRecord(worktree, 'first-commit', first);
 }
 
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
 /** Reads which files the user has decided to leave out of the work of all chats of a project. */
-export const readLeftOut = async (checkout: string): Promise<ReadonlySet<string>> =>
+export const readLeftOutFiles = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const writeLeftOut = (checkout: string, files: Iterable<string>): Promise<void> =>
+export const writeLeftOutFiles = (checkout: string, files: Iterable<string>): Promise<void> =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
-export const forgetNotes = async (worktree: string): Promise<void> =>
+export const deleteChatRecords = async (worktree: string): Promise<void> =>
   rm(await getRecordFolder(worktree), { recursive: true, force: true });
 
 /** Moves the records of a lost worktree to the new worktree that continues its branch. */
-export async function moveNotes(lostWorktree: string, newWorktree: string): Promise<void> {
+export async function moveChatRecords(lostWorktree: string, newWorktree: string): Promise<void> {
   const source = await getRecordFolder(lostWorktree);
   const target = await getRecordFolder(newWorktree);
   if (source === target || !readFileStatusSync(source)) return;
-  await forgetNotes(newWorktree);
+  await deleteChatRecords(newWorktree);
   await rename(source, target);
 }

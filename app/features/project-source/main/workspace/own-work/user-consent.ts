@@ -8,21 +8,21 @@ import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/submodule-at-commit';
-import { noteAgreed, noteLeftOut, readAgreed } from './carried-files';
-import { readLeftOut, writeLeftOut } from './chat-notes';
-import { rebaseWithout } from './go-on-without';
-import { removeOwnFiles } from './leave-out';
-import { findOwnCommits, type OwnCommit, type OwnCommits } from './own-commits';
-import { findOwnFiles, findSentFiles, type OwnFile, partsOfOrigin } from './own-files';
+import { approveFiles, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
+import { readLeftOutFiles, writeLeftOutFiles } from './chat-records';
+import { getRebaseCommand } from './drop-removed-commits';
+import { removeUserFiles } from './remove-user-files';
+import { findUserCommits, type UserCommit, type UserCommits } from './user-commits';
+import { createPushedFileCheck, findUserFiles, parseOrigin, type UserFile } from './user-files';
 
 /** Returns whether commits of the checkout can get to a git host other than Vostrel Git. */
 export type IsSent = (checkout: string) => Promise<boolean>;
 
-type OwnFiles = ReadonlyMap<string, OwnFile>;
+type OwnFiles = ReadonlyMap<string, UserFile>;
 
 /** Returns the key for storing “Leave out”. For a committed file, it changes if the user edits the file again. */
-const getLeftOutKey = ({ isAdded, origin }: OwnFile): string =>
-  isAdded ? partsOfOrigin(origin)[0] : origin;
+const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
+  isAdded ? parseOrigin(origin)[0] : origin;
 
 /**
  * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
@@ -31,25 +31,26 @@ const getLeftOutKey = ({ isAdded, origin }: OwnFile): string =>
 async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly string[]) {
   const none: OwnFiles = new Map();
   const nothing = { asked: none, leftOut: none };
-  const own = await findOwnFiles(checkout);
+  const own = await findUserFiles(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
-  const agreed = await readAgreed(checkout);
+  const agreed = await readApprovedFiles(checkout);
   const secrets = await listNewEnvFiles(checkout);
-  const isOpen = (name: string, { origin }: OwnFile) =>
+  const isOpen = (name: string, { origin }: UserFile) =>
     !agreed.has(origin) && !secrets.has(readablePath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const keys = await readLeftOut(checkout);
-  const isOnHost = await findSentFiles(checkout);
-  const isLeftOut = (_: string, file: OwnFile) => !file.isReworked && keys.has(getLeftOutKey(file));
+  const keys = await readLeftOutFiles(checkout);
+  const isOnHost = await createPushedFileCheck(checkout);
+  const isLeftOut = (_: string, file: UserFile) =>
+    !file.isReworked && keys.has(getLeftOutKey(file));
   const leftOut = await filterFiles(open, isLeftOut);
-  const isUnknown = (name: string, file: OwnFile) => !leftOut.has(name) && !isOnHost(file, false);
+  const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
   const asked = await filterFiles(open, isUnknown);
   // Both names of a renamed file belong together: others would otherwise get the file twice, or not at all. A submodule
   // can't be committed without its entry in .gitmodules.
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
-  const isNeeded = (name: string, { renamed = '' }: OwnFile) =>
+  const isNeeded = (name: string, { renamed = '' }: UserFile) =>
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
   const needed = await filterFiles(leftOut, isNeeded);
   const stagedNames = staged && new Set(staged);
@@ -61,7 +62,7 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
 }
 
 /** Finds the user's own files that may only be committed if the user agrees. */
-export async function listUnaskedFiles(checkout: string, isSent: IsSent, staged?: string[]) {
+export async function findFilesToAskAbout(checkout: string, isSent: IsSent, staged?: string[]) {
   const { asked } = await findUnsettled(checkout, isSent, staged);
   return new Map(Array.from(asked, ([name, file]) => [readablePath(name), file]));
 }
@@ -76,9 +77,9 @@ function formatNames(names: readonly string[]): string {
 async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
-  const kept = await removeOwnFiles(checkout, files);
-  const originalNames = Array.from(files.values(), ({ origin }) => partsOfOrigin(origin)[0]);
-  await noteLeftOut(checkout, originalNames);
+  const kept = await removeUserFiles(checkout, files);
+  const originalNames = Array.from(files.values(), ({ origin }) => parseOrigin(origin)[0]);
+  await markFilesAsLeftOut(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(readablePath);
     const id = commit.slice(0, 10);
@@ -90,15 +91,15 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
 }
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
-export const listLeftOut = async (checkout: string, isSent: IsSent): Promise<Set<string>> =>
+export const listLeftOutFiles = async (checkout: string, isSent: IsSent) =>
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(readablePath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
-export async function leaveOutAgain(checkout: string, isSent: IsSent, staged?: string[]) {
+export async function removeLeftOutFiles(checkout: string, isSent: IsSent, staged?: string[]) {
   return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
 }
 
-interface Sending {
+interface ConsentOptions {
   isSent: IsSent;
   /** The files to commit, if not all changes are committed. */
   staged?: readonly string[];
@@ -109,25 +110,25 @@ interface Sending {
 }
 
 /** Stores whether the user includes the files, which applies to this chat, or leaves them out, which applies to all. */
-async function saveAnswer(checkout: string, files: readonly OwnFile[], takesAlong: boolean) {
+async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
-  if (takesAlong) await noteAgreed(checkout, origins);
+  if (takesAlong) await approveFiles(checkout, origins);
   const keys = new Set(files.map(getLeftOutKey));
-  const leftOutKeys = await readLeftOut(checkout);
+  const leftOutKeys = await readLeftOutFiles(checkout);
   const otherKeys = [...leftOutKeys].filter((key) => !keys.has(key));
   if (takesAlong && otherKeys.length === leftOutKeys.size) return;
-  await writeLeftOut(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
+  await writeLeftOutFiles(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
 }
 
 /**
  * Before a commit, removes the user's own files unless the user agrees to include them. Returns a question if the
  * answer doesn't cover all files, or else a message about the removed ones. The caller must hold the checkout's lock.
  */
-export async function settleOwnFiles(
+export async function prepareUserFilesForCommit(
   checkout: string,
   answer: OwnFilesAnswer | undefined,
-  { staged, isSent }: Sending,
+  { staged, isSent }: ConsentOptions,
 ): Promise<{ question: OwnFilesQuestion | null; note: string | null }> {
   const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
   const ownFiles = [...asked.keys()].map(readablePath);
@@ -145,7 +146,7 @@ export async function settleOwnFiles(
 }
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
-export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
+export function createOwnFilesFailure(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
   const { ownFiles = [], reworkedFiles = [] } = question;
   const isReworked = new Set(reworkedFiles);
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
@@ -161,7 +162,7 @@ export function askAboutOwnFiles(question: OwnFilesQuestion): IpcFailure & OwnFi
 
 /** The IDs of the commits that the user has agreed to push. */
 const agreedCommits = new Set<string>();
-export const agreeToSend = (...commitIds: string[]) => {
+export const approveCommits = (...commitIds: string[]) => {
   for (const id of commitIds) agreedCommits.add(id);
 };
 
@@ -169,40 +170,41 @@ export const agreeToSend = (...commitIds: string[]) => {
 const namedCommits = new Set<string>();
 
 /** Returns a commit's subject. If the chat has created the commit, also names the user's own files in it. */
-const describeCommit = ({ subject, files }: OwnCommit): string =>
+const describeCommit = ({ subject, files }: UserCommit): string =>
   files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
 
 /** Finds the user's own commits that can't be pushed before the user agrees, and whether the user was already asked. */
-export async function findUnaskedCommits(checkout: string, isSent: IsSent, isPush = false) {
-  const found = await findOwnCommits(checkout, isPush);
-  const agreed = await readAgreed(checkout);
+export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
+  const found = await findUserCommits(checkout, isPush);
+  const agreed = await readApprovedFiles(checkout);
   const hasFiles = found.commits.some(({ files }) => files);
-  const isOnHost = hasFiles ? await findSentFiles(checkout) : undefined;
+  const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;
   const unasked = found.commits.flatMap((commit) => {
     const files = commit.files?.filter(
       (file) => !agreed.has(file.origin) && !isOnHost?.(file, true),
     );
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
-    if (isAgreed && !commit.isTakenBack) return [];
+    if (isAgreed && !commit.isRemoved) return [];
     const own = { ...commit, ...(files && { files }) };
     return [{ ...own, subject: describeCommit(own) }];
   });
   const commits = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
-  const wasTold = commits.every(({ id }) => namedCommits.has(id));
+  const wasAsked = commits.every(({ id }) => namedCommits.has(id));
   for (const { id } of commits) namedCommits.add(id);
-  return { ...found, commits, wasTold };
+  return { ...found, commits, wasAsked };
 }
 
 /** Returns why the work can't be pushed while it contains commits that the user has removed, or null if it has none. */
-export function refuseTakenBack({ branch, commits, lastTakenBack }: OwnCommits): IpcFailure | null {
-  const takenBack = commits.filter(({ isTakenBack }) => isTakenBack);
-  if (takenBack.length === 0) return null;
+export function explainRemovedCommits(found: UserCommits): IpcFailure | null {
+  const { branch, commits, lastRemoved } = found;
+  const removed = commits.filter(({ isRemoved }) => isRemoved);
+  if (removed.length === 0) return null;
   const place = branch ? `on your ${branch}` : 'in your project folder';
-  const still = `This chat still has what you have taken back ${place}: ${nameCommits(takenBack)}. Nothing was sent.`;
-  const shown = takenBack.map(({ id }) => id.slice(0, 10)).join(' ');
-  return lastTakenBack
+  const still = `This chat still has what you have taken back ${place}: ${nameCommits(removed)}. Nothing was sent.`;
+  const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
+  return lastRemoved
     ? createIpcFailure(
-        `${still} It can go on without that: ${rebaseWithout(branch, lastTakenBack)}`,
+        `${still} It can go on without that: ${getRebaseCommand(branch, lastRemoved)}`,
         'TAKEN_BACK',
       )
     : createIpcFailure(
@@ -211,16 +213,16 @@ export function refuseTakenBack({ branch, commits, lastTakenBack }: OwnCommits):
 }
 
 /** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
-export async function settleOwnCommits(
+export async function checkUserCommitsBeforePush(
   checkout: string,
-  { isSent, sendsOwnCommits, isPush }: Sending,
+  { isSent, sendsOwnCommits, isPush }: ConsentOptions,
 ): Promise<IpcFailure | null> {
-  const found = await findUnaskedCommits(checkout, isSent, isPush);
-  const { branch, commits, isHostEmpty, otherRemote, wasTold } = found;
-  const refusal = refuseTakenBack(found);
+  const found = await findCommitsToAskAbout(checkout, isSent, isPush);
+  const { branch, commits, isHostEmpty, otherRemote, wasAsked } = found;
+  const refusal = explainRemovedCommits(found);
   if (refusal || commits.length === 0) return refusal;
-  if (sendsOwnCommits && wasTold) {
-    agreeToSend(...commits.map(({ id }) => id));
+  if (sendsOwnCommits && wasAsked) {
+    approveCommits(...commits.map(({ id }) => id));
     const files = commits.flatMap((commit) => commit.files ?? []);
     await saveAnswer(checkout, files, true);
     return null;
@@ -248,14 +250,14 @@ export async function settleOwnCommits(
  * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
  * from other devices, which can't show the question. In the project folder, the user can always push.
  */
-export async function assertNothingUnasked(
+export async function assertNoConsentNeeded(
   checkout: string,
-  { isSending, ...extent }: Sending & { isSending: boolean },
+  { isSending, ...extent }: ConsentOptions & { isSending: boolean },
 ): Promise<void> {
   if (!isChatWorktree(checkout)) return;
-  const { question } = await settleOwnFiles(checkout, undefined, extent);
+  const { question } = await prepareUserFilesForCommit(checkout, undefined, extent);
   const refusal = question
-    ? askAboutOwnFiles(question)
-    : isSending && (await settleOwnCommits(checkout, extent));
+    ? createOwnFilesFailure(question)
+    : isSending && (await checkUserCommitsBeforePush(checkout, extent));
   if (refusal) throw new Error(refusal.error);
 }

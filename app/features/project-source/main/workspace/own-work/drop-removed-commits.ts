@@ -15,13 +15,13 @@ import { nameCommits } from '../../publishing/name-commits';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
 import { putSubmoduleBack } from '../worktrees/submodule-at-commit';
-import { findOwnCommits } from './own-commits';
+import { findUserCommits } from './user-commits';
 
 /** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
 function getRebaseArguments(branch: string, lastRemoved: string): string[] {
   return ['rebase', '--onto', branch, lastRemoved.slice(0, 10), '--autostash', '--rebase-merges'];
 }
-export const rebaseWithout = (branch: string, lastRemoved: string): string =>
+export const getRebaseCommand = (branch: string, lastRemoved: string): string =>
   ['git', ...getRebaseArguments(branch, lastRemoved)].join(' ');
 
 /** Lists the submodules that differ between two commits. Throws an error if one of them can't be updated. */
@@ -92,26 +92,26 @@ async function rebase(
 
 /**
  * Rebases a chat's work so that it no longer contains the commits that the user has removed from their own branch. If
- * that fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be working
- * there.
+ * that fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be
+ * working.
  */
-export async function leaveTakenBack(
+export async function dropRemovedCommits(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
-  const foundForPush = await findOwnCommits(worktree, true);
-  const found = foundForPush.lastTakenBack ? foundForPush : await findOwnCommits(worktree);
-  const { branch, commits, lastTakenBack } = found;
-  if (!lastTakenBack) return null;
+  const foundForPush = await findUserCommits(worktree, true);
+  const found = foundForPush.lastRemoved ? foundForPush : await findUserCommits(worktree);
+  const { branch, commits, lastRemoved } = found;
+  if (!lastRemoved) return null;
   const identityOptions =
     (await findMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
-    await rebase(worktree, branch, lastTakenBack, identityOptions);
+    await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;
   } catch (error) {
     console.warn(`The chat in ${worktree} could not go on without what was taken back:`, error);
-    const subjects = nameCommits(commits.filter(({ isTakenBack }) => isTakenBack));
-    const command = rebaseWithout(branch, lastTakenBack);
+    const subjects = nameCommits(commits.filter(({ isRemoved }) => isRemoved));
+    const command = getRebaseCommand(branch, lastRemoved);
     return createIpcFailure(
       `This chat still has what I have taken back on ${branch}: ${subjects}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,
       'TAKEN_BACK_CONFLICTS',

@@ -9,7 +9,7 @@ import { hasOtherHost } from '../../publishing/other-host';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
 import { takeOverState } from '../worktrees/take-over-state';
-import { settleOwnCommits } from './settle-own-work';
+import { checkUserCommitsBeforePush } from './user-consent';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
 
@@ -92,8 +92,10 @@ it.each([
     'agreeing to push the agent’s commit',
     async () => {
       const settling = { isSent: hasOtherHost, sendsOwnCommits: true };
-      expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'OWN_COMMITS' });
-      expect(await settleOwnCommits(chat, settling)).toBeNull();
+      expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({
+        code: 'OWN_COMMITS',
+      });
+      expect(await checkUserCommitsBeforePush(chat, settling)).toBeNull();
     },
   ],
 ])(
@@ -101,8 +103,8 @@ it.each([
   async (_action, agree) => {
     const ask = async () => {
       vi.resetModules();
-      const restarted = await import('./settle-own-work');
-      return restarted.settleOwnCommits(chat, { isSent: hasOtherHost });
+      const restarted = await import('./user-consent');
+      return restarted.checkUserCommitsBeforePush(chat, { isSent: hasOtherHost });
     };
     await work();
     await inChat('add', '--all');
@@ -173,7 +175,7 @@ it('the user isn’t asked about files that they have pushed since, even if the 
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');
-  expect(await settleOwnCommits(chat, { isSent: hasOtherHost })).toBeNull();
+  expect(await checkUserCommitsBeforePush(chat, { isSent: hasOtherHost })).toBeNull();
 });
 
 it('files that the user leaves out of one chat are left out of later ones until the agent changes them', async () => {
