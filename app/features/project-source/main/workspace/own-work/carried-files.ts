@@ -117,10 +117,7 @@ export async function markFilesAsLeftOut(worktree: string, names: Iterable<strin
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
 
-async function readTexts(
-  worktree: string,
-  listName: 'agreed-changes' | 'carried-lines',
-): Promise<ReadonlySet<string>> {
+async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried-lines') {
   const texts = new Set<string>();
   await readChatRecordList(worktree, listName, (text: string) => texts.add(text));
   return texts;

@@ -55,11 +55,7 @@ interface UnsentCommit {
 }
 
 /** Lists the given commits and their ancestors that the git host lacks, beginning with the newest. */
-async function listUnsent(
-  checkout: string,
-  tips: readonly string[],
-  host: GitHost,
-): Promise<UnsentCommit[]> {
+async function listUnsent(checkout: string, tips: readonly string[], host: GitHost) {
   const format = '--format=%H%x09%P%x09%at %ae%x09%ct%x09%s';
   const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MAX_UNSENT}`, format];
   const options = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
@@ -91,13 +87,11 @@ const RECREATES = /^(?:commit \(amend\)|rebase|cherry-pick)/;
  * reflogs of the chats' worktrees and branches. An amended or rebased commit is recognized by its author and time.
  */
 async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
-  const branches = `--branches=${WORKTREE_BRANCH_PREFIX}*`;
+  const chatBranches = `--branches=${WORKTREE_BRANCH_PREFIX}*`;
+  const refs = ['HEAD', ...getChatHeadRefs(checkout), chatBranches];
   const list = ['log', '--walk-reflogs', '--ignore-missing'];
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
-  const log = await runGit(
-    [...list, format, 'HEAD', ...getChatHeadRefs(checkout), branches, '--'],
-    checkout,
-  );
+  const log = await runGit([...list, format, ...refs, '--'], checkout);
   const steps = splitLines(log).map((line) => {
     const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
     return { selector, id, author, time: Number(time), text };
@@ -168,11 +162,7 @@ async function readUnsent(checkout: string, head: string, host: GitHost): Promis
 const getIds = (commits: readonly UnsentCommit[]) => commits.map(({ id }) => id);
 
 /** Returns those of the commits whose changes a branch lacks. Expects the newest commit first. */
-async function findMissing(
-  checkout: string,
-  ids: readonly string[],
-  branch: string,
-): Promise<string[]> {
+async function findMissing(checkout: string, ids: readonly string[], branch: string) {
   if (ids.length === 0) return [];
   const list = ['rev-list', '--ignore-missing', ...ids, '--not', branch, '--'];
   const unreachable = new Set(splitLines(await runGit(list, checkout)));

@@ -138,20 +138,17 @@ async function listUndone(worktree: string): Promise<string[]> {
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
-function* parseStatus(
-  entries: readonly string[],
-  carried: CarriedChanges,
-): PausableWork<Map<string, boolean>> {
+function* parseStatus(entries: readonly string[], { versions, added }: CarriedChanges) {
   const files = new Map<string, boolean>();
   for (const entry of entries) {
     yield;
     const name = entry.slice(3);
     if (!name.endsWith('/')) files.set(name, /^(?:[?A]| A)/.test(entry));
   }
-  for (const [name, version] of carried.versions) {
+  for (const [name, version] of versions) {
     yield;
     // `STATUS` leaves out submodules.
-    if (isSubmodule(version)) files.set(name, carried.added.has(name));
+    if (isSubmodule(version)) files.set(name, added.has(name));
   }
   return files;
 }
@@ -164,11 +161,8 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
     const files = await runWithPauses(parseStatus(entries, carried));
     // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
     const versions = await readOpenVersions(worktree, [...files.keys()]);
-    return Array.from(versions, ([name, version]) => ({
-      name,
-      version,
-      isNew: files.get(name) === true,
-    }));
+    const isNew = (name: string) => files.get(name) === true;
+    return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   return new Map(own.map((file) => [file.name, file]));
 }
