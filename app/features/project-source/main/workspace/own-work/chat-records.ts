@@ -123,7 +123,7 @@ export async function readChatStartCommit(worktree: string): Promise<string> {
   return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 
-/** Records with which commit a chat began. If it continues another chat, that is the first commit of the other one. */
+/** Records with which commit a chat began. If it continues another chat's work, this is the start of that chat. */
 export async function saveChatStartCommit(
   worktree: string,
   commit: string | null,

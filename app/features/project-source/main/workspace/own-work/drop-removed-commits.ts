@@ -48,7 +48,7 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
 /** Throws an error if merge commits contain changes of their own, which a rebase would lose. */
 async function assertPlainMerges(git: (...args: string[]) => Promise<string>, lastRemoved: string) {
   const merges = ['log', '--merges', '--ancestry-path', `${lastRemoved}..HEAD`];
-  // Without merges, the next command isn't needed. It fails with git versions before 2.36.
+  // Git before 2.36 doesn't support the next command, so it is only used if there are merges.
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
   if (changed) throw new Error(`Merges here have changes of their own: ${changed}`);

@@ -124,15 +124,15 @@ it('the user isn’t asked about the agent’s commits that copy files or patche
   await commitFile(project, 'notes.txt', 'Margin: 14\n');
   await inProject('switch', '-q', 'main');
   await inChat('tag', 'before');
-  const roads = [
+  const scripts = [
     'git checkout -q idea -- notes.txt; git commit -qm x',
     'git merge -q --squash idea; git commit -qm x',
     'git diff main idea | git apply; git add .; git commit -qm x',
     'git format-patch -q --stdout main..idea | git am -q',
   ];
-  for (const road of roads) {
-    await inShell(`git reset -q --hard before; ${road}`);
-    expect([road, await find()]).toEqual([road, []]);
+  for (const script of scripts) {
+    await inShell(`git reset -q --hard before; ${script}`);
+    expect([script, await find()]).toEqual([script, []]);
     expect(await inChat('diff', '--name-only', 'before')).toBe('notes.txt');
   }
 });
@@ -331,7 +331,7 @@ it('the user is still asked about their commits after the agent has amended one 
 
 it('the user is asked about files of their commits that the agent has undone and committed again', async () => {
   await inChat('tag', 'before');
-  const roads: [string, string[]][] = [
+  const scripts: [string, string[]][] = [
     ['git reset -q --soft origin/main; git commit -qm x', ['lines.txt', 'mine.txt']],
     [
       'git reset -q origin/main; mkdir notes; mv mine.txt notes/; git add .; git commit -qm x',
@@ -342,9 +342,9 @@ it('the user is asked about files of their commits that the agent has undone and
       ['mine.txt'],
     ],
   ];
-  for (const [road, his] of roads) {
-    await inShell(`git reset -q --hard before; ${road}`);
-    expect([road, await filesOf()]).toEqual([road, his]);
+  for (const [script, ownFiles] of scripts) {
+    await inShell(`git reset -q --hard before; ${script}`);
+    expect([script, await filesOf()]).toEqual([script, ownFiles]);
   }
   await inShell('git reset -q --hard before; git reset -q --soft origin/main');
   expect([...(await findUserFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
@@ -380,15 +380,15 @@ it('the user is asked about commits of the agent that contain uncommitted files 
   await inShell('mv joined.txt plan.txt; echo "by the agent" >> plan.txt');
   await inShell('git mv renamed.txt other.txt; echo "by the agent" >> edited.txt; echo > new.txt');
   await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
-  const his = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
+  const ownFiles = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
   const reworked = ['elsewhere.txt', 'reworked.txt'];
-  expect(await filesOf()).toEqual([...his, ...reworked].sort());
+  expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
   // A file that a later commit deletes would still be pushed with the earlier one.
   await inShell('git rm -q begun.txt; git commit -qm Gone');
-  expect(await filesOf()).toEqual([...his, ...reworked].sort());
+  expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
   // Files that the user has pushed aren't asked about, on any branch and even if they have changed since.
   await inProject('switch', '-q', '-c', 'feature');
-  await inProject('add', ...his);
+  await inProject('add', ...ownFiles);
   await inProject('commit', '-qm', 'His');
   await writeFile(join(project, 'begun.txt'), 'done');
   await inProject('commit', '-qm', 'Done', 'begun.txt');

@@ -170,7 +170,7 @@ async function findMissing(checkout: string, ids: readonly string[], branch: str
   return findCommitsMissingFrom(checkout, candidates, [branch]);
 }
 
-/** Finds the commits in `initial` whose changes the user has removed from their branch and from the project folder. */
+/** Finds the commits that a chat began with, but whose changes the user's branch and project folder no longer have. */
 async function findRemoved(
   checkout: string,
   userBranch: string,

@@ -23,7 +23,7 @@ export interface UserFile extends ChatFile {
   isAdded: boolean;
   /** Whether the user had never committed the file, and the chat has changed or moved it. */
   isReworked: boolean;
-  /** If the user had renamed the file without committing that, the `origin` of its other name. */
+  /** The `origin` of the file's other name, if the user had renamed it without committing that. */
   renamed?: string;
 }
 
