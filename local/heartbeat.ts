@@ -4,7 +4,7 @@ import type { WebSocket } from 'ws';
 const PING_EVERY_MS = 8000;
 
 /** Closes the connection if the other side stops responding. */
-export function watchHeartbeat(socket: WebSocket): void {
+export function closeIfUnresponsive(socket: WebSocket): void {
   let hasResponded = true;
   const pings = setInterval(() => {
     if (!hasResponded) socket.terminate();

@@ -40,7 +40,7 @@ export interface TurnError {
 }
 
 /** The error of a turn that ended because the host has quit the application or signed out. */
-export const USER_LEFT: TurnError = {
+export const USER_LEFT_ERROR: TurnError = {
   code: 'actor_user_left',
   message:
     'Quitting Vostrel or signing out stops agents. What this one had done until then is kept.',

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { TurnReport } from '../local/runtime-link';
-import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
-import { LoopbackProviders, type Script } from './loopback-providers';
+import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
+import { type Script, SimulatedProviders } from './loopback-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
 
@@ -20,8 +20,8 @@ export class AgentAtWork {
 
   private constructor(
     readonly project: string,
-    readonly service: LoopbackService,
-    readonly providers: LoopbackProviders,
+    readonly service: SimulatedCloudService,
+    readonly providers: SimulatedProviders,
     readonly runtime: StartedRuntime,
     readonly stateFolder: string,
   ) {}
@@ -34,10 +34,10 @@ export class AgentAtWork {
     const newFolder = async (name: string) => realpath(await mkdtemp(join(tmpdir(), name)));
     const project = await newFolder('agent-project-');
     const state = await newFolder('agent-state-');
-    const service = new LoopbackService();
+    const service = new SimulatedCloudService();
     await service.start();
     service.conversations.set('c1', { folder: project, attachments: [] });
-    const providers = new LoopbackProviders(script);
+    const providers = new SimulatedProviders(script);
     const runtime = await StartedRuntime.start({
       ...(await providers.start()),
       VOSTREL_USER_DATA_PATH: state,
@@ -60,7 +60,7 @@ export class AgentAtWork {
       modelSelection: { provider, model_id: provider },
       attachmentFilenames: attached.map(({ attachment_id }) => attachment_id),
     });
-    return await this.service.ending(command);
+    return await this.service.waitForTurnEnd(command);
   }
 
   async stop(): Promise<void> {
@@ -74,7 +74,7 @@ export class AgentAtWork {
 }
 
 /** Returns the text that the user reads at the end of a turn. */
-export const answerOf = ({ units }: TurnReport): string =>
+export const getFinalAnswer = ({ units }: TurnReport): string =>
   units
     .map(({ data }) => data as { kind?: string; scope?: string; data?: { content?: string } })
     .flatMap(({ kind, scope, data }) =>

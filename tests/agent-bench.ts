@@ -20,7 +20,7 @@ import {
   SubmitPromptRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import WebSocket from 'ws';
-import { LoopbackProviders, type ModelStep } from './loopback-providers';
+import { type ModelStep, SimulatedProviders } from './loopback-providers';
 import { measureRepositoryCalls } from './repository-call-bench';
 
 const ANSWERS_AFTER_MS = 300;
@@ -36,7 +36,7 @@ const median = (values: number[]): number =>
 
 /** Returns the next response of the model. Each measurement replaces this function. */
 let play: (body: string) => ModelStep = () => ({ text: 'Good day.' });
-const providers = new LoopbackProviders(({ body }) => play(body));
+const providers = new SimulatedProviders(({ body }) => play(body));
 const addresses = await providers.start();
 const folder = await realpath(await mkdtemp(join(tmpdir(), 'vostrel-bench-')));
 const project = join(folder, 'project');

@@ -9,18 +9,18 @@ import { it } from 'vitest';
 import { setGitIdentity } from '../app/features/project-source/main/project-fixture';
 import { findFreePort } from '../base/node/free-port';
 import { runGit } from '../base/node/git';
-import { DAY_PLACES } from './agent-day-places';
+import { BENCHMARK_PROJECTS } from './agent-day-places';
 import {
   addPage,
   findAndRepair,
-  mendTest,
   publish,
   publishCart,
   renameFunction,
+  repairTest,
   type ScriptedAgent,
 } from './agent-day-scripts';
-import { LoopbackProviders, type ModelRequest, type ModelStep } from './loopback-providers';
-import { tokensOf } from './provider-cache';
+import { type ModelRequest, type ModelStep, SimulatedProviders } from './loopback-providers';
+import { countTokens } from './provider-cache';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
@@ -44,7 +44,7 @@ function play({ body }: ModelRequest): ModelStep {
   const request = JSON.parse(body);
   if (!request.tools || !agent) return { text: 'Work' };
   cost.steps += 1;
-  cost.tokens += tokensOf(request);
+  cost.tokens += countTokens(request);
   try {
     const { done, value } = agent.next(resultsIn(request));
     if (!done) return value;
@@ -56,10 +56,10 @@ function play({ body }: ModelRequest): ModelStep {
   }
 }
 
-it.each(Object.entries(DAY_PLACES))(
+it.each(Object.entries(BENCHMARK_PROJECTS))(
   'an agent completes typical tasks in the project “%s”',
   async (name, place) => {
-    const providers = new LoopbackProviders(play);
+    const providers = new SimulatedProviders(play);
     const working = await WorkingApplication.start(async () => {}, await providers.start());
     const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
     const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
@@ -108,7 +108,7 @@ it.each(Object.entries(DAY_PLACES))(
 
     const port = await findFreePort();
     await task('add a page', (chat) => prompt(chat, 'Add our prices.', addPage(place, port)));
-    await task('mend a test', (chat) => prompt(chat, 'A test fails.', mendTest()));
+    await task('mend a test', (chat) => prompt(chat, 'A test fails.', repairTest()));
     await task('rename a function', (chat) => prompt(chat, 'Rename it.', renameFunction()));
     await task('publish', async (chat) => {
       await prompt(chat, 'Publish it.', publish());

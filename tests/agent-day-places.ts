@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { makeProject } from './large-project';
 
 /** A project for the tasks of the benchmark. */
-export interface DayPlace {
+export interface BenchmarkProject {
   starter?: string;
   fill(folder: string): Promise<unknown>;
   /** The command that must be run in a new checkout before anything else. */
@@ -49,7 +49,7 @@ const LOCK = Array.from({ length: 400 }, (_, n) => [
   { version: '1.0.0' },
 ]);
 
-export const DAY_PLACES: Record<string, DayPlace> = {
+export const BENCHMARK_PROJECTS: Record<string, BenchmarkProject> = {
   starter: {
     starter: 'nextjs',
     fill: (folder) => write(folder, SHOP),

@@ -1,4 +1,4 @@
-import type { DayPlace } from './agent-day-places';
+import type { BenchmarkProject } from './agent-day-places';
 import type { ModelStep } from './loopback-providers';
 
 /** Scripts that simulate a model in the benchmark `agent-day-bench.ts`. They react to the results of the tools. */
@@ -20,7 +20,7 @@ function* lookAtPage(): ScriptedAgent {
   }
 }
 
-export function* addPage({ page, server, install }: DayPlace, port: number): ScriptedAgent {
+export function* addPage({ page, server, install }: BenchmarkProject, port: number): ScriptedAgent {
   yield use('list_files');
   yield use('write_file', { file_path: page.path, content: page.content });
   if (install) yield use('project_shell', { command: install, timeout_ms: 300_000 });
@@ -43,7 +43,7 @@ export function* addPage({ page, server, install }: DayPlace, port: number): Scr
   return 'The page is there.';
 }
 
-export function* mendTest(): ScriptedAgent {
+export function* repairTest(): ScriptedAgent {
   yield use('project_shell', { command: 'node --test tests/' });
   let [found = ''] = yield use('search_code', { query: 'cart' });
   if (!found.includes('shop/cart.mjs')) {
@@ -84,19 +84,19 @@ export function* publish(): ScriptedAgent {
 }
 
 /** Writes a page with an error that only the build detects, and publishes it. */
-export function* publishCart({ cart }: DayPlace): ScriptedAgent {
+export function* publishCart({ cart }: BenchmarkProject): ScriptedAgent {
   yield use('write_file', { file_path: cart.path, content: cart.content });
   const [answer = ''] = yield use('publish_current_workspace');
   return answer.includes('failed') ? yield* repair(cart) : answer;
 }
 
-function* repair({ path, wrong, right }: DayPlace['cart']): ScriptedAgent {
+function* repair({ path, wrong, right }: BenchmarkProject['cart']): ScriptedAgent {
   yield use('edit_file', { file_path: path, old_text: wrong, new_text: right });
   return yield* publish();
 }
 
 /** Repairs a build without knowing its error. */
-export function* findAndRepair({ cart, install }: DayPlace): ScriptedAgent {
+export function* findAndRepair({ cart, install }: BenchmarkProject): ScriptedAgent {
   const command = [install, 'npm run build'].filter(Boolean).join(' && ');
   yield use('project_shell', { command, timeout_ms: 600_000 });
   return yield* repair(cart);

@@ -17,8 +17,8 @@ import {
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import type { Backend } from '../app/main/backend/backend';
 import {
+  createEmptyProviderCredentials,
   emptyMachineCredentialState,
-  emptyProviderSnapshot,
 } from '../app/main/backend/credentials/credential-records';
 import type { RequestHostActionCredential } from '../app/main/backend/host-actions/request-host-action-credential';
 import { createHostCommandService } from '../app/main/backend/prompts/host-command-service';
@@ -26,13 +26,13 @@ import { PromptContextService } from '../app/main/backend/prompts/prompt-context
 import { getReadyDraftSidecar } from '../app/main/backend/ready-sidecar-client';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { createMessageServer } from '../local/cloud/host-actions/message-server';
-import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
+import { RUNTIME_PROGRAM, SimulatedCloudService } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
-import { LoopbackProviders } from './loopback-providers';
-import { createLink } from './started-link';
+import { SimulatedProviders } from './loopback-providers';
+import { createRuntimeConnection } from './started-link';
 
-let service: LoopbackService;
+let service: SimulatedCloudService;
 let folder: string;
 let backend: Backend;
 let heard: string[];
@@ -42,7 +42,7 @@ beforeEach(async () => {
     vi.spyOn(console, level).mockImplementation(() => {});
   }
   folder = await mkdtemp(join(tmpdir(), 'link-'));
-  service = new LoopbackService();
+  service = new SimulatedCloudService();
   await service.start();
   heard = [];
 });
@@ -55,7 +55,7 @@ afterEach(async () => {
 
 /** Connects to a real agent runtime with simulated faults. */
 async function link(faults: object, command?: string): Promise<void> {
-  backend = createLink({ folder, service, faults, command });
+  backend = createRuntimeConnection({ folder, service, faults, command });
   backend.on('reconnecting', (attempt) => heard.push(`try ${attempt}`));
   backend.on('disconnect', () => heard.push('gone'));
   backend.on('reconnected', () => heard.push('back'));
@@ -68,7 +68,7 @@ const processId = () => backend.getSidecarClient()?.getStatusSnapshot().pid ?? 0
 
 /** Connects to an agent runtime that uses the user's own API key. */
 async function linkWithKey(env: Record<string, string>): Promise<void> {
-  backend = createLink({
+  backend = createRuntimeConnection({
     folder,
     service,
     env,
@@ -133,7 +133,7 @@ it('the desktop configures a new agent runtime if the previous one ended during 
   const held = new Promise<void>((resolve) => {
     readKeys = resolve;
   });
-  backend = createLink({
+  backend = createRuntimeConnection({
     folder,
     service,
     credentials: {
@@ -141,7 +141,7 @@ it('the desktop configures a new agent runtime if the previous one ended during 
       getLocalProviderCredentialSnapshot: async () => {
         reads += 1;
         if (reads === 1) await held;
-        return emptyProviderSnapshot();
+        return createEmptyProviderCredentials();
       },
     },
   });
@@ -156,7 +156,7 @@ it('the desktop configures a new agent runtime if the previous one ended during 
 });
 
 it('the agent runtime drafts pull requests, proves its identity and prepares handoffs to the cloud', async () => {
-  const providers = new LoopbackProviders([{ text: '# Greet in Dutch\n\nSays hallo.\n' }]);
+  const providers = new SimulatedProviders([{ text: '# Greet in Dutch\n\nSays hallo.\n' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());
   await linkWithKey(environment);
@@ -230,7 +230,11 @@ it('shutting down ends the agent runtime, rejects new host actions, and waits fo
     const credentials = await desktopCredentials(subject, new Date(Date.now() + 3_600_000));
     return { servers: [url], credentials, subject, runtimeId, generation };
   };
-  backend = createLink({ folder, service, hostActions: { requestCredential, execute } });
+  backend = createRuntimeConnection({
+    folder,
+    service,
+    hostActions: { requestCredential, execute },
+  });
   await backend.initialize();
   await eventually(() => expect(backend.getRuntimeAvailability().missingLink).toBeNull());
   const { runtimeId = '', generation = 0 } = backend.getRuntimeSessionIdentity() ?? {};
@@ -254,7 +258,7 @@ it('shutting down ends the agent runtime, rejects new host actions, and waits fo
 });
 
 it('prompts tell the agent the branch and the uncommitted changes, but only once if nothing has changed', async () => {
-  const providers = new LoopbackProviders([{ text: 'Good.' }]);
+  const providers = new SimulatedProviders([{ text: 'Good.' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());
   const project = await makeFolder(onTestFinished);

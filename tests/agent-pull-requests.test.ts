@@ -6,8 +6,8 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
-import { GitHub, hasGh } from './github/github';
-import { processesWith } from './is-alive';
+import { GitHub, isGhInstalled } from './github/github';
+import { findProcesses } from './is-alive';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;
@@ -116,7 +116,7 @@ async function onVostrelGit(): Promise<void> {
 /** Checks that `end` also ends a `gh` process that is still waiting for GitHub. */
 async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promise<void> {
   const line = ['pr', 'list', '--search', randomUUID()];
-  const programs = () => processesWith(line.join('\0'));
+  const programs = () => findProcesses(line.join('\0'));
   github.onRequest = (request) => (request === 'POST /graphql' ? new Promise(() => {}) : undefined);
   await working.submit(chat, use('github', line));
   await eventually(async () => expect(await programs()).not.toEqual([]));
@@ -136,7 +136,7 @@ async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
     expect(existsSync(path)).toBe(true);
     return path;
   });
-  process.kill(await working.runtimeProcess(), 'SIGKILL');
+  process.kill(await working.findRuntimeProcess(), 'SIGKILL');
   await eventually(async () => expect(existsSync(socket)).toBe(false));
   await working.isReady();
 }
@@ -161,7 +161,7 @@ async function expectMergedIsKnown(chat: string): Promise<void> {
   await working.submit(chat, 'write more.md: And sent.');
   await allow({ toolName: 'write_file' });
   await eventually(async () => {
-    const file = join(await working.folderOf(chat), 'more.md');
+    const file = join(await working.getChatFolder(chat), 'more.md');
     expect(await readFile(file, 'utf8')).toBe('And sent.\n');
   });
 }
@@ -201,7 +201,7 @@ async function onGitHub(): Promise<void> {
   await endWhileGhWaits(chat, () => application.kill());
 }
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   'an agent opens and merges a pull request, on Vostrel Git and on GitHub',
   async () => {
     // Git has no user name here, as on most new computers.

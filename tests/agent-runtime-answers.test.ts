@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
-import { AgentAtWork, answerOf } from './agent-at-work';
+import { AgentAtWork, getFinalAnswer } from './agent-at-work';
 import { eventually } from './eventually';
 import type { ModelStep } from './loopback-providers';
 
@@ -18,7 +18,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
       { thoughts: 'Hm.', text: 'I look.', ...looks, fault },
       { text: 'All is well.', fault },
     ]);
-    expect(answerOf(await agent.ask('Look.', provider))).toBe('All is well.');
+    expect(getFinalAnswer(await agent.ask('Look.', provider))).toBe('All is well.');
     expect(agent.providers.requests).toHaveLength(2);
   });
 
@@ -27,7 +27,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
       { text: 'I look.', ...looks, fault: 'unknown-end' },
       { text: 'All is well.', fault: 'unknown-end' },
     ]);
-    expect(answerOf(await agent.ask('Look.', provider))).toBe('All is well.');
+    expect(getFinalAnswer(await agent.ask('Look.', provider))).toBe('All is well.');
     expect(agent.providers.requests).toHaveLength(2);
   });
 
@@ -38,7 +38,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
       { text: 'I go on.' },
     ]);
     expect((await agent.ask('Look.', provider)).error?.code).toBe('provider_answer_cut');
-    expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
+    expect(getFinalAnswer(await agent.ask('Go on', provider))).toBe('I go on.');
     expect(agent.providers.brokenRules).toEqual([]);
     const last = agent.providers.requests.at(-1)?.body ?? '';
     expect(last).toContain('I had better look.');
@@ -58,12 +58,12 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
         { text: 'I do without it.' },
       ]);
       await writeFile(join(agent.project, 'a.txt'), 'A text that no model may read.');
-      expect(answerOf(await agent.ask('My name is Ann.', provider))).toBe('Good day.');
+      expect(getFinalAnswer(await agent.ask('My name is Ann.', provider))).toBe('Good day.');
       const { error } = await agent.ask('Forbidden words.', provider);
       expect(error?.message).toContain('by its own rules');
-      expect(answerOf(await agent.ask('Words that are allowed.', provider))).toBe('I help.');
+      expect(getFinalAnswer(await agent.ask('Words that are allowed.', provider))).toBe('I help.');
       expect((await agent.ask('Read the text.', provider)).error?.code).toBe(error?.code);
-      expect(answerOf(await agent.ask('Then without.', provider))).toBe('I do without it.');
+      expect(getFinalAnswer(await agent.ask('Then without.', provider))).toBe('I do without it.');
       expect(agent.providers.brokenRules).toEqual([]);
       const last = agent.providers.requests.at(-1)?.body;
       expect(last).toMatch(/My name is Ann.*Left out.*Read the text.*Left out.*Then without/);
@@ -75,7 +75,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
       { text: 'The beginning of it', fault: 'overloaded' },
       { text: 'The whole of it' },
     ]);
-    expect(answerOf(await agent.ask('Hello', provider))).toBe('The whole of it');
+    expect(getFinalAnswer(await agent.ask('Hello', provider))).toBe('The whole of it');
     expect(JSON.stringify(agent.service.reports)).toContain(
       'is overloaded or out of order. Waiting',
     );
@@ -99,8 +99,8 @@ it("an agent works without reasoning summaries after OpenAI has refused them, an
   agent = await AgentAtWork.start(({ body }) =>
     body.includes('"summary":"auto"') ? { fault } : { thoughts: 'Hm.', text: 'Good day.' },
   );
-  expect(answerOf(await agent.ask('Hello', 'openai'))).toBe('Good day.');
-  expect(answerOf(await agent.ask('Hello again', 'openai'))).toBe('Good day.');
+  expect(getFinalAnswer(await agent.ask('Hello', 'openai'))).toBe('Good day.');
+  expect(getFinalAnswer(await agent.ask('Hello again', 'openai'))).toBe('Good day.');
   expect(agent.providers.requests).toHaveLength(3);
   expect(agent.providers.requests.at(-1)?.body).toContain('sealed-');
 });
@@ -112,7 +112,7 @@ it('an agent works as long as it gets new results, and stops when the same call 
       ? { text: 'All is counted.' }
       : { calls: [{ name: 'project_shell', arguments: { command: `echo ${n % 19}` } }] },
   );
-  expect(answerOf(await agent.ask('Count.'))).toBe('All is counted.');
+  expect(getFinalAnswer(await agent.ask('Count.'))).toBe('All is counted.');
   await agent.stop();
 
   agent = await AgentAtWork.start(() => looks);
@@ -126,7 +126,7 @@ it('a model that calls an unknown tool is told the names of the available ones',
     { calls: [{ name: 'bash', arguments: { command: 'ls' } }] },
     { text: 'I see.' },
   ]);
-  expect(answerOf(await agent.ask('Look.'))).toBe('I see.');
+  expect(getFinalAnswer(await agent.ask('Look.'))).toBe('I see.');
   expect(agent.providers.requests.at(-1)?.body).toMatch(
     /no tool bash\. There are: .*project_shell/,
   );
@@ -163,7 +163,7 @@ it('an agent can set its work aside without using the shared git stash, and an i
   await write('new', "the agent's");
   const state = () => [git('status', '-bs'), git('diff'), git('rev-parse', 'HEAD', 'stash')];
   const begun = state();
-  expect(answerOf(await agent.ask('Was it so before?'))).toBe('It was so before.');
+  expect(getFinalAnswer(await agent.ask('Was it so before?'))).toBe('It was so before.');
   const lastRequest = () => agent.providers.requests.at(-1)?.body;
   expect(lastRequest()).toContain('old\\npage\\nExit code 0.');
   expect(state()).toEqual(begun);

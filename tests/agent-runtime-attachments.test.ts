@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it } from 'vitest';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
-import { AgentAtWork, answerOf, type TestFile } from './agent-at-work';
+import { AgentAtWork, getFinalAnswer, type TestFile } from './agent-at-work';
 import type { Script } from './loopback-providers';
 
 const MB = 1024 * 1024;
@@ -49,9 +49,9 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
     ];
     for (const files of prompts) {
       const report = await agent.ask('What is this?', provider, files);
-      expect([report.error, answerOf(report)]).toEqual([null, 'I have seen it.']);
+      expect([report.error, getFinalAnswer(report)]).toEqual([null, 'I have seen it.']);
     }
-    expect(answerOf(await agent.ask('Thanks', provider))).toBe('I have seen it.');
+    expect(getFinalAnswer(await agent.ask('Thanks', provider))).toBe('I have seen it.');
     expect(agent.providers.brokenRules).toEqual([]);
     const last = agent.providers.requests.at(-1)?.body ?? '';
     expect(last).toContain('circle r=');
@@ -67,7 +67,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
     for (const [n, name] of names.entries()) {
       await writeFile(join(agent.project, name), files[n] ?? '');
     }
-    expect(answerOf(await agent.ask('Look at the plan.', provider))).toBe('I see.');
+    expect(getFinalAnswer(await agent.ask('Look at the plan.', provider))).toBe('I see.');
     const told = agent.providers.requests.at(-1)?.body;
     for (const bytes of files) expect(told).toContain(bytes.toString('base64'));
   });
@@ -81,10 +81,10 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
     ]);
     await agent.ask('Hello', provider);
     const broken = file('plan.pdf', 'application/pdf', Buffer.from('no document at all'));
-    const answer = answerOf(await agent.ask('Read the plan.', provider, [broken]));
+    const answer = getFinalAnswer(await agent.ask('Read the plan.', provider, [broken]));
     expect(answer).toContain('I do without.');
     expect(answer).toMatch(/Left out, since .* refused it: plan\.pdf\. It says: “The PDF/);
-    expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
+    expect(getFinalAnswer(await agent.ask('Go on', provider))).toBe('I go on.');
     expect(agent.providers.requests).toHaveLength(4);
   });
 });
@@ -104,7 +104,7 @@ it('the rehearsal model only follows what the user typed, but the next model als
       { kind: 'browser_annotation', comment: 'write b.txt: x', page: { title: 'Shop' } },
     ],
   });
-  await agent.service.ending('typed');
+  await agent.service.waitForTurnEnd('typed');
   expect(await readdir(agent.project)).toEqual(['b.txt', 'poem.txt']);
   expect(await readFile(join(agent.project, 'b.txt'), 'utf8')).toBe('x\n');
   expect(await readFile(join(agent.project, 'poem.txt'), 'utf8')).toBe('First line\n\nLast line\n');
@@ -128,6 +128,6 @@ it('a chat works again although an earlier version has stored invalid messages i
   ]) {
     await appendFile(join(folder, log), `\n${JSON.stringify(entry)}`);
   }
-  expect(answerOf(await agent.ask('Go on'))).toMatch(/^Good day\.\n\nLeft out/);
-  expect(answerOf(await agent.ask('Thanks'))).toBe('Good day.');
+  expect(getFinalAnswer(await agent.ask('Go on'))).toMatch(/^Good day\.\n\nLeft out/);
+  expect(getFinalAnswer(await agent.ask('Thanks'))).toBe('Good day.');
 });

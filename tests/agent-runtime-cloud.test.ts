@@ -11,7 +11,7 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedProviders } from './loopback-providers';
 
 interface Projection {
   commands: {
@@ -30,7 +30,7 @@ let cloud: ChildProcess;
 let address: string;
 let runtime: StartedRuntime;
 let token: string;
-let providers: LoopbackProviders;
+let providers: SimulatedProviders;
 let desktop: HostActionLink;
 
 async function request<Answer>(
@@ -65,7 +65,7 @@ beforeEach(async () => {
   token = '';
   const session = await signIn('host');
   token = session.access_token;
-  providers = new LoopbackProviders([{ text: 'Good day.' }]);
+  providers = new SimulatedProviders([{ text: 'Good day.' }]);
   runtime = await StartedRuntime.start({
     ...(await providers.start()),
     VOSTREL_USER_DATA_PATH: join(folder, 'user-data'),

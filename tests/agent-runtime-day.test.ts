@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
-import { AgentAtWork, answerOf } from './agent-at-work';
+import { AgentAtWork, getFinalAnswer } from './agent-at-work';
 
 const STEPS = 150;
 const HALF_AN_HOUR = 30 * 60_000;
@@ -30,7 +30,10 @@ it.each(['anthropic', 'openai', 'openrouter'])(
     const notes = { filename: 'notes.txt', mime_type: 'text/plain', content: Buffer.from('Note.') };
     for (const [index, files] of [[], [], [notes]].entries()) {
       const report = await agent.ask(prompt[index] ?? '', provider, files);
-      expect([report.error, answerOf(report)]).toEqual([null, `Answer ${STEPS + index + 1}.`]);
+      expect([report.error, getFinalAnswer(report)]).toEqual([
+        null,
+        `Answer ${STEPS + index + 1}.`,
+      ]);
       agent.providers.laterMs += HALF_AN_HOUR;
     }
 

@@ -4,17 +4,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 
-let service: LoopbackService;
+let service: SimulatedCloudService;
 let runtime: StartedRuntime;
 let project: string;
 const made = (name: string) => existsSync(join(project, name));
 
 beforeEach(async () => {
   project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
-  service = new LoopbackService();
+  service = new SimulatedCloudService();
   await service.start();
   service.conversations.set('parent', { folder: project, permissionMode: 'ask_first' });
   runtime = await StartedRuntime.start();
@@ -37,7 +37,7 @@ function begin(id: string, content: string, author_id = 'user-1'): void {
     created_at: new Date().toISOString(),
     metadata: { delegation: { title: 'Look' } },
   });
-  service.send({ ...service.startOf(id), parent_conversation_id: 'parent' } as never);
+  service.send({ ...service.createStartMessage(id), parent_conversation_id: 'parent' } as never);
 }
 const questions = () => runtime.events.filter(({ type }) => type === 'sidecar.permission_request');
 const question = (number: number): Promise<Record<string, unknown>> =>
@@ -52,7 +52,7 @@ const respond = ({ requestId }: Record<string, unknown>, allowed: boolean) =>
     allowed,
     choiceId: allowed ? 'allow_once' : '',
   });
-const saidIn = async (id: string) => JSON.stringify((await service.ending(id)).units);
+const saidIn = async (id: string) => JSON.stringify((await service.waitForTurnEnd(id)).units);
 
 it("a subagent asks for permission in its parent's chat, and works in the folder of that chat", async () => {
   begin('refused', 'run touch refused');
@@ -69,13 +69,13 @@ it("a subagent asks for permission in its parent's chat, and works in the folder
   const second = await question(2);
   expect(second).toMatchObject({ askedBy: 'Colin (colin@example.com)', conversationId: 'parent' });
   await respond(second, true);
-  await service.ending('guests');
+  await service.waitForTurnEnd('guests');
   expect([made('refused'), made('guests')]).toEqual([false, true]);
   expect(service.placesAsked).toMatchObject([{ conversation_id: 'parent' }]);
 
   begin('server', 'start sleep 60');
   await respond(await question(3), true);
-  await service.ending('server');
+  await service.waitForTurnEnd('server');
   const place = { projectPath: project, conversationId: 'parent' };
   const { tasks } = await runtime.call('listBackgroundTasks', place);
   expect(tasks).toMatchObject([{ command: 'sleep 60', status: 'running' }]);
@@ -97,7 +97,7 @@ it('a subagent that changes files for the first time also moves its parent to th
   const own = await question(1);
   begin('change', 'write notes.txt: of the child');
   await respond(await question(2), true);
-  await service.ending('change');
+  await service.waitForTurnEnd('change');
   await respond(own, false);
   const said = await saidIn('turn');
   expect(said).toContain('of the child');
@@ -115,7 +115,7 @@ it('a subagent also moves its parent to the new worktree while the parent waits 
   const own = await question(1);
   begin('change', 'write notes.txt: of the child');
   await respond(await question(2), true);
-  await service.ending('change');
+  await service.waitForTurnEnd('change');
   await respond(own, true);
   const { args } = await runtime.event('sidecar.desktop_tool_request');
   expect(args).toMatchObject({ project_path: worktree });
@@ -125,9 +125,9 @@ it("a parent can't overwrite a change of its subagent that it hasn't read", asyn
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
   await writeFile(join(project, 'notes.txt'), 'old\n');
   await runtime.submit('parent', 'read', 'read notes.txt');
-  await service.ending('read');
+  await service.waitForTurnEnd('read');
   begin('change', 'read notes.txt\nwrite notes.txt: of the child');
-  await service.ending('change');
+  await service.waitForTurnEnd('change');
   await runtime.submit('parent', 'write', 'write notes.txt: of the parent');
   expect(await saidIn('write')).toContain('has changed since you read it');
   expect(await readFile(join(project, 'notes.txt'), 'utf8')).toBe('of the child\n');
@@ -165,9 +165,9 @@ it('a subagent is started in the name of the person who last steered the turn', 
       created_at: new Date().toISOString(),
     },
   });
-  await service.delivery();
+  await service.waitForDelivery();
   await writeFile(join(project, 'go'), '');
-  await service.ending('turn');
+  await service.waitForTurnEnd('turn');
   expect(service.delegations).toMatchObject([
     { request_turn_id: 'turn', asked_by_command_id: 'guests', author_had_left: true },
   ]);

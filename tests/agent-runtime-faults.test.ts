@@ -2,13 +2,13 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { type ServiceError, status } from '@grpc/grpc-js';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
 
-let service: LoopbackService;
+let service: SimulatedCloudService;
 let runtime: StartedRuntime | undefined;
 
 beforeEach(async () => {
-  service = new LoopbackService();
+  service = new SimulatedCloudService();
   await service.start();
   service.conversations.set('c1', { folder: '' });
 });

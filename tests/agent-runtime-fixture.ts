@@ -59,7 +59,7 @@ export interface TestConversation {
 }
 
 /** Simulates the cloud service for an agent runtime, as far as it is needed to run turns. */
-export class LoopbackService {
+export class SimulatedCloudService {
   readonly conversations = new Map<string, TestConversation>();
   readonly commands: ConversationCommand[] = [];
   readonly reports: TurnReport[] = [];
@@ -119,7 +119,7 @@ export class LoopbackService {
   }
 
   /** Waits until the agent runtime has received everything that was sent to it. */
-  async delivery(): Promise<void> {
+  async waitForDelivery(): Promise<void> {
     if (!this.#link) throw new Error('The runtime is not there.');
     const answered = once(this.#link, 'pong');
     this.#link.ping();
@@ -127,7 +127,7 @@ export class LoopbackService {
   }
 
   /** Returns the message that starts the turn of a command. */
-  startOf(commandId: string): Extract<ServiceToRuntime, { type: 'turn.start' }> {
+  createStartMessage(commandId: string): Extract<ServiceToRuntime, { type: 'turn.start' }> {
     const index = this.commands.findIndex(({ command_id }) => command_id === commandId);
     return {
       type: 'turn.start',
@@ -142,7 +142,7 @@ export class LoopbackService {
   /**
    * Waits until a turn has ended, and returns its last report. There is no time limit as long as new reports arrive.
    */
-  async ending(commandId: string): Promise<TurnReport> {
+  async waitForTurnEnd(commandId: string): Promise<TurnReport> {
     for (let known = 0; ; ) {
       const reports = await eventually(() => {
         const found = this.reports.filter(({ command_id }) => command_id === commandId);
@@ -218,7 +218,8 @@ export class LoopbackService {
       user_message_id: `user-${sequence}`,
       assistant_message_id: `assistant-${sequence}`,
     };
-    if (known < 0 && command.kind === 'send') this.send(this.startOf(command.command_id));
+    if (known < 0 && command.kind === 'send')
+      this.send(this.createStartMessage(command.command_id));
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
   }
 
@@ -291,7 +292,7 @@ export class StartedRuntime {
     const runtime = new StartedRuntime(folder, environment);
     await promisify(runtime.client.waitForReady.bind(runtime.client))(Date.now() + WAIT.timeout);
     const stream = runtime.client.watchEvents({});
-    stream.on('data', ({ event }) => runtime.events.push(event));
+    stream.on('data', ({ event: waitForEvent }) => runtime.events.push(waitForEvent));
     stream.on('error', () => {});
     return runtime;
   }

@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
-import { LoopbackProviders, type ModelStep } from './loopback-providers';
+import { type ModelStep, SimulatedProviders } from './loopback-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
 
@@ -32,8 +32,8 @@ const STEPS: ModelStep[] = [
 ];
 
 let steps: ModelStep[];
-let providers: LoopbackProviders;
-let service: LoopbackService;
+let providers: SimulatedProviders;
+let service: SimulatedCloudService;
 let runtime: StartedRuntime;
 let project: string;
 
@@ -48,8 +48,8 @@ beforeEach(async () => {
   git('add', '.');
   git('commit', '-q', '-m', 'Start');
   steps = STEPS;
-  providers = new LoopbackProviders((_request, n) => steps[n - 1] ?? {});
-  service = new LoopbackService();
+  providers = new SimulatedProviders((_request, n) => steps[n - 1] ?? {});
+  service = new SimulatedCloudService();
   await service.start();
   service.conversations.set('c1', { folder: project });
   runtime = await StartedRuntime.start(await providers.start());
@@ -71,7 +71,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a key for %s
   it('reads, changes and checks a file, and then answers', async () => {
     await runtime.configure(service, { paths: [project], providerSecrets: { [provider]: KEY } });
     await runtime.submit('c1', 'm1', 'Make the greeting friendlier.', { modelSelection });
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(report).toMatchObject({ status: 'completed', error: null });
     expect(await readFile(join(project, 'greeting.txt'), 'utf8')).toBe('Welcome, you.\n');
     expect(report.units.map(({ data }) => data)).toMatchObject([
@@ -103,7 +103,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a key for %s
     };
     await runtime.configure(service, { paths: [project], providerSecrets: { [provider]: KEY } });
     await runtime.submit('c1', 'm1', 'Hello', { modelSelection });
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(report).toMatchObject({
       status: 'failed',
       error: { code: 'provider_credentials_invalid', retryable: true },
@@ -139,7 +139,7 @@ it('a running agent uses a replaced API key, and stops once the key has been rem
   expect(providers.requests[1]?.headers['x-api-key']).toBe('sk-another-key');
   await configure(3, {});
   await writeFile(join(project, 'removed'), '');
-  const { error } = await service.ending('m1');
+  const { error } = await service.waitForTurnEnd('m1');
   expect(error).toMatchObject({ code: 'provider_credentials_missing', retryable: true });
   expect(providers.requests).toHaveLength(2);
 });
@@ -175,7 +175,7 @@ it('the model receives the attachments and quotes of a prompt', async () => {
       },
     ],
   });
-  await service.ending('m1');
+  await service.waitForTurnEnd('m1');
   const { messages } = JSON.parse(providers.requests[0]?.body ?? '');
   const content = JSON.stringify(messages[0].content);
   expect(content).toContain('the selected words');
@@ -184,7 +184,7 @@ it('the model receives the attachments and quotes of a prompt', async () => {
   expect(content).toContain(picture.toString('base64'));
   expect(content).toContain('att_gone is not available');
   await runtime.submit('c1', 'm2', 'What was in the picture?', { modelSelection });
-  await service.ending('m2');
+  await service.waitForTurnEnd('m2');
   expect(providers.requests.at(-1)?.body).toContain(picture.toString('base64'));
 });
 
@@ -216,7 +216,7 @@ it('a prompt for a model without an API key fails, even if another provider has 
   });
   const modelSelection = { provider: 'anthropic', model_id: 'a_model' };
   await runtime.submit('c1', 'm1', 'write a.txt: never', { modelSelection });
-  const { error } = await service.ending('m1');
+  const { error } = await service.waitForTurnEnd('m1');
   expect(error?.code).toBe('provider_credentials_missing');
   expect(error?.message).toMatch(
     /^Missing Anthropic API key\..*cannot use the sign-in of Claude Code/,

@@ -4,29 +4,29 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { USER_LEFT } from '../local/runtime-link';
-import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
+import { USER_LEFT_ERROR } from '../local/runtime-link';
+import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import {
-  LoopbackProviders,
   type ModelStep,
   type Script,
+  SimulatedProviders,
   type StepFault,
 } from './loopback-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
 
-let service: LoopbackService;
+let service: SimulatedCloudService;
 let project: string;
 let state: string;
-let providers: LoopbackProviders;
+let providers: SimulatedProviders;
 let addresses: Record<string, string>;
 let runtime: StartedRuntime;
 
 beforeEach(async () => {
   project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
   state = await realpath(await mkdtemp(join(tmpdir(), 'agent-state-')));
-  service = new LoopbackService();
+  service = new SimulatedCloudService();
   await service.start();
   service.conversations.set('c1', { folder: project });
 });
@@ -48,7 +48,7 @@ async function startRuntime(environment: Record<string, string> = {}): Promise<v
 }
 
 async function start(script: Script, environment?: Record<string, string>): Promise<void> {
-  providers = new LoopbackProviders(script);
+  providers = new SimulatedProviders(script);
   addresses = await providers.start();
   await startRuntime(environment);
 }
@@ -74,14 +74,14 @@ describe('an agent that continues after an interruption knows its earlier steps'
       async () => {
         await eventually(() => access(join(project, 'begun')));
         await runtime.call('cancelConversation', { conversationId: 'c1', targetCommandId: '' });
-        await service.ending('m1');
+        await service.waitForTurnEnd('m1');
       },
     ],
     [
       'its provider returned an error',
       { fault: { status: 400, message: 'No such luck.' } },
       async () => {
-        const { error } = await service.ending('m1');
+        const { error } = await service.waitForTurnEnd('m1');
         expect(error?.message).toContain('“No such luck.”');
       },
     ],
@@ -100,7 +100,7 @@ describe('an agent that continues after an interruption knows its earlier steps'
       async () => {
         await eventually(() => access(join(project, 'begun')));
         await runtime.shutDown();
-        const { error, units } = await service.ending('m1');
+        const { error, units } = await service.waitForTurnEnd('m1');
         expect(error?.code).toBe('actor_user_left');
         expect(JSON.stringify(units)).not.toContain('"running"');
         await runtime.stop();
@@ -112,7 +112,7 @@ describe('an agent that continues after an interruption knows its earlier steps'
     await ask('m1', 'Write the log.');
     await end();
     await ask('m2', 'Go on');
-    expect((await service.ending('m2')).status).toBe('completed');
+    expect((await service.waitForTurnEnd('m2')).status).toBe('completed');
     const { messages } = JSON.parse(providers.requests.at(-1)?.body ?? '');
     const told = JSON.stringify(messages);
     expect(told).toContain('Write the log.');
@@ -144,7 +144,7 @@ describe('quitting the application', () => {
       expect(told).not.toContain('"running"');
     });
     await runtime.shutDown();
-    expect(await service.ending('m1')).toMatchObject({ status: 'completed', error: null });
+    expect(await service.waitForTurnEnd('m1')).toMatchObject({ status: 'completed', error: null });
   });
 
   it('stops a turn that waits for a permission, and leaves queued prompts for the next start', async () => {
@@ -159,10 +159,10 @@ describe('quitting the application', () => {
       choiceId: '',
     });
     await ask('m2', 'Go on');
-    await service.delivery();
+    await service.waitForDelivery();
     await runtime.shutDown();
-    const { error, units } = await service.ending('m1');
-    expect(error).toEqual(USER_LEFT);
+    const { error, units } = await service.waitForTurnEnd('m1');
+    expect(error).toEqual(USER_LEFT_ERROR);
     expect(JSON.stringify(units)).toContain('"summary":"stopped"');
     expect(providers.requests).toHaveLength(1);
     expect(service.reports.filter(({ command_id }) => command_id === 'm2')).toEqual([]);
@@ -174,7 +174,7 @@ describe('quitting the application', () => {
     await eventually(() => access(join(project, 'begun')));
     await runtime.call('cancelConversation', { conversationId: 'c1', targetCommandId: '' });
     await runtime.shutDown();
-    expect(await service.ending('m1')).toMatchObject({ status: 'canceled', error: null });
+    expect(await service.waitForTurnEnd('m1')).toMatchObject({ status: 'canceled', error: null });
   });
 });
 
@@ -198,7 +198,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     // Only this test has a time limit for responses: on a busy computer, others could exceed it without a fault.
     await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '5000' });
     await ask('m1', 'Write the lines.', provider);
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(report).toMatchObject({ status: 'completed', error: null });
     expect(await written()).toEqual(lines);
     const shown = JSON.stringify(report.units);
@@ -225,7 +225,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     const ends = [];
     for (const id of ['m1', 'm2', 'm3', 'm4']) {
       await ask(id, 'Hello', provider);
-      ends.push(await service.ending(id));
+      ends.push(await service.waitForTurnEnd(id));
     }
     expect(new Set(ends.map(({ status }) => status))).toEqual(new Set(['failed']));
     expect(ends.map(({ error }) => error?.message)).toEqual([
@@ -256,7 +256,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     });
     providers.window = 24_000;
     await ask('m1', 'Read all 60 files, and tell what they have in common.', provider);
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(report).toMatchObject({ status: 'completed', error: null });
     expect(
       JSON.stringify(report.units).match(/"status":"completed","display_verb":"Read"/g),
@@ -280,7 +280,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
       { text: 'Done.' },
     ]);
     await ask('m1', 'Write.', provider);
-    expect((await service.ending('m1')).status).toBe('completed');
+    expect((await service.waitForTurnEnd('m1')).status).toBe('completed');
     expect(await written()).toEqual(['short']);
     expect(providers.requests[1]?.body).toContain('Write less at once');
   });
@@ -303,8 +303,8 @@ it('killing the agent runtime at any time neither loses a prompt nor repeats a c
     await runtime.stop();
     await startRuntime();
     // Simulates that no report has arrived, so that the cloud service starts the turn again.
-    service.send(service.startOf(`${id}-m1`));
-    expect((await service.ending(`${id}-m1`)).status).toBe('completed');
+    service.send(service.createStartMessage(`${id}-m1`));
+    expect((await service.waitForTurnEnd(`${id}-m1`)).status).toBe('completed');
     const lines = await written();
     expect(lines).toEqual([...new Set(lines)]);
     expect(lines.length).toBeGreaterThanOrEqual(3);

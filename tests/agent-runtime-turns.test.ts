@@ -11,20 +11,20 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { TurnReport } from '../local/runtime-link';
 import {
   ACCESS_TOKEN,
-  LoopbackService,
   RUNTIME_PROGRAM,
+  SimulatedCloudService,
   StartedRuntime,
 } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
 
-let service: LoopbackService;
+let service: SimulatedCloudService;
 let runtime: StartedRuntime;
 let project: string;
 
 beforeEach(async () => {
   project = await realpath(await mkdtemp(join(tmpdir(), 'agent-project-')));
-  service = new LoopbackService();
+  service = new SimulatedCloudService();
   await service.start();
   service.conversations.set('c1', { folder: project });
   runtime = await StartedRuntime.start();
@@ -81,7 +81,7 @@ describe('a turn', () => {
       messageId: 'user-1',
       assistantMessageId: 'assistant-1',
     });
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(report.status).toBe('completed');
     expect(await readFile(join(project, 'notes/a.txt'), 'utf8')).toBe('bye\n');
     expect(calls(report).map(({ tool_name, status }) => [tool_name, status])).toEqual([
@@ -116,7 +116,7 @@ describe('a turn', () => {
       handOver('./docs/plan.md'),
     ];
     await runtime.submit('c1', 'm1', [...prompt, handOver('../secret.md')].join('\n'));
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     const document = { path: 'docs/plan.md', title: 'plan.md', size: 7 };
     expect(blocks(report).filter(({ kind }) => kind === 'artifact')).toMatchObject([
       { scope: 'final', data: document },
@@ -132,7 +132,7 @@ describe('a turn', () => {
   it('runs only once, however often its prompt is submitted', async () => {
     const submit = () => runtime.submit('c1', 'm1', 'run echo x >> count.txt');
     const receipts = await Promise.all([submit(), submit(), submit()]);
-    await service.ending('m1');
+    await service.waitForTurnEnd('m1');
     receipts.push(await submit());
     expect(new Set(receipts.map((receipt) => JSON.stringify(receipt))).size).toBe(1);
     await sleep(200);
@@ -141,22 +141,22 @@ describe('a turn', () => {
 
   it('explains the rehearsal model if the prompt contains no instruction for it', async () => {
     await runtime.submit('c1', 'm1', 'Hello!');
-    expect(answer(await service.ending('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
+    expect(answer(await service.waitForTurnEnd('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
   });
 
   it('starts although the cloud service fails temporarily, but not if it refuses the request', async () => {
     service.conversations.set('c1', { folder: project, failures: [503, 0] });
     await runtime.submit('c1', 'm1', 'write a.txt: hello');
-    expect((await service.ending('m1')).status).toBe('completed');
+    expect((await service.waitForTurnEnd('m1')).status).toBe('completed');
     service.conversations.set('c1', { folder: project, failures: [403] });
     await runtime.submit('c1', 'm2', 'write a.txt: hello');
-    expect((await service.ending('m2')).error?.code).toBe('runtime_unavailable');
+    expect((await service.waitForTurnEnd('m2')).error?.code).toBe('runtime_unavailable');
   });
 
   it("can't use file and shell tools outside the registered folders", async () => {
     service.conversations.set('c2', { folder: tmpdir() });
     await runtime.submit('c2', 'm1', 'run touch /tmp/never\nread /etc/hostname');
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(calls(report).map(({ status }) => status)).toEqual(['failed', 'failed']);
     expect(answer(report)).toContain('no project folder');
   });
@@ -164,7 +164,7 @@ describe('a turn', () => {
   it("can't access paths outside the project", async () => {
     await symlink('/etc', join(project, 'etc'));
     await runtime.submit('c1', 'm1', 'read etc/hostname\nwrite ../x.txt: no\nread /etc/hostname');
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(calls(report).map(({ raw_error_excerpt }) => raw_error_excerpt)).toEqual([
       'etc/hostname is outside the project.',
       '../x.txt is outside the project.',
@@ -190,9 +190,9 @@ describe('a turn', () => {
       command_id: 'm1',
       command: steering,
     });
-    await service.delivery();
+    await service.waitForDelivery();
     await writeFile(join(project, 'go'), '');
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(blocks(report).map(({ kind }) => kind)).toEqual([
       'assistant_trace',
       'user_steer',
@@ -211,7 +211,7 @@ describe('a turn', () => {
     await eventually(() => expect(service.reports.length).toBeGreaterThan(1));
     service.dropLink();
     await writeFile(join(project, 'go'), '');
-    expect((await service.ending('m1')).status).toBe('completed');
+    expect((await service.waitForTurnEnd('m1')).status).toBe('completed');
     const registrations = service.received.filter(({ type }) => type === 'register');
     expect(registrations.at(-1)).toMatchObject({
       running: [{ conversation_id: 'c1', command_id: 'm1' }],
@@ -255,7 +255,7 @@ describe('the agent runtime', () => {
     expect(pids.map(isAlive)).toEqual([true, true, true]);
     await stop();
     await eventually(() => expect(pids.map(isAlive)).toEqual([false, false, false]));
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(report.status).toBe('canceled');
     expect(calls(report)[0]?.status).toBe('canceled');
   });
@@ -292,7 +292,7 @@ describe('the agent runtime', () => {
       'm1',
       "start (setsid sh -c 'echo $$ > one; exec sleep 60' &); sleep 60 & wait",
     );
-    await service.ending('m1');
+    await service.waitForTurnEnd('m1');
     await runtime.submit(
       'c1',
       'm2',
@@ -340,7 +340,7 @@ describe('a permission request', () => {
     const second = runtime.events.findLast(({ type }) => type === 'sidecar.permission_request');
     expect(second).toMatchObject({ toolName: 'project_shell', command: 'echo 3 > c.txt' });
     await respond(second?.requestId, false, '');
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(calls(report).map(({ status }) => status)).toEqual([
       'completed',
       'completed',
@@ -363,7 +363,7 @@ describe('a permission request', () => {
     await eventually(() => expect(step()?.status_text).toBeUndefined());
     expect(step()?.status).toBe('running');
     await writeFile(join(project, 'go'), '');
-    await service.ending('m1');
+    await service.waitForTurnEnd('m1');
   });
 
   it('is settled when a new permission mode allows the command', async () => {
@@ -374,7 +374,7 @@ describe('a permission request', () => {
       conversationId: 'c1',
       permissionMode: 'full_access',
     });
-    await service.ending('m1');
+    await service.waitForTurnEnd('m1');
     expect(existsSync(join(project, 'c.txt'))).toBe(true);
   });
 });
@@ -415,7 +415,7 @@ describe('a tool of the desktop', () => {
         browserClick: { success: true, clicked: true, finalUrl: 'http://localhost/next' },
       }),
     });
-    expect(answer(await service.ending('m1'))).toContain('http://localhost/next');
+    expect(answer(await service.waitForTurnEnd('m1'))).toContain('http://localhost/next');
   });
 
   it('is canceled when the turn is stopped', async () => {
@@ -432,7 +432,7 @@ describe('a tool of the desktop', () => {
       requestId: request.requestId,
       reason: 'cancelled',
     });
-    expect((await service.ending('m1')).status).toBe('canceled');
+    expect((await service.waitForTurnEnd('m1')).status).toBe('canceled');
   });
 });
 
@@ -446,7 +446,7 @@ describe('the first change of a chat', () => {
     for (const folder of [project, worktree]) await writeFile(join(folder, 'a.txt'), 'one\n');
     service.conversations.set('c1', { folder: project, worktree });
     await runtime.submit('c1', 'm1', 'read a.txt\nwrite a.txt: two\nrun pwd > place.txt');
-    const report = await service.ending('m1');
+    const report = await service.waitForTurnEnd('m1');
     expect(errors(report)).toEqual([]);
     expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('one\n');
     expect(await readFile(join(worktree, 'a.txt'), 'utf8')).toBe('two\n');
@@ -461,12 +461,12 @@ describe('the first change of a chat', () => {
     ];
     service.conversations.set('c1', { folder: project, refusals });
     await runtime.submit('c1', 'm1', 'write a.txt: one');
-    await service.ending('m1');
+    await service.waitForTurnEnd('m1');
     expect(await readFile(join(project, 'a.txt'), 'utf8')).toBe('one\n');
 
     refusals.push({ message: 'The selected checkout changed before coding.', retryable: false });
     await runtime.submit('c1', 'm2', 'write b.txt: two');
-    expect(errors(await service.ending('m2'))).toEqual([
+    expect(errors(await service.waitForTurnEnd('m2'))).toEqual([
       'Nothing was changed: The selected checkout changed before coding.',
     ]);
     expect(existsSync(join(project, 'b.txt'))).toBe(false);
@@ -475,7 +475,7 @@ describe('the first change of a chat', () => {
 
 it('background tasks keep running after the turn, and their output can be followed', async () => {
   await runtime.submit('c1', 'm1', 'start while :; do echo tick; sleep 0.2; done');
-  await service.ending('m1');
+  await service.waitForTurnEnd('m1');
   const { tasks } = await runtime.call('listBackgroundTasks', {
     projectPath: project,
     conversationId: 'c1',
@@ -513,8 +513,9 @@ it('background tasks keep running after the turn, and their output can be follow
 
 it('wireframes of an agent can be displayed by the desktop', async () => {
   await runtime.submit('c1', 'm1', 'wireframe Sign in: <p>Welcome</p>');
-  const ref = blocks(await service.ending('m1')).find(({ kind }) => kind === 'wireframe_artifact')
-    ?.data?.ref;
+  const ref = blocks(await service.waitForTurnEnd('m1')).find(
+    ({ kind }) => kind === 'wireframe_artifact',
+  )?.data?.ref;
   expect(ref).toMatchObject({ title: 'Sign in', revision: 1, path: 'wireframes/sign-in.html' });
   const preview = async (projectPath: string) =>
     await runtime.call('executeTool', {
@@ -553,7 +554,7 @@ it('the agent runtime requests new credentials after the cloud service has rejec
     paths: [project],
   });
   await runtime.submit('c1', 'm1', `run echo ${ACCESS_TOKEN} ${service.acceptedToken}`);
-  expect(answer(await service.ending('m1'))).toContain('[redacted] [redacted]');
+  expect(answer(await service.waitForTurnEnd('m1'))).toContain('[redacted] [redacted]');
   const told = service.traffic + JSON.stringify(runtime.events) + runtime.log;
   expect(told).not.toContain(ACCESS_TOKEN);
   expect(told).not.toContain(service.acceptedToken);

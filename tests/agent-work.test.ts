@@ -24,9 +24,9 @@ const allowOnce = () => working.allowOnce();
 
 /** Reads a file from the folder in which the chat works. */
 const readWork = async (name: string) =>
-  readFile(join(await working.folderOf(conversationId), name), 'utf8');
+  readFile(join(await working.getChatFolder(conversationId), name), 'utf8');
 
-const runtimeProcess = (killed?: number) => working.runtimeProcess(killed);
+const runtimeProcess = (killed?: number) => working.findRuntimeProcess(killed);
 
 it('an agent asks for permission, works, and ends its command when the user stops it', async () => {
   expect(await submit('write notes.txt: Good day')).toMatchObject({ success: true });
@@ -104,6 +104,6 @@ it('a running agent asks for permission as soon as the user has restricted the c
   await submit('run touch begun; until test -e go; do sleep 0.05; done\nwrite notes.txt: Good day');
   await eventually(() => readWork('begun'));
   await allow('ask_first');
-  await writeFile(join(await working.folderOf(conversationId), 'go'), '');
+  await writeFile(join(await working.getChatFolder(conversationId), 'go'), '');
   expect(await working.question()).toMatchObject({ toolName: 'write_file' });
 });

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
@@ -19,11 +19,11 @@ ${'A line of words between them.\n\n'.repeat(60)}
 
 [^1]: It was here.`;
 
-let providers: LoopbackProviders;
+let providers: SimulatedProviders;
 let working: WorkingApplication;
 
 beforeEach(async () => {
-  providers = new LoopbackProviders(() => ({ text: LINKS }));
+  providers = new SimulatedProviders(() => ({ text: LINKS }));
   const prepare = async (folder: string) => {
     await mkdir(join(folder, 'src'));
     await mkdir(join(folder, 'docs'));
@@ -60,7 +60,7 @@ it("each link in an answer opens its target, or explains why it can't be opened"
   await eventually(async () => expect((await end.boundingBox())?.y).toBeLessThan(700));
   await follow('Ada');
   expect(await application.openedAddress()).toBe('mailto:ada@example.com?subject=Hi');
-  const folder = await working.folderOf(id);
+  const folder = await working.getChatFolder(id);
   await follow('the folder');
   expect(await application.openedAddress()).toBe(join(folder, 'src'));
   await follow('the other one');

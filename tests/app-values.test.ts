@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { visit } from '../local/cloud/deployments/deployment-fixture';
+import { requestLikeBrowser } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
 const SECRET = 'k3y of the shop';
@@ -34,13 +34,13 @@ it('an agent publishes an app, asks for its environment variables, and repairs a
   );
   // The panel opens by itself and asks for the value.
   await panel.getByLabel('Value for GREETING_KEY').fill(SECRET, WAIT);
-  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page, '.right-rail__slot')).toEqual([]);
   await press('Continue publishing');
   const address = panel.locator('.published-address__url');
   await address.waitFor(WAIT);
   const url = await address.innerText();
   const shows = (text: string) =>
-    eventually(async () => expect((await visit(url)).text).toBe(text));
+    eventually(async () => expect((await requestLikeBrowser(url)).text).toBe(text));
   await shows(`Hello ${SECRET} undefined`);
 
   await panel.getByRole('tab', { name: 'Environment' }).click(WAIT);

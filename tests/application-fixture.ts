@@ -11,8 +11,8 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/faults';
 import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
-import { killIfAlive, processesWith } from './is-alive';
-import { letKeysWait } from './patient-keys';
+import { findProcesses, killIfAlive } from './is-alive';
+import { makeKeyPressesWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');
 /** The paths of the key files of cloud services, by their address. */
@@ -63,7 +63,7 @@ export class TestCloud {
 
   /** Kills the server through which the cloud service sends host actions to desktops. */
   async killMessageServer(): Promise<void> {
-    const ids = await processesWith(`nats-server\0--config\0${this.folder}`);
+    const ids = await findProcesses(`nats-server\0--config\0${this.folder}`);
     for (const id of ids) killIfAlive(id);
   }
 
@@ -72,7 +72,7 @@ export class TestCloud {
     await removeFolder(this.folder);
   }
 
-  async fault(fault: Fault): Promise<void> {
+  async addFault(fault: Fault): Promise<void> {
     const answer = await fetch(`${this.address}/test/faults`, {
       method: 'POST',
       body: JSON.stringify(fault),
@@ -132,7 +132,7 @@ export class TestApplication {
 
   static async start(apiUrl: string, env: Record<string, string> = {}): Promise<TestApplication> {
     const application = new TestApplication(await createHome(), apiUrl, env);
-    if (TestRunner.getCurrentTest()) application.tellWhenTestFails();
+    if (TestRunner.getCurrentTest()) application.logOutputOnFailure();
     await application.resume();
     return application;
   }
@@ -179,7 +179,7 @@ export class TestApplication {
       this.driver ??= await this.connect();
       const page = this.driver.contexts()[0]?.pages()[0];
       if (!page) throw new Error(`The window is missing.\n${this.output}`);
-      letKeysWait(page);
+      makeKeyPressesWait(page);
       return page;
     }, WAIT);
   }
@@ -218,7 +218,7 @@ export class TestApplication {
    * Simulates a power failure: kills all processes at the same time, so that none of them can save anything for another
    * one.
    */
-  async lose(): Promise<void> {
+  async simulatePowerFailure(): Promise<void> {
     await vi.waitFor(async () => {
       // A process may have started another one in the meantime.
       const left = await this.processes();
@@ -246,8 +246,8 @@ export class TestApplication {
    * command.
    */
   async running(command: string): Promise<number[]> {
-    const ours = await processesWith(`HOME=${this.home}\0`, 'environ');
-    const called = await processesWith(command.replaceAll(' ', '\0'));
+    const ours = await findProcesses(`HOME=${this.home}\0`, 'environ');
+    const called = await findProcesses(command.replaceAll(' ', '\0'));
     return called.filter((id) => ours.includes(id));
   }
 
@@ -262,23 +262,23 @@ export class TestApplication {
     await this.forgetWindow();
   }
 
-  tellWhenTestFails = () =>
+  logOutputOnFailure = () =>
     onTestFailed(async () => {
-      await this.noteWhatShows();
+      await this.recordVisibleText();
       console.log(this.output);
     });
 
   /** Adds the text of the window to the output, so that a failed test shows where it stopped. */
-  async noteWhatShows(): Promise<void> {
+  async recordVisibleText(): Promise<void> {
     const page = this.driver?.contexts()[0]?.pages()[0];
     const text = await page?.innerText('body', { timeout: 2000 }).catch(() => undefined);
     if (text) this.output += `\nThe window showed:\n${text}\n`;
   }
 
   async remove(): Promise<void> {
-    await this.noteWhatShows();
+    await this.recordVisibleText();
     // Also ends processes that were still shutting down during a restart.
-    await this.lose();
+    await this.simulatePowerFailure();
     await removeFolder(this.home);
   }
 

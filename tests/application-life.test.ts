@@ -8,7 +8,7 @@ import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
 import { debuggingPortFile } from './debugging-port';
 import { eventually, WAIT } from './eventually';
-import { killIfAlive, processesWith } from './is-alive';
+import { findProcesses, killIfAlive } from './is-alive';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];
@@ -172,9 +172,9 @@ it('the cloud service is restarted until its port is free, and the application n
   const port = Number(
     await readFile(join(application.home, 'data', 'vostrel-cloud', 'port'), 'utf8'),
   );
-  const ours = await processesWith(`HOME=${application.home}\0`, 'environ');
-  const keepers = await processesWith('VOSTREL_KEPT_SERVICE=', 'environ');
-  const services = await processesWith('local/cloud.js');
+  const ours = await findProcesses(`HOME=${application.home}\0`, 'environ');
+  const keepers = await findProcesses('VOSTREL_KEPT_SERVICE=', 'environ');
+  const services = await findProcesses('local/cloud.js');
   for (const id of [...keepers, ...services]) if (ours.includes(id)) killIfAlive(id);
   const other = createServer();
   await eventually(async () => {
@@ -195,7 +195,7 @@ it('the cloud service is restarted until its port is free, and the application n
 
 it("clicking a link starts the application and its cloud service if they aren't running", async () => {
   const first = await start();
-  await first.says('Vostrel is ready.');
+  await first.waitForOutput('Vostrel is ready.');
   const file = join(first.home, 'data', 'applications', 'vostrel-dev-links.desktop');
   const launcher = await vi.waitFor(async () => {
     // The file exists for a moment before it has any content.
@@ -209,8 +209,8 @@ it("clicking a link starts the application and its cloud service if they aren't 
   const command = /^Exec=(.*) %u$/m.exec(launcher)?.[1]?.split(' ');
   const port = await readFile(join(first.home, 'data', 'vostrel-cloud', 'port'), 'utf8');
   const opened = await start(['vostrel-dev://invite/token'], { home: first.home, command });
-  await opened.says(`with the cloud service at http://127.0.0.1:${port}`);
-  await opened.says('Vostrel is ready.');
+  await opened.waitForOutput(`with the cloud service at http://127.0.0.1:${port}`);
+  await opened.waitForOutput('Vostrel is ready.');
   opened.child.kill('SIGINT');
   expect(await opened.end()).toBe(0);
   started.pop();

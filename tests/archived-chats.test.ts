@@ -58,7 +58,7 @@ it('archiving a chat ends all its commands, and a new prompt restores it with it
   await press(/Archived · Updated/);
   await page.getByText('1 Queued message').waitFor(WAIT);
   await sendPrompt(page, 'list .');
-  await eventually(async () => access(join(await working.folderOf(chat), 'later.txt')));
+  await eventually(async () => access(join(await working.getChatFolder(chat), 'later.txt')));
   await page.getByRole('listitem').getByText('start sleep 4321').waitFor(WAIT);
 });
 
@@ -68,7 +68,7 @@ it("a chat's commands and preview end if it was archived elsewhere while this co
   await page.getByText(/^Worked for/).waitFor(WAIT);
   await askToArchive('Cancel');
   const chat = String(new URL(page.url()).pathname.split('/').at(-1));
-  const cwd = await working.folderOf(chat);
+  const cwd = await working.getChatFolder(chat);
   const server = "require('node:http').createServer((_, r) => r.end()).listen(process.argv[2])";
   await writeFile(join(cwd, 'server.cjs'), server);
   const port = String(await findFreePort());

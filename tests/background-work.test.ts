@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
@@ -32,12 +32,12 @@ it('the side panel shows background tasks and subagents while they run, and the 
   await page.getByRole('button', { name: `Open side panel. ${activity}` }).click(WAIT);
   await panel.getByRole('button', { name: /^Background Agents/ }).click();
   await panel.getByRole('img', { name: '2 working agents' }).waitFor(WAIT);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   await open(`${server}, Running`).click();
   // First the earlier output, then the new output.
   await panel.getByText('GET /1').waitFor(WAIT);
-  await writeFile(join(await working.folderOf(chat), 'asked'), '');
+  await writeFile(join(await working.getChatFolder(chat), 'asked'), '');
   await panel.getByText('GET /1 GET /2').waitFor(WAIT);
   await panel.getByRole('button', { name: `Stop ${server}` }).click();
   await panel.getByText('Stopped', { exact: true }).waitFor(WAIT);
@@ -50,7 +50,7 @@ it('the side panel shows background tasks and subagents while they run, and the 
     .getByText(/until \[ -e go \]/)
     .first()
     .waitFor(WAIT);
-  await writeFile(join(await working.folderOf(chat), 'go'), '');
+  await writeFile(join(await working.getChatFolder(chat), 'go'), '');
   await agent.getByText('./zoo.txt:1:one zebra').waitFor(WAIT);
   const transcript = page.getByRole('region', { name: 'Conversation' });
   await transcript.getByText('The other agent has answered, so I go on.').waitFor(WAIT);
@@ -60,7 +60,7 @@ it('the side panel shows background tasks and subagents while they run, and the 
   await sendPrompt(page, 'start sleep 5432');
   await panel.getByRole('button', { name: 'Back to background agents' }).click();
   await open('sleep 5432, Running').waitFor(WAIT);
-  process.kill(await working.runtimeProcess(), 'SIGKILL');
+  process.kill(await working.findRuntimeProcess(), 'SIGKILL');
   await open('sleep 5432, Stopped').waitFor(WAIT);
   await eventually(async () => expect(await working.application.running('sleep 5432')).toEqual([]));
 });

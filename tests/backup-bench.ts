@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { runGit } from '../base/node/git';
-import { bareGit, makeFiles, median, timed } from './large-project';
+import { makeFiles, measureTime, median, runPlainGit } from './large-project';
 import { startBackups } from './vostrel-git-fixture';
 
 const FOLDERS = 50;
@@ -20,9 +20,9 @@ async function makeProject(folder: string): Promise<void> {
 
 /** Does the same as a backup using only git, with a local folder as the host. */
 async function backUpPlainly(folder: string, host: string): Promise<void> {
-  await bareGit(folder, 'add', '-A');
-  await bareGit(folder, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Backup');
-  await bareGit(folder, 'push', '-q', host, 'HEAD:refs/heads/main');
+  await runPlainGit(folder, 'add', '-A');
+  await runPlainGit(folder, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Backup');
+  await runPlainGit(folder, 'push', '-q', host, 'HEAD:refs/heads/main');
 }
 
 /** Returns how many times longer than plain git a backup of one changed file takes. */
@@ -51,9 +51,9 @@ export async function measureBackup(scripts: string): Promise<number> {
     for (let round = 0; round < ROUNDS; round += 1) {
       const change = (folder: string) => writeFile(join(folder, 'part-7/7.ts'), `${round}`);
       await change(plain);
-      bare.push(await timed(() => backUpPlainly(plain, host)));
+      bare.push(await measureTime(() => backUpPlainly(plain, host)));
       await change(ours);
-      whole.push(await timed(backUp));
+      whole.push(await measureTime(backUp));
     }
     await backups.broker.stop();
     return median(whole) / median(bare);

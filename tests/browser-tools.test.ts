@@ -75,7 +75,7 @@ const PATIENT = { timeout_ms: 30_000 };
 let site: Site;
 let browser: Awaited<ReturnType<typeof startBrowserProgram>>;
 
-const run = <Value>(script: string) => browser.program.obey<Value>({ script });
+const run = <Value>(script: string) => browser.program.runCommand<Value>({ script });
 const call = (name: string, input: object = {}, rest = '') =>
   run<Result>(`return call('${name}', ${JSON.stringify(input)}${rest})`);
 const open = (path: string) =>

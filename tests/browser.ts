@@ -1,5 +1,8 @@
 import { type Browser, chromium } from 'playwright-core';
-import { createDisableFeaturesSwitch, createMemorySwitches } from '../base/node/browser-process';
+import {
+  createBrowserMemorySwitches,
+  createDisableFeaturesSwitch,
+} from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
 /**
@@ -29,7 +32,7 @@ export async function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...createMemorySwitches(...ENABLED_BY_PLAYWRIGHT),
+      ...createBrowserMemorySwitches(...ENABLED_BY_PLAYWRIGHT),
       createDisableFeaturesSwitch(...DISABLED_BY_PLAYWRIGHT),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],

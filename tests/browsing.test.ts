@@ -9,7 +9,7 @@ import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { holdDrawing } from './hold-drawing';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
@@ -118,7 +118,7 @@ it('the user opens pages next to the chat, and they are open again after a resta
     .getByRole('button', { name: /^Preview/ })
     .press('Enter');
   await tab('New Tab').waitFor(WAIT);
-  expect(await seriousFindings(working.page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(working.page)).toEqual([]);
   // The address field has the focus already.
   await eventually(() => panel().locator('.browser-address:focus').waitFor());
   await keyboard.type(`${address}/map`);

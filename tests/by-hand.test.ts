@@ -1,21 +1,21 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, it } from 'vitest';
-import { Person } from './by-hand/person';
-import type { Colour } from './by-hand/screen';
-import { FIELD, FILE_FIELD, ICON, TellingPage } from './by-hand/telling-page';
+import { SimulatedUser } from './by-hand/person';
+import type { Color } from './by-hand/screen';
+import { FIELD, FILE_FIELD, ICON, ReportingPage } from './by-hand/telling-page';
 import { StartedApplication } from './started-application';
 
 /** Colors that appear nowhere else on the screen. */
-const GOOGLE: Colour = [234, 67, 53];
-const HOST: Colour = [65, 33, 47];
-const CREATE_PROJECT: Colour = [68, 89, 127];
-const FOCUSED_FIELD: Colour = [78, 97, 208];
-const OPENROUTER: Colour = [118, 36, 244];
-const CODE_FUNCTION: Colour = [110, 75, 182];
-const CODE_KEYWORD: Colour = [166, 42, 54];
-const BOX: Colour = [255, 0, 255];
-const ADDED_LINES: Colour = [26, 106, 66];
+const GOOGLE: Color = [234, 67, 53];
+const HOST: Color = [65, 33, 47];
+const CREATE_PROJECT: Color = [68, 89, 127];
+const FOCUSED_FIELD: Color = [78, 97, 208];
+const OPENROUTER: Color = [118, 36, 244];
+const CODE_FUNCTION: Color = [110, 75, 182];
+const CODE_KEYWORD: Color = [166, 42, 54];
+const BOX: Color = [255, 0, 255];
+const ADDED_LINES: Color = [26, 106, 66];
 
 const CODE_AND_DIAGRAM = `search for
 \`\`\`ts
@@ -38,23 +38,23 @@ use browser_open {"url": "${address}"}`;
  * pages, keep the focus, send text without keys and answer dialogs. Each test continues where the previous one ended.
  */
 describe.skipIf(process.platform !== 'linux')('the application with real input', () => {
-  let person: Person;
-  let page: TellingPage;
+  let person: SimulatedUser;
+  let page: ReportingPage;
   let application: StartedApplication;
 
   beforeAll(async () => {
-    page = await TellingPage.serve();
-    person = await Person.sitDown();
+    page = await ReportingPage.serve();
+    person = await SimulatedUser.start();
     application = await StartedApplication.start([], {
       env: { DISPLAY: String(process.env.DISPLAY), VOSTREL_TEST_DEBUGGING_PORT: '' },
     });
-    await application.says('Vostrel is ready.');
+    await application.waitForOutput('Vostrel is ready.');
     await signIn();
     await createProject();
   });
   afterAll(async () => {
     await application?.remove();
-    await person?.leave();
+    await person?.stop();
     page?.close();
   });
 
@@ -66,34 +66,34 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
 
   async function createProject() {
     await person.click(CREATE_PROJECT);
-    await person.see(FOCUSED_FIELD, 500);
+    await person.waitForColor(FOCUSED_FIELD, 500);
     await person.type('moon');
     await person.press('Return');
     // The icon has this color only after the dialog has closed.
-    await person.see(OPENROUTER);
+    await person.waitForColor(OPENROUTER);
   }
 
   it('displays highlighted code and a diagram', async () => {
     await person.press('ctrl+shift+l');
     await person.type(CODE_AND_DIAGRAM);
     await person.press('Return');
-    await person.see(CODE_FUNCTION);
-    await person.see(BOX);
+    await person.waitForColor(CODE_FUNCTION);
+    await person.waitForColor(BOX);
   });
 
   it('opens a page next to the chat, and starts its workers', async () => {
     await person.type(openPage(page.address));
     await person.press('Return');
-    await page.tells('worker: works');
+    await page.waitForReport('worker: works');
   });
 
   it('accepts accented letters in the page, also after the window was minimized', async () => {
     await person.click(FIELD);
     await person.press('dead_acute', 'e');
-    await page.tells('field: é');
+    await page.waitForReport('field: é');
     // Tries again if a busy computer hasn't noticed the first attempt.
-    await page.tells('field: éb', async () => {
-      await person.putAwayAndBack();
+    await page.waitForReport('field: éb', async () => {
+      await person.minimizeAndRestore();
       await person.press('b');
     });
   });
@@ -102,27 +102,27 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
     const file = join(application.home, 'note.txt');
     await writeFile(file, 'from the disk');
     await person.click(FILE_FIELD);
-    await person.isIn('Choose a file');
+    await person.waitForWindow('Choose a file');
     await person.type(file);
     await person.press('Return');
-    await page.tells('file: from the disk');
+    await page.waitForReport('file: from the disk');
   });
 
   it('displays a highlighted diff, and keeps the text that was typed into the page', async () => {
     await person.press('F6', 'ctrl+shift+l');
     await person.type(`write moon.ts: const moon = 'full';`);
     await person.press('Return');
-    await person.see(ADDED_LINES);
+    await person.waitForColor(ADDED_LINES);
     // Meanwhile, the agent finishes, and the chat moves to a worktree.
-    await page.tells(/^field: éb+c+$/, async () => {
+    await page.waitForReport(/^field: éb+c+$/, async () => {
       await person.click(FIELD);
       await person.press('End', 'c');
     });
     await person.click(ADDED_LINES);
-    await person.see(CODE_KEYWORD);
+    await person.waitForColor(CODE_KEYWORD);
     await person.click(ICON);
     await person.click(FIELD);
     await person.press('End', 'd');
-    await page.tells(/^field: éb+c+d$/);
+    await page.waitForReport(/^field: éb+c+d$/);
   });
 });

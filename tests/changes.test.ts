@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from './eventually';
-import { type KitPage, serveChangesPage } from './kit-page';
-import { PATIENCE_MS } from './patience';
-import { seriousFindings } from './serious-findings';
+import { type SamplePage, serveChangesPage } from './kit-page';
+import { STEP_TIMEOUT_MS } from './patience';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 
-let site: KitPage;
+let site: SamplePage;
 
 beforeAll(async () => {
   site = await serveChangesPage();
@@ -14,7 +14,7 @@ afterAll(() => site?.close());
 
 async function open(hash = ''): Promise<Page> {
   const context = await site.browser.newContext({ viewport: { width: 1000, height: 700 } });
-  context.setDefaultTimeout(PATIENCE_MS);
+  context.setDefaultTimeout(STEP_TIMEOUT_MS);
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
@@ -119,13 +119,13 @@ it.each(['light', 'dark'])(
     const page = await open();
     if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
     const panel = '.changes-page__panel';
-    expect(await seriousFindings(page, panel)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page, panel)).toEqual([]);
     await page.getByRole('button', { name: 'Switch to split view' }).click();
     await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
-    expect(await seriousFindings(page, panel)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page, panel)).toEqual([]);
     await page.getByRole('button', { name: 'Show changes' }).click();
     await page.locator('.changes__diff .code-word').first().waitFor();
-    expect(await seriousFindings(page, panel)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page, panel)).toEqual([]);
     await page.context().close();
   },
 );

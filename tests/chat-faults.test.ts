@@ -4,7 +4,7 @@ import type { Fault } from '../local/cloud/faults';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
-import { tryAgain } from './try-again';
+import { clickRetry } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 const DESK = 'desk-runtime';
@@ -91,7 +91,7 @@ it('retrying a prompt that had arrived without a response does not send it twice
   await field().fill('');
   await page.getByText(UNKNOWN).waitFor(WAIT);
   await clearFaults();
-  await tryAgain(retry());
+  await clickRetry(retry());
   await page.getByText(UNKNOWN).waitFor({ ...WAIT, state: 'detached' });
   expect(await held()).toEqual(['Hello']);
 });

@@ -4,9 +4,9 @@ import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
-import { LoopbackProviders, type ModelRequest } from './loopback-providers';
+import { type ModelRequest, SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
@@ -35,7 +35,7 @@ ${PARAGRAPH.repeat(12)}
 
 That is all.`;
 
-let providers: LoopbackProviders;
+let providers: SimulatedProviders;
 let working: WorkingApplication;
 
 /** Writes a file if the prompt asks for it, and then answers. */
@@ -46,7 +46,7 @@ function play({ body }: ModelRequest) {
 }
 
 beforeEach(async () => {
-  providers = new LoopbackProviders(play);
+  providers = new SimulatedProviders(play);
   working = await WorkingApplication.start(makeRepository, await providers.start());
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
@@ -96,13 +96,15 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   const ends = page.getByText('That is all.');
   await say('Write notes on how drafts travel');
   await ends.waitFor(WAIT);
-  expect(await readFile(join(await working.folderOf(id), 'notes.md'), 'utf8')).toContain('kept');
+  expect(await readFile(join(await working.getChatFolder(id), 'notes.md'), 'utf8')).toContain(
+    'kept',
+  );
   await page.getByText('1 file changed').waitFor(WAIT);
   await page.getByRole('cell', { name: 'every 2 s' }).waitFor(WAIT);
   await page.locator('.mermaid-diagram__svg').waitFor(WAIT);
   await page.getByRole('link', { name: 'the manual' }).waitFor(WAIT);
   await page.getByRole('link', { name: 'notes.md' }).first().waitFor(WAIT);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   // The scroll position stays the same while the next answer arrives.
   let letAnswer = () => {};

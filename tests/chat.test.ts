@@ -22,7 +22,7 @@ afterAll(() => working.stop());
 
 /** Opens a new chat for each test. */
 beforeEach(async () => {
-  working.application.tellWhenTestFails();
+  working.application.logOutputOnFailure();
   const { page } = working;
   await openNewChat(page, 'Ask first');
 });
@@ -108,7 +108,7 @@ it('a collaborator sends prompts to the same chat from another computer', async 
   await guest.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
   await sendPrompt(guest, 'list .', 'Control+Enter');
   await page.getByText('Waiting for the next step').waitFor(WAIT);
-  await writeFile(join(await working.folderOf(shownId(page)), 'go'), '');
+  await writeFile(join(await working.getChatFolder(shownId(page)), 'go'), '');
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   for (const window of [page, guest]) {
     const steering = window.locator('.chat-user-message', { hasText: 'list .' });
@@ -125,7 +125,7 @@ it('a collaborator sends prompts to the same chat from another computer', async 
   await sendPrompt(guest, 'list .');
   await eventually(async () => expect(await transcript(guest)).toContain('Listing ..'));
   await guest.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
-  expect(await working.folderOf(shownId(guest))).not.toBe(working.project);
+  expect(await working.getChatFolder(shownId(guest))).not.toBe(working.project);
 });
 
 it('a prompt that arrives after it was canceled is rejected, and the next one is accepted', async () => {
@@ -155,7 +155,7 @@ it('the user sends, allows, queues, steers and stops prompts, and finds the chat
   await page.getByText(/^Canceled after/).waitFor(WAIT);
   // Steering messages run before queued prompts.
   await press(page, 'Allow once');
-  const file = async (name: string) => join(await working.folderOf(shownId(page)), name);
+  const file = async (name: string) => join(await working.getChatFolder(shownId(page)), name);
   await eventually(async () =>
     expect(await readFile(await file('steered.txt'), 'utf8')).toBe('two\n'),
   );

@@ -24,7 +24,7 @@ afterEach(() => working.stop());
 async function writes(chat: string, name: string): Promise<string> {
   await working.submit(chat, `write ${name}: ${chat}`);
   return vi.waitFor(async () => {
-    const folder = await working.folderOf(chat);
+    const folder = await working.getChatFolder(chat);
     expect(folder).not.toBe(project);
     expect(await readFile(join(folder, name), 'utf8')).toBe(`${chat}\n`);
     return folder;

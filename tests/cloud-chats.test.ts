@@ -6,7 +6,7 @@ import { runGit } from '../base/node/git/patient-git-fixture';
 import { CloudSandbox } from './cloud-sandbox/cloud-sandbox';
 import { startPreviewServer } from './cloud-sandbox/preview-server';
 import { eventually, WAIT } from './eventually';
-import { GitHub, hasGh } from './github/github';
+import { GitHub, isGhInstalled } from './github/github';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;
@@ -56,7 +56,7 @@ async function openProjectOfGitHub() {
 const work = async (id: string, prompt: string, file: string, text: string) => {
   expect(await working.submit(id, prompt)).toMatchObject({ success: true });
   await eventually(async () => {
-    expect(await readFile(join(await working.folderOf(id), file), 'utf8')).toBe(text);
+    expect(await readFile(join(await working.getChatFolder(id), file), 'utf8')).toBe(text);
   });
 };
 
@@ -74,7 +74,7 @@ const START = ['npm', 'run', 'dev'];
 async function leave(project = working.checkout): Promise<Traveller> {
   const id = await working.newChat('full_access', undefined, project);
   await work(id, 'write notes.txt: Good day', 'notes.txt', 'Good day\n');
-  const projectPath = await working.folderOf(id);
+  const projectPath = await working.getChatFolder(id);
   await writeFile(join(projectPath, '.env'), 'KEY=here');
   const place = { conversationId: id, projectPath };
   const resolve = 'browserWorkspace.resolveForConversation';
@@ -130,7 +130,7 @@ async function visit(): Promise<void> {
 }
 
 it('chats move to the cloud and back without losing any work', async () => {
-  if (hasGh) await comeBack(await leave(await openProjectOfGitHub()));
+  if (isGhInstalled) await comeBack(await leave(await openProjectOfGitHub()));
   // The first backup makes the project's folder a checkout of Vostrel Git.
   const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);
   await eventually(async () => expect(await isReady()).toBe('true'));

@@ -12,7 +12,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, 
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
-import { killIfAlive, processesWith } from './is-alive';
+import { findProcesses, killIfAlive } from './is-alive';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const program = join(root, 'dist', 'release', 'local', 'cloud.js');
@@ -169,13 +169,13 @@ describe('the cloud service', () => {
     const [answer] = await once(lease, 'response');
     answer.on('error', () => {}).resume();
     // Kills all processes that have the data folder in their command line, as a user might do.
-    for (const pid of await processesWith(folder)) killIfAlive(pid);
+    for (const pid of await findProcesses(folder)) killIfAlive(pid);
     await end(child, 'SIGKILL');
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // A request that arrives in the meantime is answered after the restart.
     expect((await fetch(`${address}/health`)).status).toBe(200);
     // This service isn't used by any application, so it isn't restarted a second time.
-    const [service = 0, ...others] = await processesWith(folder);
+    const [service = 0, ...others] = await findProcesses(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
     await vi.waitFor(() => listenAt(address), WAIT);
@@ -201,7 +201,7 @@ describe('the cloud service', () => {
     await expect(fetch(`${address}/health`)).rejects.toThrow();
     clearInterval(asking);
     await vi.waitFor(() => listenAt(address), WAIT);
-    expect(await processesWith(folder)).toEqual([]);
+    expect(await findProcesses(folder)).toEqual([]);
   });
 
   it('rejects unknown host names and websockets of other sites, and simulates faults only in tests', async () => {

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { withoutLiteralStarts } from '../app/renderer/conversation/sending/literal-lines';
-import { type KitPage, serveComposerPage } from './kit-page';
-import { seriousFindings } from './serious-findings';
+import { removeMarkdownEscapes } from '../app/renderer/conversation/sending/literal-lines';
+import { type SamplePage, serveComposerPage } from './kit-page';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 
-let site: KitPage;
+let site: SamplePage;
 
 beforeAll(async () => {
   site = await serveComposerPage();
@@ -203,7 +203,7 @@ it('Markdown syntax is sent unchanged, whether or not the editor supports it', a
     await page.keyboard.press('Enter');
     await expect.poll(() => fieldOf(page).textContent()).toBe('');
   }
-  const sent = (await sentOf(page)()).map(withoutLiteralStarts);
+  const sent = (await sentOf(page)()).map(removeMarkdownEscapes);
   expect(sent).toEqual([
     '```yaml\n- a\n  # b\n\n```\nText',
     '```js\na\n```',
@@ -347,7 +347,7 @@ it.each(['light', 'dark'])(
     const page = await site.open({ reducedMotion: 'reduce' });
     if (theme === 'dark') await page.getByRole('button', { name: 'Switch to dark' }).click();
     await page.locator('.prompt-link-chip').first().waitFor();
-    expect(await seriousFindings(page, 'section:has(.u-chat-input)')).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page, 'section:has(.u-chat-input)')).toEqual([]);
     await page.context().close();
   },
 );

@@ -9,7 +9,7 @@ import {
 } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { WAIT } from './eventually';
-import { GitHub, hasGh } from './github/github';
+import { GitHub, isGhInstalled } from './github/github';
 import { sendPrompt } from './send-prompt';
 import { openNewChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
@@ -47,7 +47,7 @@ async function begin(folder: string): Promise<void> {
 }
 
 beforeAll(async () => {
-  if (!hasGh) return;
+  if (!isGhInstalled) return;
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
   github = await GitHub.start();
   await github.createRepository(SHOP);
@@ -79,61 +79,64 @@ async function openChanges(): Promise<void> {
   await press(/^Changes /);
 }
 
-it.runIf(hasGh)('three chats only send changes that the user has agreed to send', async () => {
-  const before = await git('status', '--porcelain');
+it.runIf(isGhInstalled)(
+  'three chats only send changes that the user has agreed to send',
+  async () => {
+    const before = await git('status', '--porcelain');
 
-  await beginChat('read todo.txt');
-  await press('Sync GitHub');
-  await seen(
-    /have changed in your project folder: index\.html, todo\.txt\. .* on spike and GitHub lacks: “cart\.html”\.$/,
-  );
-  await press('Cancel');
-  expect(await github.read(SHOP, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
+    await beginChat('read todo.txt');
+    await press('Sync GitHub');
+    await seen(
+      /have changed in your project folder: index\.html, todo\.txt\. .* on spike and GitHub lacks: “cart\.html”\.$/,
+    );
+    await press('Cancel');
+    expect(await github.read(SHOP, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
 
-  await beginChat('write first.txt: one');
-  await openChanges();
-  await describeCommit('wip');
-  await press('Commit changes');
-  await seen(/this chat hasn't changed them: index\.html, todo\.txt\. /);
-  await press('Leave out');
-  await seen(/Say what you did\./);
-  await describeCommit('Add the first');
-  await press('Commit changes');
-  await seen('Committed changes successfully.');
-  const [branch = ''] = (
-    await git('branch', '--format=%(refname:short)', '--list', 'vostrel/*')
-  ).split('\n');
-  expect(await git('log', '--format=%s', '--name-only', `spike..${branch}`)).toBe(
-    'Add the first\n\nfirst.txt',
-  );
+    await beginChat('write first.txt: one');
+    await openChanges();
+    await describeCommit('wip');
+    await press('Commit changes');
+    await seen(/this chat hasn't changed them: index\.html, todo\.txt\. /);
+    await press('Leave out');
+    await seen(/Say what you did\./);
+    await describeCommit('Add the first');
+    await press('Commit changes');
+    await seen('Committed changes successfully.');
+    const [branch = ''] = (
+      await git('branch', '--format=%(refname:short)', '--list', 'vostrel/*')
+    ).split('\n');
+    expect(await git('log', '--format=%s', '--name-only', `spike..${branch}`)).toBe(
+      'Add the first\n\nfirst.txt',
+    );
 
-  // The user switches to another branch and back while a chat is running.
-  await git('switch', '-q', 'main');
-  await beginChat('write second.txt: two');
-  await git('switch', '-q', 'spike');
-  await press('Sync GitHub');
-  await seen(
-    /^Synced to GitHub on vostrel.*\. Left out, as you have said before: index\.html, todo\.txt\.$/,
-  );
+    // The user switches to another branch and back while a chat is running.
+    await git('switch', '-q', 'main');
+    await beginChat('write second.txt: two');
+    await git('switch', '-q', 'spike');
+    await press('Sync GitHub');
+    await seen(
+      /^Synced to GitHub on vostrel.*\. Left out, as you have said before: index\.html, todo\.txt\.$/,
+    );
 
-  await beginChat('write third.txt: three');
-  await openChanges();
-  await press('Push spike first');
-  await seen('Pushed spike.');
-  await press('Create pull request');
-  await seen(/^Created PR .* Left out, as you have said before: index\.html, todo\.txt\.$/);
-  await press('Squash and merge');
-  await press('Confirm squash and merge');
-  await seen(/^Merged PR/);
+    await beginChat('write third.txt: three');
+    await openChanges();
+    await press('Push spike first');
+    await seen('Pushed spike.');
+    await press('Create pull request');
+    await seen(/^Created PR .* Left out, as you have said before: index\.html, todo\.txt\.$/);
+    await press('Squash and merge');
+    await press('Confirm squash and merge');
+    await seen(/^Merged PR/);
 
-  expect(await readFile(join(working.project, 'third.txt'), 'utf8')).toBe('three\n');
-  expect([await git('status', '--porcelain'), await git('stash', 'list')]).toEqual([before, '']);
-  const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
-  expect(sent).toContain('+two');
-  expect(sent).not.toMatch(/private|half done|first\.txt/);
-});
+    expect(await readFile(join(working.project, 'third.txt'), 'utf8')).toBe('three\n');
+    expect([await git('status', '--porcelain'), await git('stash', 'list')]).toEqual([before, '']);
+    const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
+    expect(sent).toContain('+two');
+    expect(sent).not.toMatch(/private|half done|first\.txt/);
+  },
+);
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   'a chat can continue without a commit that the user has amended in the meantime',
   async () => {
     const key = join(working.project, 'key.txt');

@@ -4,13 +4,13 @@ import { expect, it, onTestFailed, onTestFinished } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { signIn } from './signed-in-window';
 
 it('a new user is asked for an API key, and all chats use it after it has been entered', async () => {
-  const providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
+  const providers = new SimulatedProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const cloud = await TestCloud.start();
   const application = await TestApplication.start(cloud.address, await providers.start());
   onTestFailed(() => console.log(application.output));
@@ -32,7 +32,7 @@ it('a new user is asked for an API key, and all chats use it after it has been e
   await composer.waitFor(WAIT);
   await page.getByRole('main').getByText('Use an AI provider').waitFor(WAIT);
   await eventually(async () => expect(await card.count()).toBe(1));
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   // After opening the list of models, the user has to select one.
   await press('Rehearsal (no AI)');

@@ -6,13 +6,13 @@ import { it, onTestFinished, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { WAIT } from './eventually';
 import { median } from './large-project';
-import { watchPrompts } from './watch-prompts';
+import { recordPromptArrivals } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 
 const ROUNDS = 9;
 
 it('sending the first prompt of a new chat', async () => {
-  const { environment, arrivals } = await watchPrompts();
+  const { environment, arrivals } = await recordPromptArrivals();
   const working = await WorkingApplication.start(makeRepository, environment);
   onTestFinished(() => working.stop());
 
@@ -47,7 +47,7 @@ it('sending the first prompt of a new chat', async () => {
   }
 
   const answered = await measure();
-  await working.cloud.fault({
+  await working.cloud.addFault({
     kind: 'late',
     milliseconds: 3_600_000,
     path: '/auth/centrifugo-token',

@@ -22,15 +22,22 @@ import {
   buildLocalContext,
   contextToMetadata,
 } from '../app/features/project-source/main/workspace/git-context';
-import { findLeftOutOfCheckout } from '../app/features/project-source/main/workspace/git-paths';
+import { createCheckoutWatchFilter } from '../app/features/project-source/main/workspace/git-paths';
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { listWithGit, runGit, worktreeContainer } from '../base/node/git';
+import { getWorktreesFolder, listWithGit, runGit } from '../base/node/git';
 import { enableProgramLauncher } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
-import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
+import {
+  copyToWorktree,
+  makeChanges,
+  makeProject,
+  measureTime,
+  median,
+  runPlainGit,
+} from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
 /**
@@ -56,14 +63,14 @@ async function measureWatch(): Promise<void> {
   const starts: number[] = [];
   const blocks: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
-    walks.push(await timed(() => plainWalk(root)));
+    walks.push(await measureTime(() => plainWalk(root)));
     const delay = monitorEventLoopDelay({ resolution: 1 });
     delay.enable();
     let watch: Awaited<ReturnType<typeof watchFolderTree>> | undefined;
     starts.push(
-      await timed(async () => {
+      await measureTime(async () => {
         watch = await watchFolderTree(root, {
-          findLeftOut: (folders) => findLeftOutOfCheckout('git', root, folders),
+          findLeftOut: (folders) => createCheckoutWatchFilter('git', root, folders),
           onChange() {},
         });
       }),
@@ -79,8 +86,8 @@ async function measureWatch(): Promise<void> {
 async function measureRuns(): Promise<void> {
   const [bare, runs]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS * 10; round += 1) {
-    bare.push(await timed(() => bareGit(root, '--version')));
-    runs.push(await timed(() => runGit(['--version'], root, { gitPath: 'git' })));
+    bare.push(await measureTime(() => runPlainGit(root, '--version')));
+    runs.push(await measureTime(() => runGit(['--version'], root, { gitPath: 'git' })));
   }
   print('run-ratio', median(runs) / median(bare));
 }
@@ -90,15 +97,15 @@ async function measureChangeList(): Promise<void> {
   const [bare, reads]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
     bare.push(
-      await timed(() =>
+      await measureTime(() =>
         Promise.all([
-          bareGit(root, 'rev-parse', '--verify', '--quiet', 'HEAD'),
-          bareGit(root, 'status', '--porcelain=v1', '-z', '--untracked-files=all'),
-          bareGit(root, 'diff', '--cached', '--raw', '--no-abbrev', '-z'),
+          runPlainGit(root, 'rev-parse', '--verify', '--quiet', 'HEAD'),
+          runPlainGit(root, 'status', '--porcelain=v1', '-z', '--untracked-files=all'),
+          runPlainGit(root, 'diff', '--cached', '--raw', '--no-abbrev', '-z'),
         ]),
       ),
     );
-    reads.push(await timed(() => readGitDiffList(root, 'unstaged', roots)));
+    reads.push(await measureTime(() => readGitDiffList(root, 'unstaged', roots)));
   }
   print('change-list-ratio', median(reads) / median(bare));
 }
@@ -136,10 +143,10 @@ async function measureMove(): Promise<void> {
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
       const worktree = join(folders, `plain-${round}`);
-      plain.push(await timed(() => plainMove(root, worktree, changed)));
+      plain.push(await measureTime(() => copyToWorktree(root, worktree, changed)));
       const request = { conversationId: 'c', projectPath: root, baseBranch: 'main' };
       moves.push(
-        await timed(async () => {
+        await measureTime(async () => {
           const answer = await moveConversationToWorktree(request, services);
           if (!answer.success) throw new Error(answer.error);
         }),
@@ -147,7 +154,7 @@ async function measureMove(): Promise<void> {
     }
   } finally {
     await rm(folders, { recursive: true, force: true });
-    await rm(worktreeContainer(root), { recursive: true, force: true });
+    await rm(getWorktreesFolder(root), { recursive: true, force: true });
   }
   print('worktree-ratio', median(moves) / median(plain));
 }
@@ -173,13 +180,13 @@ async function measureFirstChanges(): Promise<void> {
   const changed = await listWithGit(['diff', '--name-only', '-z'], root);
   const folders = `${root}-worktrees`;
   let moves = 0;
-  const move = () => plainMove(root, join(folders, `bare-${++moves}`), changed);
+  const move = () => copyToWorktree(root, join(folders, `bare-${++moves}`), changed);
   const four = async (work: () => Promise<void>) => {
     try {
-      return await timed(() => Promise.all(Array.from({ length: 4 }, work)));
+      return await measureTime(() => Promise.all(Array.from({ length: 4 }, work)));
     } finally {
       // Removes the worktrees now. Otherwise the disk would still be writing them during the next measurement.
-      for (const made of [folders, worktreeContainer(root)]) {
+      for (const made of [folders, getWorktreesFolder(root)]) {
         await rm(made, { recursive: true, force: true });
       }
       await runGit(['worktree', 'prune'], root);
@@ -199,7 +206,7 @@ async function measurePrompt(): Promise<void> {
   const waits: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     const service = new GitContextService({ isProjectRootRegistered: () => true });
-    waits.push(await timed(() => service.promptContext(git)));
+    waits.push(await measureTime(() => service.promptContext(git)));
   }
   print('prompt-wait', Math.max(...waits), 'ms');
 }

@@ -119,8 +119,8 @@ it('the project folder stays unchanged if the application is killed while it cre
   await rm(hook);
   await working.restart();
   await working.submit(chat, 'write more.txt: Good day');
-  await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
-  await holds(await working.folderOf(chat), 'more.txt', 'Good day');
+  await vi.waitFor(async () => expect(await working.getChatFolder(chat)).not.toBe(project), WAIT);
+  await holds(await working.getChatFolder(chat), 'more.txt', 'Good day');
   expect(await git('status', '--porcelain', '--branch')).toBe(before);
 });
 
@@ -137,8 +137,8 @@ it("a chat's first change waits until a lost connection for host actions is back
     expect(told).toMatch(/\[host-actions:nats\] (connection lost|responder unavailable)/);
   }, WAIT);
   await working.submit(chat, 'write notes.txt: Good day');
-  await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
-  await holds(await working.folderOf(chat), 'notes.txt', 'Good day');
+  await vi.waitFor(async () => expect(await working.getChatFolder(chat)).not.toBe(project), WAIT);
+  await holds(await working.getChatFolder(chat), 'notes.txt', 'Good day');
 });
 
 it('chats of the same project work in separate worktrees, and continue there after a restart', async () => {
@@ -150,8 +150,8 @@ it('chats of the same project work in separate worktrees, and continue there aft
   const chats = [await working.newChat(), await working.newChat()];
   await Promise.all(chats.map((chat) => working.submit(chat, `write notes.txt: ${chat}`)));
   for (const chat of chats) {
-    await vi.waitFor(async () => expect(await working.folderOf(chat)).not.toBe(project), WAIT);
-    const folder = await working.folderOf(chat);
+    await vi.waitFor(async () => expect(await working.getChatFolder(chat)).not.toBe(project), WAIT);
+    const folder = await working.getChatFolder(chat);
     await holds(folder, 'notes.txt', chat);
     expect(await readFile(join(folder, 'readme.md'), 'utf8')).toBe('Changed');
     expect(await readdir(folder)).toContain('mine.txt');
@@ -161,11 +161,11 @@ it('chats of the same project work in separate worktrees, and continue there aft
   await working.application.stop();
   await working.restart();
   for (const chat of chats) {
-    const folder = await working.folderOf(chat);
+    const folder = await working.getChatFolder(chat);
     // The previous turn may not have ended yet, so this prompt needs its own ID.
     await working.submit(chat, 'edit notes.txt: conv => again conv', `again in ${chat}`);
     await holds(folder, 'notes.txt', `again ${chat}`);
-    expect(await working.folderOf(chat)).toBe(folder);
+    expect(await working.getChatFolder(chat)).toBe(folder);
   }
   expect(await state()).toBe(before);
 });

@@ -6,12 +6,12 @@ import { createGitHubCommands } from '../app/features/project-source/main/custod
 import { GitHubProjectCredentials } from '../app/features/project-source/main/custody/github/project-credentials';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
-import { installNetworkEnvironment } from '../base/node/git/network-environment';
+import { setNetworkEnvironmentProvider } from '../base/node/git/network-environment';
 import { readGitHubApp } from '../local/cloud/github/github-app';
-import { linkRuntime } from '../local/cloud/test-clients';
+import { connectTestRuntime } from '../local/cloud/test-clients';
 import { startTestService, type TestCaller } from '../local/cloud/test-service';
 import { GitHub, type User } from './github/github';
-import { bareGit, median, timed } from './large-project';
+import { measureTime, median, runPlainGit } from './large-project';
 
 const ROUNDS = 15;
 
@@ -59,7 +59,7 @@ export async function measureGitHubFetch(): Promise<number> {
     await github.signIn(home, null);
     const ann = await service.signIn('host');
     const digest = createHash('sha256').update('proof').digest('hex');
-    await linkRuntime(service.address, ann.token, 'runtime', [], digest);
+    await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
     await connect(github, ann, ada);
 
     const work = join(home, 'shop');
@@ -74,7 +74,7 @@ export async function measureGitHubFetch(): Promise<number> {
       ann,
       ada,
     );
-    uninstall = installNetworkEnvironment(githubGitCommandEnvironment);
+    uninstall = setNetworkEnvironmentProvider(githubGitCommandEnvironment);
     await runGit(['push', '-q', 'origin', 'main'], work, { gitPath: 'git' });
 
     const { token } = await commandCredential({ cwd: work, purpose: 'read' });
@@ -85,9 +85,9 @@ export async function measureGitHubFetch(): Promise<number> {
     const [plain, ours]: [number[], number[]] = [[], []];
     for (let round = 0; round < ROUNDS; round += 1) {
       await forget();
-      plain.push(await timed(() => bareGit(work, '-c', header, ...words)));
+      plain.push(await measureTime(() => runPlainGit(work, '-c', header, ...words)));
       await forget();
-      ours.push(await timed(() => runGit(words, work, { gitPath: 'git' })));
+      ours.push(await measureTime(() => runGit(words, work, { gitPath: 'git' })));
     }
     return median(ours) / median(plain);
   } finally {

@@ -5,7 +5,7 @@ import { runGit } from '../base/node/git/patient-git-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
-import { GitHub, hasGh } from './github/github';
+import { GitHub, isGhInstalled } from './github/github';
 import { sendPrompt } from './send-prompt';
 import { signIn } from './signed-in-window';
 
@@ -33,7 +33,7 @@ afterAll(async () => {
   closeDisplay();
 });
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   "an agent's work in a new project is synced to GitHub and merged there",
   async () => {
     onTestFailed(() => console.log(application.output));

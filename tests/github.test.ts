@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it, onTestFailed, vi } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
-import { GitHub, hasGh } from './github/github';
+import { GitHub, isGhInstalled } from './github/github';
 import { callBridge, createCloudClient, signIn } from './signed-in-window';
 
 let github: GitHub;
@@ -58,7 +58,7 @@ async function makeProject(name: string) {
   return { projectId: id, projectPath };
 }
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   'the application uses the GitHub App after the user has connected it, until it is disconnected',
   async () => {
     onTestFailed(() => console.log(application.output));

@@ -90,19 +90,19 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
 
 async function addGuest(program: ShellProgram, partition: string): Promise<void> {
   const call = `void addGuest(${JSON.stringify(partition)})`;
-  await program.obey({ script: `await contents.evaluate(${JSON.stringify(call)})` });
+  await program.runCommand({ script: `await contents.evaluate(${JSON.stringify(call)})` });
   await program.next('attached');
 }
 
 /** Evaluates a script in the page of a guest. */
 const ask = <Result = unknown>(program: ShellProgram, script: string, guest = 0) =>
-  program.obey<Result>({
+  program.runCommand<Result>({
     script: `return guests[${guest}].evaluate(${JSON.stringify(script)})`,
   });
 
 /** Returns the page of the window. Its mouse and keyboard create real input events. */
 async function driveWindow(program: ShellProgram): Promise<Page> {
-  const driver = await program.drive();
+  const driver = await program.connectPlaywright();
   drivers.push(driver);
   const page = driver.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window is missing.');
@@ -153,7 +153,7 @@ describe('a guest page in the window', () => {
   beforeAll(async () => {
     program = await start();
     await addGuest(program, 'persist:form');
-    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
     page = await driveWindow(program);
   });
 
@@ -164,7 +164,7 @@ describe('a guest page in the window', () => {
     await page.mouse.click(30, 60);
     await page.keyboard.type('Grüße, 世界');
     await eventually(async () => expect(await ask(program, 'field.value')).toBe('Grüße, 世界'));
-    expect(await program.obey({ script: `return contents.evaluate('keysHeard')` })).toBe(0);
+    expect(await program.runCommand({ script: `return contents.evaluate('keysHeard')` })).toBe(0);
 
     await page.mouse.wheel(0, 300);
     await eventually(async () => expect(await ask(program, 'scrollY')).toBe(300));
@@ -313,7 +313,7 @@ describe('a guest page in the window', () => {
     await writeFile(join(programs, 'zenity'), `#!/bin/sh\necho '${chosen.join('//')}'\n`, {
       mode: 0o755,
     });
-    await program.obey({
+    await program.runCommand({
       script: `process.env.DISPLAY = ':0'; process.env.PATH = '${programs}:' + process.env.PATH`,
     });
     await page.mouse.click(30, 360);
@@ -342,7 +342,7 @@ describe('a guest page in the window', () => {
   });
 
   it('stays open if it asks before it is left or closed, and the user declines', async () => {
-    await program.obey({ script: `guests[0].onLeave(() => 'ask-user')` });
+    await program.runCommand({ script: `guests[0].onLeave(() => 'ask-user')` });
     // A page can only ask after the user has interacted with it, and receives no clicks before it is drawn.
     await eventually(async () => {
       await page.mouse.click(30, 60);
@@ -350,19 +350,19 @@ describe('a guest page in the window', () => {
     });
     await ask(program, 'void (onbeforeunload = (event) => event.preventDefault())');
     const leave = async (way: string, key: string) => {
-      await program.obey({
+      await program.runCommand({
         script: `globalThis.leaving = guests[0].${way}.catch(() => {}); return`,
       });
       await takesKeys(page, 'alertdialog');
       await page.keyboard.press(key);
-      return program.obey({ script: 'return [await leaving, guests[0].hasStayed()]' });
+      return program.runCommand({ script: 'return [await leaving, guests[0].hasStayed()]' });
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
     // The window makes the page inert for a moment while the next one is loading.
     const setInert = (isInert: boolean) =>
       `await contents.evaluate('document.querySelector("guest-page").inert = ${isInert}');`;
-    await program.obey({
+    await program.runCommand({
       script: `${setInert(true)}
         globalThis.leaving = guests[0].load('${site.origin}/after').catch(() => {});
         while (!guests[0].openQuestion()) await new Promise((resolve) => setTimeout(resolve, 20));
@@ -371,18 +371,18 @@ describe('a guest page in the window', () => {
     });
     await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Escape');
-    expect(await program.obey({ script: 'return [await leaving, guests[0].hasStayed()]' })).toEqual(
-      [undefined, true],
-    );
+    expect(
+      await program.runCommand({ script: 'return [await leaving, guests[0].hasStayed()]' }),
+    ).toEqual([undefined, true]);
     expect(await ask(program, 'location.pathname')).toBe('/');
     expect(await leave(`load('${site.origin}/after')`, 'Enter')).toEqual([undefined, false]);
     expect(await ask(program, 'location.pathname')).toBe('/after');
-    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it("doesn't take the focus when it opens a dialog, which disappears when the page is left", async () => {
     const inWindow = (script: string) =>
-      program.obey({ script: `return contents.evaluate(${JSON.stringify(script)})` });
+      program.runCommand({ script: `return contents.evaluate(${JSON.stringify(script)})` });
     await inWindow(
       `document.body.append(Object.assign(document.createElement('input'), { id: 'else' }))`,
     );
@@ -394,7 +394,7 @@ describe('a guest page in the window', () => {
     expect(await inWindow(`document.getElementById('else').value`)).toBe('a');
     await inWindow(`document.querySelector('guest-page').focus()`);
 
-    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
     expect(await ask(program, 'document.title')).toBe('Form');
     await page.keyboard.press('Tab');
     await page.keyboard.press('Tab');
@@ -405,23 +405,25 @@ describe('a guest page in the window', () => {
 
   it('opens its dialogs only after it has become visible', async () => {
     const see = (visibility: string) =>
-      program.obey({
+      program.runCommand({
         script: `await contents.evaluate(
           "document.querySelector('guest-page').style.visibility = '${visibility}'; void 0")`,
       });
     await see('hidden');
-    await program.obey({ script: `void guests[0].load('${site.origin}/asks').catch(() => {})` });
+    await program.runCommand({
+      script: `void guests[0].load('${site.origin}/asks').catch(() => {})`,
+    });
     await eventually(async () => expect(site.requests).toContain('GET /asks'));
     await pause(300);
     await see('visible');
     await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Enter');
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
-    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it("doesn't block on a dialog of a window that is never displayed", async () => {
-    await program.obey({
+    await program.runCommand({
       script: `await guests[0].evaluate(
         "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
         { userGesture: true })`,
@@ -431,7 +433,7 @@ describe('a guest page in the window', () => {
   });
 
   it("can be prevented from opening more dialogs, and can't download files", async () => {
-    await program.obey({
+    await program.runCommand({
       script: `guests[0].on('download-refused', (url) => { globalThis.refused = url; })`,
     });
     await ask(
@@ -451,14 +453,14 @@ describe('a guest page in the window', () => {
     const files = await readdir(program.userDataFolder, { recursive: true });
     expect(files.filter((name) => /download/i.test(name) && /file/.test(name))).toEqual([]);
     await eventually(async () =>
-      expect(await program.obey({ script: 'return globalThis.refused' })).toBe(
+      expect(await program.runCommand({ script: 'return globalThis.refused' })).toBe(
         `${site.origin}/file`,
       ),
     );
   });
 
   it("can't record or print, and reports each attempt", async () => {
-    await program.obey({
+    await program.runCommand({
       script: `
         globalThis.wishes = [];
         for (const wish of ['recording', 'printing']) {
@@ -467,7 +469,7 @@ describe('a guest page in the window', () => {
     });
     const hasWished = (...wishes: string[]) =>
       eventually(async () =>
-        expect(await program.obey({ script: 'return globalThis.wishes' })).toEqual(wishes),
+        expect(await program.runCommand({ script: 'return globalThis.wishes' })).toEqual(wishes),
       );
     const look = `navigator.mediaDevices.getUserMedia({ video: true }).then(() => 'seen', () => 'refused')`;
     expect(await ask(program, look)).toBe('refused');
@@ -479,15 +481,17 @@ describe('a guest page in the window', () => {
     await hasWished('recording', 'printing', 'printing');
 
     // The PDF viewer's own print button appears some time after the document.
-    await program.obey({
+    await program.runCommand({
       script: `globalThis.wishes = []; await guests[0].load('${site.origin}/plan.pdf')`,
     });
     const width = await ask<number>(program, 'innerWidth');
     await eventually(async () => {
       await page.mouse.click(width - 68, 28);
-      expect(await program.obey({ script: 'return globalThis.wishes' })).toContain('printing');
+      expect(await program.runCommand({ script: 'return globalThis.wishes' })).toContain(
+        'printing',
+      );
     });
-    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it("can't open windows, and reports each attempt", async () => {
@@ -520,7 +524,7 @@ describe('a guest page in the window', () => {
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
     // A window that gets its address later.
-    await program.obey({
+    await program.runCommand({
       script: `await guests[0].evaluate(
         "const later = open(''); setTimeout(() => { later.location = '/popup'; }, 2000); null",
         { userGesture: true })`,
@@ -531,14 +535,14 @@ describe('a guest page in the window', () => {
   });
 
   it("can't open other programs, and continues to work", async () => {
-    await program.obey({
+    await program.runCommand({
       script: `guests[0].on('program-refused', () => { globalThis.calls = (globalThis.calls ?? 0) + 1; })`,
     });
     const ways = [438, 468, 498, 528];
     for (const [index, y] of [...ways, ...ways].entries()) {
       await page.mouse.click(20, y);
       await eventually(async () =>
-        expect(await program.obey({ script: 'return globalThis.calls' })).toBe(index + 1),
+        expect(await program.runCommand({ script: 'return globalThis.calls' })).toBe(index + 1),
       );
     }
   });
@@ -558,7 +562,7 @@ describe('a guest page in the window', () => {
       });
       expect(await ask(program, '[devicePixelRatio, innerWidth]')).toEqual([2, 1200]);
     });
-    const size = await program.obey({ script: `return (await guests[0].capture()).size()` });
+    const size = await program.runCommand({ script: `return (await guests[0].capture()).size()` });
     expect(size).toEqual({ width: 2400, height: 1600 });
 
     await page.mouse.click(30, 60);
@@ -572,7 +576,7 @@ describe('a guest page in the window', () => {
     ['of another site', '127.0.0.1'],
   ])('gives a frame %s the same abilities as itself', async (_, host) => {
     const address = `${site.origin.replace('localhost', host)}/framed`;
-    await program.obey({
+    await program.runCommand({
       script: `
         await guests[0].load('${site.origin}/next');
         globalThis.hasLooked = false;
@@ -592,7 +596,7 @@ describe('a guest page in the window', () => {
     });
     await press(50);
     await eventually(async () =>
-      expect(await program.obey({ script: 'return globalThis.hasLooked' })).toBe(true),
+      expect(await program.runCommand({ script: 'return globalThis.hasLooked' })).toBe(true),
     );
     await press(90);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
@@ -604,7 +608,7 @@ describe('a guest page in the window', () => {
     // Reloads the whole page, and not only the frame.
     await page.keyboard.press('F5');
     await eventually(async () => expect(await ask(program, 'frames.length')).toBe(0));
-    await program.obey({ script: `await guests[0].load('${site.origin}/')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it('reloads when the user presses the keys for it', async () => {
@@ -615,7 +619,7 @@ describe('a guest page in the window', () => {
     ] as const) {
       // The previous key may still reload the page, which would cancel this load.
       await eventually(() =>
-        program.obey({ script: `await guests[0].load('${site.origin}${path}')` }),
+        program.runCommand({ script: `await guests[0].load('${site.origin}${path}')` }),
       );
       await page.mouse.click(30, 60);
       const loads = () => site.requests.filter((request) => request === `GET ${path}`).length;
@@ -634,22 +638,22 @@ describe('the partitions of guest pages', () => {
     await addGuest(first, 'persist:one');
     await addGuest(first, 'persist:two');
     await addGuest(first, 'nothing-kept');
-    await first.obey({ script: `await guests[0].load('${site.origin}/cookie')` });
+    await first.runCommand({ script: `await guests[0].load('${site.origin}/cookie')` });
     for (const guest of [1, 2]) {
-      await first.obey({ script: `await guests[${guest}].load('${site.origin}/next')` });
+      await first.runCommand({ script: `await guests[${guest}].load('${site.origin}/next')` });
     }
     expect(await ask(first, 'document.cookie', 0)).toBe('visits=1');
     expect(await ask(first, 'document.cookie', 1)).toBe('');
     expect(await ask(first, 'document.cookie', 2)).toBe('');
     // Two guests with the same partition share its storage, even if they are created at the same time and it isn't
     // persistent.
-    await first.obey({
+    await first.runCommand({
       script: `await contents.evaluate("addGuest('both'), void addGuest('both')")`,
     });
     await first.next('attached');
     await first.next('attached');
-    await first.obey({ script: `await guests[3].load('${site.origin}/cookie')` });
-    await first.obey({ script: `await guests[4].load('${site.origin}/next')` });
+    await first.runCommand({ script: `await guests[3].load('${site.origin}/cookie')` });
+    await first.runCommand({ script: `await guests[4].load('${site.origin}/next')` });
     expect(await ask(first, 'document.cookie', 4)).toBe('visits=1');
     await first.end();
 
@@ -663,11 +667,11 @@ describe('the partitions of guest pages', () => {
     await mkdir(join(oldCaches, 'window', 'Default', 'Cache'), { recursive: true });
     const second = await start(data);
     await addGuest(second, 'persist:one');
-    await second.obey({ script: `await guests[0].load('${site.origin}/next')` });
+    await second.runCommand({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie')).toBe('visits=1');
 
     // A browser that has just ended may still write files.
-    await second.obey({ script: `await sessions.erase('persist:one')` });
+    await second.runCommand({ script: `await sessions.erase('persist:one')` });
     await new Promise((resolve) => setTimeout(resolve, 1000));
     const folders = await readdir(join(second.userDataFolder, 'guests'));
     expect(folders).not.toContain('persist%3Aone');
@@ -675,14 +679,14 @@ describe('the partitions of guest pages', () => {
       expect((await readdir(oldCaches, { recursive: true })).join()).not.toContain('Cache'),
     );
     await addGuest(second, 'persist:one');
-    await second.obey({ script: `await guests[1].load('${site.origin}/next')` });
+    await second.runCommand({ script: `await guests[1].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie', 1)).toBe('');
   });
 });
 
 describe('the main process', () => {
   let program: ShellProgram;
-  const run = <Result = unknown>(script: string) => program.obey<Result>({ script });
+  const run = <Result = unknown>(script: string) => program.runCommand<Result>({ script });
 
   beforeAll(async () => {
     program = await start();
@@ -909,12 +913,12 @@ describe('the main process', () => {
     await once(server, 'listening');
     const silent = `http://localhost:${(server.address() as AddressInfo).port}`;
     for (const path of ['/one', '/two']) {
-      await program.obey({ script: `guests[0].load('${silent}${path}').catch(() => {})` });
+      await program.runCommand({ script: `guests[0].load('${silent}${path}').catch(() => {})` });
       await eventually(() => expect(asked).toContain(path));
     }
-    await program.obey({ script: `guests[0].load('${silent}/endless').catch(() => {})` });
+    await program.runCommand({ script: `guests[0].load('${silent}/endless').catch(() => {})` });
     await eventually(async () => expect(await run('return guests[0].title()')).toBe('Endless'));
-    await program.obey({ script: `await guests[0].load('${site.origin}/next')` });
+    await program.runCommand({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(program, 'document.title')).toBe('Next');
     server.close();
     server.closeAllConnections();

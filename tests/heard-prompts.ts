@@ -1,15 +1,15 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedProviders } from './loopback-providers';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
 
 /** Starts an application whose simulated model records the prompts that it receives. */
-export async function startHearing() {
-  const providers = new LoopbackProviders(() => ({ text: 'Thanks.' }));
+export async function startPromptRecording() {
+  const providers = new SimulatedProviders(() => ({ text: 'Thanks.' }));
   const working = await WorkingApplication.start(undefined, await providers.start());
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };

@@ -62,7 +62,7 @@ it('a power failure only loses the last moment of a draft, and quitting loses no
       expect(await savedTexts()).toContain(mark);
     });
   }
-  await working.application.lose();
+  await working.application.simulatePowerFailure();
   await working.restart();
   await eventually(async () => expect(await field().innerText()).toContain('late'));
   expect(text.startsWith((await field().innerText()).trim())).toBe(true);
@@ -112,14 +112,14 @@ it('a first prompt that a power failure interrupted is restored, and sent only o
     buffer: Buffer.from('A note'),
   });
   const late = { kind: 'late', milliseconds: 600_000, method: 'POST' } as const;
-  await cloud.fault({ ...late, path: '/chat/conversations' });
+  await cloud.addFault({ ...late, path: '/chat/conversations' });
   await sendPrompt(working.page, 'Here are my notes');
   await shows('');
   // On a busy computer, saving may take longer than usual.
   const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
   await eventually(async () => expect(await holdersOf('Here are my notes')).toEqual(isKept));
   await eventually(async () => expect(await holdersOf('A note')).toHaveLength(1));
-  await application.lose();
+  await application.simulatePowerFailure();
   await cloud.clearFaults();
   await working.restart();
 
@@ -160,7 +160,7 @@ it('a draft that follows a first prompt belongs to its new chat, even if the use
   };
 
   await openChat(null);
-  await cloud.fault(late);
+  await cloud.addFault(late);
   await leaveBehind('First prompt', 'first.txt', 'Behind the first');
   await type('Another chat');
   const chats = async () => {
@@ -179,8 +179,8 @@ it('a draft that follows a first prompt belongs to its new chat, even if the use
   await shows('Another chat');
 
   // If the chat can't be created, the next new chat gets the draft.
-  await cloud.fault(late);
-  await cloud.fault({ kind: 'status', status: 500, times: 1, ...creation });
+  await cloud.addFault(late);
+  await cloud.addFault({ kind: 'status', status: 500, times: 1, ...creation });
   await leaveBehind('Second prompt', 'second.txt', 'Behind the second');
   await eventually(async () => {
     const text = (await field().innerText()).split(/\n+/);
@@ -188,11 +188,11 @@ it('a draft that follows a first prompt belongs to its new chat, even if the use
   });
   await file('second.txt').first().waitFor(WAIT);
 
-  await cloud.fault({ ...late, milliseconds: 600_000 });
+  await cloud.addFault({ ...late, milliseconds: 600_000 });
   await leaveBehind('Third prompt', 'third.txt', 'Behind the third');
   const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
   await eventually(async () => expect(await holdersOf('Behind the third')).toEqual(isKept));
-  await application.lose();
+  await application.simulatePowerFailure();
   await cloud.clearFaults();
   await working.restart();
   await eventually(async () => {
@@ -217,7 +217,7 @@ it('the browser history leads back to a new chat, before and after it has been c
     await prompt(text).waitFor({ state: 'hidden', ...WAIT });
   };
 
-  await cloud.fault({ ...late, milliseconds: 600_000 });
+  await cloud.addFault({ ...late, milliseconds: 600_000 });
   await leaveFor('/agents', 'First prompt');
   await page.goBack();
   await prompt('First prompt').waitFor(WAIT);
@@ -228,7 +228,7 @@ it('the browser history leads back to a new chat, before and after it has been c
 
   for (const path of ['/agents', '/settings']) {
     const text = `Prompt before ${path}`;
-    await cloud.fault({ ...late, milliseconds: 1000 });
+    await cloud.addFault({ ...late, milliseconds: 1000 });
     await leaveFor(path, text);
     await eventually(async () => {
       const { conversations } = await working.ask('GET', '/chat/conversations');
@@ -248,7 +248,7 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   await field().fill('Third prompt');
   await openChat(null);
   await shows('');
-  await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
+  await cloud.addFault({ ...late, milliseconds: 3000, times: 1 });
   await sendPrompt(page, 'First prompt');
   const letters = 'Written while the chat is being made';
   await type(letters, 100);
@@ -256,7 +256,7 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   await shows(letters);
 
   // A user who switches to another chat immediately after sending a prompt stays there.
-  await cloud.fault({ ...late, milliseconds: 3000, times: 1 });
+  await cloud.addFault({ ...late, milliseconds: 3000, times: 1 });
   await openChat(null);
   await shows('');
   await field().fill('Second prompt');

@@ -34,7 +34,7 @@ exit 0
   await writeFile(hook, script, { mode: 0o755 });
   await merge();
   await eventually(async () => expect(existsSync(reached)).toBe(true));
-  await application.lose();
+  await application.simulatePowerFailure();
   await rm(hook);
   await rm(reached);
   expect(await git('rev-parse', 'main')).toBe(before);

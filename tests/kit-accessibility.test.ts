@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type KitPage, serveKitPage } from './kit-page';
-import { seriousFindings } from './serious-findings';
+import { type SamplePage, serveKitPage } from './kit-page';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 
-let kit: KitPage;
+let kit: SamplePage;
 
 beforeAll(async () => {
   kit = await serveKitPage();
@@ -24,11 +24,13 @@ it.each(['light', 'dark'])(
     const page = await kit.open({ reducedMotion: 'reduce' });
     await page.getByLabel('Theme').selectOption(theme);
     await page.locator('.panel-skeleton__line').first().waitFor();
-    expect(await seriousFindings(page)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     for (const surface of surfaces) {
       await page.getByRole('button', { name: surface, exact: true }).click();
       // Only the open surface is checked, because the checker can't tell that the page behind it is out of reach.
-      expect(await seriousFindings(page, ':is([role=menu], [role=dialog])')).toEqual([]);
+      expect(
+        await findSeriousAccessibilityProblems(page, ':is([role=menu], [role=dialog])'),
+      ).toEqual([]);
       await page.keyboard.press('Escape');
     }
     await page.context().close();

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { type KitPage, serveKitPage } from './kit-page';
+import { type SamplePage, serveKitPage } from './kit-page';
 
-let kit: KitPage;
+let kit: SamplePage;
 let page: Page;
 
 beforeAll(async () => {

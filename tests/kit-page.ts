@@ -1,9 +1,9 @@
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { inject } from 'vitest';
 import { openBrowser } from './browser';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './patience';
 
-export type KitPage = {
+export type SamplePage = {
   address: string;
   browser: Browser;
   /**
@@ -26,7 +26,7 @@ export const serveChangesPage = () => servePage('changes', 'Changes');
 export const serveScrollingPage = () => servePage('transcript/scrolling', 'Scrolling');
 
 /** Builds a sample page and opens a browser for it. */
-async function servePage(folder: string, title: string): Promise<KitPage> {
+async function servePage(folder: string, title: string): Promise<SamplePage> {
   const answer = await fetch(inject('samplePages') + folder);
   const address = await answer.text();
   if (!answer.ok) throw new Error(`The page could not be built: ${address}`);
@@ -39,7 +39,7 @@ async function servePage(folder: string, title: string): Promise<KitPage> {
         viewport: { width: 1200, height: 800 },
         ...options,
       });
-      context.setDefaultTimeout(PATIENCE_MS);
+      context.setDefaultTimeout(STEP_TIMEOUT_MS);
       const page = await context.newPage();
       await page.goto(`${address}#${part}`);
       await page.getByRole('heading', { name: title, exact: true }).waitFor();

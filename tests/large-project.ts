@@ -13,7 +13,7 @@ const CHANGES = 300;
 export const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
-export async function timed(operation: () => Promise<unknown>): Promise<number> {
+export async function measureTime(operation: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await operation();
   return performance.now() - start;
@@ -43,7 +43,7 @@ export async function makeProject(root: string): Promise<void> {
 }
 
 /** Runs git directly, without the application's own code. */
-export async function bareGit(folder: string, ...args: string[]): Promise<void> {
+export async function runPlainGit(folder: string, ...args: string[]): Promise<void> {
   // The application also starts git in a separate session. Some systems distribute processor time among sessions.
   const child = spawn('git', args, {
     cwd: folder,
@@ -70,7 +70,7 @@ export async function makeChanges(root: string): Promise<string[]> {
 }
 
 /** Does only what moving to a worktree requires: creates the worktree, and copies the changed files. */
-export async function plainMove(root: string, worktree: string, changed: readonly string[]) {
-  await bareGit(root, 'worktree', 'add', '-b', basename(worktree), worktree);
+export async function copyToWorktree(root: string, worktree: string, changed: readonly string[]) {
+  await runPlainGit(root, 'worktree', 'add', '-b', basename(worktree), worktree);
   for (const path of changed) await copyFile(join(root, path), join(worktree, path));
 }

@@ -30,7 +30,7 @@ afterAll(async () => {
 });
 
 const refuse = (status: number, path: string) => () =>
-  working.cloud.fault({ kind: 'status', status, path } satisfies Fault);
+  working.cloud.addFault({ kind: 'status', status, path } satisfies Fault);
 const allow = () => working.cloud.clearFaults();
 
 type Step = () => Promise<unknown>;
@@ -73,7 +73,7 @@ it.each<[string, begin: Step, end: Step]>([
 ])(
   'the user reads "%s", and agents work as soon as the problem is solved',
   async (notice, begin, end) => {
-    working.application.tellWhenTestFails();
+    working.application.logOutputOnFailure();
     const chat = await working.newChat();
     await showChat(working.page, chat);
     await working.application.stop();
@@ -92,7 +92,7 @@ it.each<[string, begin: Step, end: Step]>([
       }),
     );
     await eventually(async () => {
-      const notes = join(await working.folderOf(chat), 'notes.txt');
+      const notes = join(await working.getChatFolder(chat), 'notes.txt');
       expect(await readFile(notes, 'utf8')).toBe('Good day\n');
     });
     await told.waitFor({ ...WAIT, state: 'detached' });
@@ -101,7 +101,7 @@ it.each<[string, begin: Step, end: Step]>([
 
 it('agents can work in a project whose drive was connected after the application started', async () => {
   const { application, project } = working;
-  application.tellWhenTestFails();
+  application.logOutputOnFailure();
   const chat = await working.newChat();
   await application.stop();
   await rename(project, `${project}-away`);
@@ -114,7 +114,7 @@ it('agents can work in a project whose drive was connected after the application
   await working.page.evaluate('dispatchEvent(new Event("focus"))');
   await eventually(async () => {
     await working.submit(chat, 'write late.txt: Good day', crypto.randomUUID());
-    const late = join(await working.folderOf(chat), 'late.txt');
+    const late = join(await working.getChatFolder(chat), 'late.txt');
     expect(await readFile(late, 'utf8')).toBe('Good day\n');
   });
 });

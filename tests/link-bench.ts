@@ -15,11 +15,18 @@ import {
 import { withCallSecret } from 'vostrel-sidecar-runtime/services/call-secret';
 import { resolveSidecarSocketPath } from 'vostrel-sidecar-runtime/services/sidecar-launch';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
-import { LoopbackService } from './agent-runtime-fixture';
-import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
+import { SimulatedCloudService } from './agent-runtime-fixture';
+import {
+  copyToWorktree,
+  makeChanges,
+  makeProject,
+  measureTime,
+  median,
+  runPlainGit,
+} from './large-project';
 import { callBridge } from './signed-in-window';
-import { createLink } from './started-link';
-import { watchPrompts } from './watch-prompts';
+import { createRuntimeConnection } from './started-link';
+import { recordPromptArrivals } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
@@ -34,7 +41,7 @@ const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
 it('submitting prompts', async () => {
-  const { environment, arrivals } = await watchPrompts();
+  const { environment, arrivals } = await recordPromptArrivals();
   const working = await WorkingApplication.start(undefined, environment);
   onTestFinished(() => working.stop());
   const { application, ask, page } = working;
@@ -98,7 +105,7 @@ it('preparing chats for their first changes', async () => {
   onTestFinished(() => working.stop());
   const { ask, project } = working;
   const run = (chat: string, operation_name: string, payload = {}) =>
-    timed(async () => {
+    measureTime(async () => {
       const path = `/chat/conversations/${chat}/host-operations/execute`;
       const action_id = crypto.randomUUID();
       const { response } = (await ask('POST', path, { action_id, operation_name, payload })) as {
@@ -109,20 +116,20 @@ it('preparing chats for their first changes', async () => {
   const [plain, first, next, tenCommands]: number[][] = [[], [], [], []];
   for (let round = 0; round < STARTS; round += 1) {
     const worktree = join(`${project}-plain`, `plain-${round}`);
-    plain?.push(await timed(() => plainMove(project, worktree, changed)));
+    plain?.push(await measureTime(() => copyToWorktree(project, worktree, changed)));
     const chat = await working.newChat();
     first?.push(await run(chat, 'project.ensure_coding_worktree'));
     next?.push(await run(chat, 'project.ensure_coding_worktree'));
     tenCommands?.push(
-      await timed(async () => {
-        for (let count = 0; count < 10; count += 1) await bareGit(project, 'rev-parse', 'HEAD');
+      await measureTime(async () => {
+        for (let count = 0; count < 10; count += 1) await runPlainGit(project, 'rev-parse', 'HEAD');
       }),
     );
   }
   const chat = await working.newChat();
   const [own, relayed]: number[][] = [[], []];
   for (let round = 0; round < SMALL_ROUNDS; round += 1) {
-    own?.push(await timed(() => ask('GET', `/chat/conversations/${chat}`)));
+    own?.push(await measureTime(() => ask('GET', `/chat/conversations/${chat}`)));
     relayed?.push(await run(chat, 'project.file.stat', { filePath: changed[0] }));
   }
   print('host-operation-ratio', median(relayed ?? []) / median(own ?? []));
@@ -134,14 +141,14 @@ it('starting and restarting the agent runtime', async () => {
   for (const level of ['info', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation(() => {});
   }
-  const service = new LoopbackService();
+  const service = new SimulatedCloudService();
   await service.start();
   onTestFinished(() => service.stop());
   const starts: number[] = [];
   const recoveries: number[] = [];
   for (let round = 0; round < STARTS; round += 1) {
     const folder = await mkdtemp(join(tmpdir(), 'link-bench-'));
-    const backend = createLink({ folder, service });
+    const backend = createRuntimeConnection({ folder, service });
     const connected = () =>
       new Promise<void>((resolve) => {
         backend.on('sidecarReadiness', ({ connected: isConnected }) => isConnected && resolve());

@@ -20,7 +20,7 @@ const nameOf = (moduleId: string) => relative(root, moduleId).replaceAll('\\', '
  * Starts the slowest test files first, so that a run doesn't end with a slow file while all other processors are idle.
  * The projects take turns, so that tests that mostly wait run next to tests that mostly compute.
  */
-export class LongestFirst extends BaseSequencer {
+export class SlowestFirstSequencer extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const record = readRecord();
     const secondsOf = ({ moduleId }: TestSpecification) => record[nameOf(moduleId)] ?? 1;

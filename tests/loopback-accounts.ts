@@ -37,7 +37,7 @@ const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('bas
  * Simulates the services with which users connect accounts. It records all secrets that it issues, so that tests can
  * search for them.
  */
-export class LoopbackAccounts {
+export class SimulatedAccounts {
   readonly requests: ServiceRequest[] = [];
   readonly secrets: string[] = [];
   /** The plan and the credits of the user's accounts. */
@@ -109,7 +109,7 @@ export class LoopbackAccounts {
   at = (path: string) => this.requests.filter((request) => request.path.endsWith(path));
 
   /** Confirms the connection like a user in the browser, and follows the redirect of the service. */
-  async agreeAt(address: string, answer: Record<string, string> = {}): Promise<string> {
+  async confirmConnection(address: string, answer: Record<string, string> = {}): Promise<string> {
     const query = new URL(address).searchParams;
     const back = new URL(query.get('redirect_uri') ?? query.get('callback_url') ?? '');
     const code = this.#secret('code');

@@ -7,8 +7,8 @@ import {
 } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { PromptCache, tokensOf } from './provider-cache';
-import { PROVIDER_RULES, RefusedWords } from './provider-rules';
+import { countTokens, PromptCache } from './provider-cache';
+import { PROVIDER_RULES, RefusedTexts } from './provider-rules';
 
 /** The fault with which a response of the model arrives. */
 export type StepFault =
@@ -324,7 +324,7 @@ type Provider = (typeof PROVIDERS)[keyof typeof PROVIDERS];
 export type Script = ModelStep[] | ((request: ModelRequest, n: number) => ModelStep);
 
 /** A server that simulates all three providers, each under its own path. */
-export class LoopbackProviders {
+export class SimulatedProviders {
   /** The requests for answers of a model. */
   readonly requests: ModelRequest[] = [];
   /** The response to all requests of all providers, if it is set. */
@@ -340,7 +340,7 @@ export class LoopbackProviders {
   readonly usage: Usage[] = [];
   /** The errors that were returned because a request has broken a rule of its provider. */
   readonly brokenRules: string[] = [];
-  readonly #refusedWords = new RefusedWords();
+  readonly #refusedWords = new RefusedTexts();
   readonly #cache = new PromptCache();
   readonly #script: Script;
   readonly #server: Server = createServer(async (request, response) => {
@@ -394,7 +394,7 @@ export class LoopbackProviders {
 
   async #answer(provider: Provider, request: ModelRequest, response: ServerResponse) {
     const body = JSON.parse(request.body) as Record<string, unknown>;
-    const tokens = tokensOf(body);
+    const tokens = countTokens(body);
     if (tokens > this.window) {
       answerJson(response, 400, provider.refusal(provider.tooLong(tokens, this.window)));
       return;
@@ -406,7 +406,7 @@ export class LoopbackProviders {
       return;
     }
     const n = this.requests.length;
-    const step = this.#refusedWords.areIn(body)
+    const step = this.#refusedWords.isContainedIn(body)
       ? { fault: 'refusal' as const }
       : typeof this.#script === 'function'
         ? this.#script(request, n)
@@ -417,7 +417,7 @@ export class LoopbackProviders {
       answerJson(response, status, provider.refusal(message), headers);
       return;
     }
-    if (fault === 'refusal') this.#refusedWords.note(body);
+    if (fault === 'refusal') this.#refusedWords.add(body);
     if (fault === 'refusal' && !text && provider.name === 'openai') {
       const message = 'Invalid prompt: your prompt was flagged. Please try again with another.';
       answerJson(response, 400, { error: { type: 'some_error', code: 'invalid_prompt', message } });

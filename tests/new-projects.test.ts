@@ -26,7 +26,7 @@ beforeAll(async () => {
   const gh = await readFile(join(github.programs, 'gh'));
   await writeFile(join(working.application.home, 'programs', 'gh'), gh, { mode: 0o755 });
 });
-beforeEach(() => working.application.tellWhenTestFails());
+beforeEach(() => working.application.logOutputOnFailure());
 afterAll(async () => {
   await working.stop();
   await github.stop();
@@ -71,7 +71,7 @@ it('a new project starts with a commit, and an agent can work in it', async () =
   const chat = await working.newChat('full_access', undefined, project);
   await working.submit(chat, 'write notes.txt: Good day');
   const worktree = await eventually(async () => {
-    const place = await working.folderOf(chat);
+    const place = await working.getChatFolder(chat);
     expect(place).toContain('my_app-vostrel-worktrees');
     return place;
   });

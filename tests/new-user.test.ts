@@ -8,8 +8,8 @@ import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
-import { takeBack } from './sidebar-steps';
+import { findSeriousAccessibilityProblems } from './serious-findings';
+import { undoFromNotification } from './sidebar-steps';
 import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
 
 const SETUP = 'Set up the development environment for this project and get a preview running.';
@@ -54,7 +54,7 @@ it('a new user starts in the first chat of a project, also if the import of a fo
   let page = await signIn(application, cloud);
   await press(page, 'button', /^Create new Project/);
   await page.getByRole('textbox', { name: 'Project name' }).waitFor(WAIT);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await page.keyboard.type("Ada's Shop");
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: "What you want to build on Ada's Shop" }).waitFor(WAIT);
@@ -64,7 +64,7 @@ it('a new user starts in the first chat of a project, also if the import of a fo
   expect(await readdir(folder)).toContain('.git');
 
   // The application is killed before the imported folder has a chat.
-  await cloud.fault({
+  await cloud.addFault({
     kind: 'late',
     milliseconds: 600_000,
     method: 'POST',
@@ -121,7 +121,7 @@ it('messages can be found by their words, and unread answers and undone actions 
   };
   await act('Pin chat');
   await page.getByRole('list', { name: 'Pinned' }).getByText('Set up the').waitFor(WAIT);
-  await takeBack(page, () => act('Archive chat'));
+  await undoFromNotification(page, () => act('Archive chat'));
   await page.getByText(/^Archiving chat/).waitFor({ state: 'detached', ...WAIT });
   await application.stop();
   await application.resume();
@@ -136,14 +136,14 @@ it('messages can be found by their words, and unread answers and undone actions 
   await page.locator(':focus[aria-label="Search projects and chats"]').waitFor(WAIT);
   await page.keyboard.type('quokkas');
   await page.getByText('In chats (1)').waitFor(WAIT);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await page.keyboard.press('Enter');
   const message = page.getByRole('main').getByText('Where do quokkas live?');
   await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
 
   // Quitting the application doesn't undo the archiving, even if the cloud service is slow.
   await archive();
-  await cloud.fault({
+  await cloud.addFault({
     kind: 'late',
     milliseconds: 1000,
     path: '/agents/conversation-actors/statuses',

@@ -8,7 +8,7 @@ import { runGit } from '../base/node/git';
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -40,7 +40,7 @@ it('the host is asked to allow the commands of a collaborator, but not their own
   expect(statuses).toMatchObject({ [chat]: { running: true, awaits_answer: true } });
   await page.getByRole('button', { name: 'Allow once' }).click();
   await other.locator('.answer-stream', { hasText: 'Done from afar' }).waitFor(WAIT);
-  const folder = await host.folderOf(chat);
+  const folder = await host.getChatFolder(chat);
   expect(folder).not.toBe(host.project);
   expect(existsSync(join(folder, 'from-afar'))).toBe(true);
   const answer = await member('POST', `/chat/conversations/${chat}/host-operations/execute`, {
@@ -53,7 +53,7 @@ it('the host is asked to allow the commands of a collaborator, but not their own
   await sendPrompt(other, 'edit readme.md: A project => A shop');
   const change = page.getByRole('group', { name: 'Changes of readme.md' });
   await change.getByText('A shop').waitFor(WAIT);
-  expect(await seriousFindings(page, '.permission-request-card')).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page, '.permission-request-card')).toEqual([]);
   await page.getByRole('button', { name: "Don't allow" }).click();
 
   // Changes that the collaborator makes without an agent also need a permission.
@@ -112,7 +112,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
   const wait = 'touch begun; until test -e go; do sleep 0.05; done';
   await host.submit(chat, `delegate Look around: run ${wait}`);
   const folder = await eventually(async () => {
-    const found = await host.folderOf(chat);
+    const found = await host.getChatFolder(chat);
     expect(existsSync(join(found, 'begun'))).toBe(true);
     return found;
   });
@@ -223,7 +223,7 @@ it('with access to the project, an agent still asks each time before it starts a
     const { requestId } = await eventually(async () => {
       const asked = await host.question();
       expect(asked).toMatchObject({ toolName: 'preview_run', command });
-      expect(existsSync(join(await host.folderOf(chat), 'serve.js'))).toBe(isWritten);
+      expect(existsSync(join(await host.getChatFolder(chat), 'serve.js'))).toBe(isWritten);
       return asked;
     });
     const refusal = { requestId, allowed: false, reason: '', choiceId: '' };

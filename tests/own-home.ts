@@ -22,7 +22,7 @@ const GIT_SETTINGS = `[user]
  * Creates a home folder for all tests before they start, so that they neither use nor change the user's settings and
  * data.
  */
-export default async function moveIn(): Promise<() => Promise<void>> {
+export default async function createTestHome(): Promise<() => Promise<void>> {
   const home = await mkdtemp(join(tmpdir(), 'home-of-tests-'));
   await writeFile(join(home, '.gitconfig'), GIT_SETTINGS);
   for (const name of Object.keys(process.env)) {

@@ -617,7 +617,9 @@ let site: Site;
 let browser: Awaited<ReturnType<typeof startBrowserProgram>>;
 
 const call = (name: string, input: object) =>
-  browser.program.obey<Result>({ script: `return call('${name}', ${JSON.stringify(input)})` });
+  browser.program.runCommand<Result>({
+    script: `return call('${name}', ${JSON.stringify(input)})`,
+  });
 const open = async (path: string) => {
   const url = site.origin + path;
   expect((await call('browser_navigate', { url })).error.message).toBe('');
@@ -804,7 +806,7 @@ it('browser_click accepts locators of the previous page until the next page has 
 it('browser_click finds buttons without a row by their order, until the text around them changes', async () => {
   await open('/loose');
   const { elements } = await read();
-  await browser.program.obey({
+  await browser.program.runCommand({
     script: `
       const { activeTabId } = await call('browser_tab_list');
       await (await guestOf(activeTabId)).evaluate('change()');`,
@@ -831,7 +833,7 @@ it('browser_click finds one of two fields in a row by their order, also after th
   };
   expect(await press('div', 1)).toBe('');
   expect(await press('input', 1)).toBe('');
-  await browser.program.obey({
+  await browser.program.runCommand({
     script: `
       const { activeTabId } = await call('browser_tab_list');
       await (await guestOf(activeTabId)).evaluate('draw(["Dan", "Cid", "Ann"])');`,
@@ -866,7 +868,7 @@ it('browser_click never confuses elements with the same name after one of them w
   };
   expect(await press('Delete')).toMatchObject({ clicked: true });
   expect((await press('Delete')).error.code).toBe('element_changed');
-  await browser.program.obey({
+  await browser.program.runCommand({
     script: `
       const { activeTabId } = await call('browser_tab_list');
       await (await guestOf(activeTabId)).evaluate(
@@ -875,7 +877,7 @@ it('browser_click never confuses elements with the same name after one of them w
   expect((await press('Wednesday, July 1, 2026')).error.code).toBe('element_changed');
   expect((await press('Choose a year')).error.code).toBe('element_changed');
   expect(await press('Choose a year', 1)).toMatchObject({ clicked: true });
-  await browser.program.obey({
+  await browser.program.runCommand({
     script: `
       const { activeTabId } = await call('browser_tab_list');
       await (await guestOf(activeTabId)).evaluate('people = ["Bob, Guest", "Eve", "Fox"]; draw()');`,
@@ -1044,7 +1046,7 @@ it.each(['/endless', '/endless-box'])(
     // Waits until the list has stopped scrolling. On a busy computer, two pages could otherwise be scrolled between two
     // snapshots.
     const rest = () =>
-      browser.program.obey({
+      browser.program.runCommand({
         script: `
           const { activeTabId } = await call('browser_tab_list');
           await (await guestOf(activeTabId)).evaluate(\`new Promise((done) => {
@@ -1118,7 +1120,7 @@ it('browser_snapshot lists open menus and dialogs before the elements they cover
   };
   expect(await first(5)).toEqual(['Start', 'Start', 'AnnEdit', 'Ann', 'Edit']);
   const show = (selector: string) =>
-    browser.program.obey({
+    browser.program.runCommand({
       script: `
         const { activeTabId } = await call('browser_tab_list');
         await (await guestOf(activeTabId)).evaluate(
@@ -1210,7 +1212,7 @@ it('browser_fill reports if a field has changed the text, and can write into cod
     filled: true,
   });
   expect(
-    await browser.program.obey({
+    await browser.program.runCommand({
       script: `
         const { activeTabId } = await call('browser_tab_list');
         return (await guestOf(activeTabId)).evaluate('drawn.textContent');`,
@@ -1224,7 +1226,7 @@ it('browser_click has no effect while the user annotates the page, even if no mo
   await open('/sliding');
   const { x, y } = { x: 350, y: 40 };
   const start = { sessionId: 'marking', theme: 'dark', maxTargets: 0, targets: [], comments: {} };
-  await browser.program.obey({
+  await browser.program.runCommand({
     script: `
       const { activeTabId } = await call('browser_tab_list');
       const guest = await guestOf(activeTabId);

@@ -115,7 +115,7 @@ it('elements and regions that the user annotates reach the agent with comment, p
   await page.getByRole('button', { name: 'Send message', disabled: false }).press('Enter', WAIT);
   await annotate.waitFor(WAIT);
   const wish = await eventually(async () =>
-    readFile(join(await working.folderOf(chat), 'wish.txt'), 'utf8'),
+    readFile(join(await working.getChatFolder(chat), 'wish.txt'), 'utf8'),
   );
   expect(wish).toBe('make it green\n');
   const commands = JSON.stringify(
@@ -163,7 +163,7 @@ it('elements and regions that the user annotates reach the agent with comment, p
     const [file = ''] = await readdir(kept);
     expect(await readFile(join(kept, file), 'utf8')).toContain('Half a wish');
   });
-  await working.application.lose();
+  await working.application.simulatePowerFailure();
   await working.restart();
   const mark = working.page.getByRole('button', { name: 'Save Screenshot unavailable' });
   await mark.press('Enter', WAIT);

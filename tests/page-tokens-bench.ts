@@ -29,7 +29,7 @@ it('describing a page to the model', async () => {
     createBrowserToolDefinitions(),
   );
   const call = (name: string, input: object) =>
-    browser.program.obey({ script: `return call('${name}', ${JSON.stringify(input)})` });
+    browser.program.runCommand({ script: `return call('${name}', ${JSON.stringify(input)})` });
 
   await call('browser_navigate', { url: `${site.origin}/order` });
   const seen = (await call('browser_snapshot', look.arguments)) as BrowserSnapshotResult;

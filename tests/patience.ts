@@ -1,2 +1,2 @@
 /** The timeout for a single step on a busy computer. Waiting ends as soon as the step is done. */
-export const PATIENCE_MS = 100_000;
+export const STEP_TIMEOUT_MS = 100_000;

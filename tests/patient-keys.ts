@@ -5,7 +5,7 @@ const USABLE = 'xpath=self::*[not(@disabled) and not(@aria-disabled="true")]';
 let isInstalled = false;
 
 /** Makes `press` wait until a button is enabled, as `click` already does. Otherwise the key would have no effect. */
-export function letKeysWait(page: Page): void {
+export function makeKeyPressesWait(page: Page): void {
   if (isInstalled) return;
   isInstalled = true;
   const locators = Object.getPrototypeOf(page.locator(USABLE)) as Locator;

@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import { readManagedCheckout } from '../app/features/project-source/main/custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../app/features/project-source/main/custody/pinned-fetch';
 import { configureManagedRemote } from '../app/features/project-source/main/publishing/managed-remote';
-import { openHostedProject } from '../local/cloud/git-host/git-host-fixture';
+import { createHostedTestProject } from '../local/cloud/git-host/git-host-fixture';
 import { startTestService } from '../local/cloud/test-service';
-import { bareGit, median, timed } from './large-project';
+import { measureTime, median, runPlainGit } from './large-project';
 
 const ROUNDS = 15;
 
@@ -13,7 +13,7 @@ export async function measurePinnedFetch(): Promise<number> {
   // This variable would override the settings of the checkout.
   delete process.env.GIT_SSL_CAINFO;
   const service = await startTestService();
-  const project = await openHostedProject(await service.signIn('host'), 'shop');
+  const project = await createHostedTestProject(await service.signIn('host'), 'shop');
   const { folder, git, id, origin, work } = project;
   try {
     const repository = `${id.slice(5, 7)}/${id}`;
@@ -31,10 +31,10 @@ export async function measurePinnedFetch(): Promise<number> {
     const forget = () => git('update-ref', 'refs/remotes/origin/main', first);
     for (let round = 0; round < ROUNDS; round += 1) {
       await forget();
-      plain.push(await timed(() => bareGit(work, 'fetch', '--quiet', 'origin', 'main')));
+      plain.push(await measureTime(() => runPlainGit(work, 'fetch', '--quiet', 'origin', 'main')));
       await forget();
       pinned.push(
-        await timed(async () => {
+        await measureTime(async () => {
           const managed = await readManagedCheckout(work);
           if (!managed) throw new Error('The checkout is not managed.');
           await fetchPinnedGitBranch(work, managed.remote, 'main');

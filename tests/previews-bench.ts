@@ -10,7 +10,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { PreviewConfig } from '../app/features/browser-workspace/contract/previews';
 import { availablePort } from '../app/features/browser-workspace/main/previews/server/preview-port-reconciliation';
 import { PreviewRuntimeManager } from '../app/features/browser-workspace/main/previews/server/preview-runtime-manager';
-import { median, timed } from './large-project';
+import { measureTime, median } from './large-project';
 
 const ROUNDS = 9;
 const LOG_ROUNDS = 5;
@@ -60,7 +60,7 @@ const viteRecipe = () => recipe((port) => [VITE, '--host', '127.0.0.1', '--port'
 async function startBare(): Promise<number> {
   const { command, args, cwd, expectedUrl } = await viteRecipe();
   let server: ReturnType<typeof spawn> | undefined;
-  const time = await timed(async () => {
+  const time = await measureTime(async () => {
     server = spawn(command, args, { cwd, stdio: 'ignore' });
     for (;;) {
       const answer = await fetch(expectedUrl).catch(() => null);
@@ -79,7 +79,7 @@ async function startBare(): Promise<number> {
 
 async function startPreview(): Promise<number> {
   const wanted = await viteRecipe();
-  const time = await timed(async () => {
+  const time = await measureTime(async () => {
     const { phase, lastError } = await manager.run('vite', wanted);
     if (phase !== 'running') throw new Error(lastError ?? phase);
   });

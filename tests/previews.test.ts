@@ -6,12 +6,12 @@ import { findFreePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
-import { processesWith } from './is-alive';
+import { findProcesses } from './is-alive';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu, showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
-import { canBeOther, visitAsOther } from './visit-as-other';
+import { canRunAsOtherUser, requestAsOtherUser } from './visit-as-other';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
@@ -45,7 +45,7 @@ afterEach(async () => {
 });
 
 /** Returns the application's processes and all that they have started. */
-const processes = () => processesWith(`HOME=${working.application.home}`, 'environ');
+const processes = () => findProcesses(`HOME=${working.application.home}`, 'environ');
 const servers = () => working.application.running(VITE);
 
 it("an agent previews the project's app next to the chat, without ever seeing the user's key", async () => {
@@ -70,18 +70,18 @@ it("an agent previews the project's app next to the chat, without ever seeing th
   await panel.getByRole('tab', { name: 'Shop', exact: true, selected: true }).waitFor(WAIT);
   await page.getByRole('group', { name: 'Preview available' }).waitFor(WAIT);
   expect(await servers()).toHaveLength(1);
-  if (canBeOther) expect(await visitAsOther(recipe.expected_url)).toBe('ECONNRESET');
+  if (canRunAsOtherUser) expect(await requestAsOtherUser(recipe.expected_url)).toBe('ECONNRESET');
 
   await sendPrompt(page, 'edit index.html: <title>Shop => <title>Store');
   await panel.getByRole('tab', { name: 'Store', exact: true }).waitFor(WAIT);
-  const folder = await working.folderOf(chat);
+  const folder = await working.getChatFolder(chat);
   expect(folder).not.toBe(project);
 
   const vars = [{ name: 'KEY', description: 'Opens the till', required: true }];
   await sendPrompt(page, use('request_env_values', { env_file_path: '.env', vars }));
   const card = page.locator('.env-var-request-card');
   await card.getByLabel('KEY', { exact: true }).fill(SECRET, WAIT);
-  expect(await seriousFindings(page, '.env-var-request-card')).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page, '.env-var-request-card')).toEqual([]);
   await card.getByRole('button', { name: 'Save Values' }).click();
   await page.getByText('Env values written for: KEY; skipped: none').waitFor(WAIT);
   for (const place of [folder, project]) {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { it } from 'vitest';
-import { bareGit, median, timed } from './large-project';
+import { measureTime, median, runPlainGit } from './large-project';
 import { WorkingApplication } from './working-application';
 
 const STARTERS = 7;
@@ -70,8 +70,8 @@ it('creating empty projects', async () => {
     const project = join(folder, String(round));
     await mkdir(project);
     byHand.push(
-      await timed(async () => {
-        for (const command of COMMANDS) await bareGit(project, ...command);
+      await measureTime(async () => {
+        for (const command of COMMANDS) await runPlainGit(project, ...command);
       }),
     );
     // Measures the time in the page, from the call until its response.

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/user-messages';
 import { WAIT } from './eventually';
-import { LoopbackAccounts } from './loopback-accounts';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedAccounts } from './loopback-accounts';
+import { SimulatedProviders } from './loopback-providers';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -12,18 +12,18 @@ const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
 const GPT = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' };
 const ROUTED = { provider: 'openrouter', model_id: 'openrouter_claude_opus_5_5' };
 
-let providers: LoopbackProviders;
-let accounts: LoopbackAccounts;
+let providers: SimulatedProviders;
+let accounts: SimulatedAccounts;
 let working: WorkingApplication;
 
 beforeAll(async () => {
-  providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
+  providers = new SimulatedProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
-  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  accounts = new SimulatedAccounts(models.VOSTREL_OPENAI_URL);
   const env = { ...models, ...(await accounts.start()) };
   working = await WorkingApplication.start(undefined, env);
 });
-beforeEach(() => working.application.tellWhenTestFails());
+beforeEach(() => working.application.logOutputOnFailure());
 afterAll(async () => {
   await working.stop();
   providers.stop();
@@ -50,7 +50,7 @@ async function answerTo(message: string, model: typeof CLAUDE): Promise<string> 
 async function connect(family: string): Promise<object> {
   const connected = working.call(`${family}.connect`);
   const address = await Promise.race([working.application.openedAddress(), connected]);
-  expect(await accounts.agreeAt(String(address))).toMatch('Return to Vostrel');
+  expect(await accounts.confirmConnection(String(address))).toMatch('Return to Vostrel');
   return connected;
 }
 
@@ -170,7 +170,7 @@ it("an account whose connection was interrupted by signing out isn't connected f
   const address = await working.application.openedAddress();
   await working.call('auth.logout');
   expect(await connected).toContain('Codex OAuth');
-  await expect(accounts.agreeAt(address)).rejects.toThrow('fetch failed');
+  await expect(accounts.confirmConnection(address)).rejects.toThrow('fetch failed');
   await signIn(working.application, working.cloud, 'collaborator');
   await vi.waitFor(async () => {
     expect(await working.call('auth.getSession')).toMatchObject({ status: 'authenticated' });

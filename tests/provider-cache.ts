@@ -35,7 +35,7 @@ const plain = (value: unknown): string =>
       : part;
   });
 
-export const tokensOf = (value: unknown): number =>
+export const countTokens = (value: unknown): number =>
   Math.ceil(plain(value).length / CHARACTERS_PER_TOKEN);
 
 function markedBlock(part: Fields, role = ''): Block {

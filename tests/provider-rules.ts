@@ -232,17 +232,17 @@ const isFromModel = ({ role, type }: Fields): boolean =>
 const isFromClient = ({ role }: Fields): boolean => role !== 'system' && role !== 'developer';
 
 /** Remembers texts that a provider has refused to answer. It also refuses all later requests that contain them. */
-export class RefusedWords {
+export class RefusedTexts {
   readonly #words: string[] = [];
 
   /** Remembers everything that came after the model's last answer. */
-  note({ messages, input }: Fields): void {
+  add({ messages, input }: Fields): void {
     const told = list(messages ?? input);
     const begin = told.findLastIndex(isFromModel) + 1;
     this.#words.push(...told.slice(begin).filter(isFromClient).flatMap(textsOf));
   }
 
-  areIn({ messages, input }: Fields): boolean {
+  isContainedIn({ messages, input }: Fields): boolean {
     const texts = list(messages ?? input).flatMap(textsOf);
     return this.#words.some((words) => texts.some((text) => text.includes(words)));
   }

@@ -1,23 +1,23 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WAIT } from './eventually';
-import { LoopbackAccounts } from './loopback-accounts';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedAccounts } from './loopback-accounts';
+import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
 const KEY = 'sk-ant-key-of-the-user-1234';
 
-let providers: LoopbackProviders;
-let accounts: LoopbackAccounts;
+let providers: SimulatedProviders;
+let accounts: SimulatedAccounts;
 let working: WorkingApplication;
 
 beforeEach(async () => {
-  providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
+  providers = new SimulatedProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
-  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  accounts = new SimulatedAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
 });
 afterEach(async () => {
@@ -51,7 +51,7 @@ const account = (name: string) => working.page.getByRole('group', { name });
 async function connect(name: string): Promise<void> {
   const row = account(name);
   await row.getByRole('button', { name: 'Connect' }).click(WAIT);
-  await accounts.agreeAt(await working.application.openedAddress());
+  await accounts.confirmConnection(await working.application.openedAddress());
   await row.getByRole('button', { name: 'Disconnect' }).waitFor(WAIT);
   await row.getByText('Vostrel is connected to').waitFor(WAIT);
 }
@@ -64,7 +64,7 @@ it('the next prompt uses the API key that was saved or the account that was conn
   await field.press('Enter');
   await saysText('Anthropic did not accept the key.');
   expect(await field.inputValue()).toBe('sk-ant-refused');
-  expect(await seriousFindings(working.page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(working.page)).toEqual([]);
 
   await field.fill(KEY);
   await field.press('Enter');
@@ -86,7 +86,7 @@ it('the next prompt uses the API key that was saved or the account that was conn
 
   await openKeys();
   await connect('ChatGPT');
-  expect(await seriousFindings(working.page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(working.page)).toEqual([]);
   await button('Back to chat').click();
   await expectAnswer('With ChatGPT', 'Auto', 'Good day from /openai');
   await openKeys();

@@ -11,7 +11,7 @@ import { join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { bareGit, makeFiles, median, timed } from './large-project';
+import { makeFiles, measureTime, median, runPlainGit } from './large-project';
 
 const ROUNDS = 7;
 const FILES = 500;
@@ -61,13 +61,13 @@ async function makeApp(folder: string): Promise<void> {
   await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts }));
   await writeFile(join(folder, 'server.js'), SERVER);
   await writeFile(join(folder, 'build.js'), BUILD);
-  await bareGit(folder, 'init', '-q', '-b', 'main');
+  await runPlainGit(folder, 'init', '-q', '-b', 'main');
 }
 
 async function commit(folder: string, round: number): Promise<string> {
   await writeFile(join(folder, 'pages/round.txt'), `${round}`);
-  await bareGit(folder, 'add', '-A');
-  await bareGit(folder, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Page');
+  await runPlainGit(folder, 'add', '-A');
+  await runPlainGit(folder, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Page');
   return (await text(spawn('git', ['rev-parse', 'HEAD'], { cwd: folder }).stdout)).trim();
 }
 
@@ -148,13 +148,13 @@ async function main(): Promise<void> {
     for (let round = 0; round < ROUNDS; round += 1) {
       const sha = await commit(app, round);
       whole.push(
-        await timed(async () => {
+        await measureTime(async () => {
           live = await publish(sha);
         }),
       );
       let server: ChildProcess | undefined;
       bare.push(
-        await timed(async () => {
+        await measureTime(async () => {
           server = await publishPlainly(app, join(home, `plain-${round}`), 20_400 + round);
         }),
       );
@@ -165,7 +165,7 @@ async function main(): Promise<void> {
     const ratios: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) {
       const visit = (to: number) =>
-        timed(async () => {
+        measureTime(async () => {
           for (let count = 0; count < REQUESTS; count += 1) await get(to, host);
         });
       ratios.push((await visit(Number(port))) / (await visit(own)));

@@ -1,35 +1,36 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { portsOf } from '../local/cloud/deployments/app-ports';
+import { getPortsOfProcessTree } from '../local/cloud/deployments/app-ports';
 import {
-  openPublishedProject,
-  serverSaying,
-  visit,
+  createPublishableProject,
+  createServerFiles,
+  requestLikeBrowser,
 } from '../local/cloud/deployments/deployment-fixture';
 import type { TestCaller } from '../local/cloud/test-service';
 import { TestCloud } from './application-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './is-alive';
 import { createCloudClient } from './signed-in-window';
-import { canBeOther, visitAsOther } from './visit-as-other';
+import { canRunAsOtherUser, requestAsOtherUser } from './visit-as-other';
 
 it('killing the cloud service ends all programs of published apps, and unfinished deployments continue afterwards', async () => {
   const cloud = await TestCloud.start();
   let ask = await createCloudClient(cloud);
   const owner = { json: (...request: Parameters<typeof ask>) => ask(...request) };
-  const shop = await openPublishedProject(owner as unknown as TestCaller, 'Shop');
+  const shop = await createPublishableProject(owner as unknown as TestCaller, 'Shop');
   try {
     const { cloud_run_uri } = await shop.until(
-      await shop.publish(shop.commit(serverSaying('open'))),
+      await shop.publish(shop.commit(createServerFiles('open'))),
       'live',
     );
     const url = String(cloud_run_uri);
-    const app = Number((await visit(url)).text.split(' ')[1]);
+    const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
     // Direct requests to the app are only accepted from its own user, because the cloud service withholds private
     // files.
-    const [port] = await portsOf(app);
-    if (canBeOther) expect(await visitAsOther(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
+    const [port] = await getPortsOfProcessTree(app);
+    if (canRunAsOtherUser)
+      expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
     // The first attempt never ends, and the second one ends when the test creates a file.
     const second = join(shop.folder, '.git/second');
@@ -37,7 +38,7 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
       `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,
       `until test -e ${second}; do sleep 0.1; done`,
     ].join('; ');
-    const files = serverSaying('new');
+    const files = createServerFiles('new');
     const scripts = { build, start: 'node server.js' };
     const run = await shop.publish(
       shop.commit({ ...files, 'package.json': JSON.stringify({ scripts }) }),
@@ -54,10 +55,10 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
     await eventually(() => expect([app, building].map(isAlive)).toEqual([false, false]));
     await cloud.resume();
     ask = await createCloudClient(cloud);
-    expect((await visit(url)).text).toContain('open');
+    expect((await requestLikeBrowser(url)).text).toContain('open');
     await writeFile(second, '');
     await shop.until(run, 'live');
-    expect((await visit(url)).text).toContain('new');
+    expect((await requestLikeBrowser(url)).text).toContain('new');
   } finally {
     await cloud.stop();
     shop.remove();

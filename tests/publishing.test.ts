@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { BrowserWorkspaceStateSnapshot } from '../app/features/browser-workspace/contract/browser-workspace';
-import { visit } from '../local/cloud/deployments/deployment-fixture';
+import { requestLikeBrowser } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
@@ -36,14 +36,14 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   await address.waitFor(WAIT);
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
-  expect((await visit(url)).text).toBe('<title>Hello</title>Welcome\n');
+  expect((await requestLikeBrowser(url)).text).toBe('<title>Hello</title>Welcome\n');
   // The project folder is updated while the cloud service is already building the app.
   await eventually(async () =>
     expect(await readFile(join(project, 'index.html'), 'utf8')).toBe(
       '<title>Hello</title>Welcome\n',
     ),
   );
-  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page, '.right-rail__slot')).toEqual([]);
 
   const chat = String(new URL(page.url()).pathname.split('/').at(-1));
   const titles = async () => {
@@ -59,7 +59,7 @@ it('the work of a chat can be published, updated at the same address, and unpubl
 
   await sendPrompt(page, 'edit index.html: Hello => Good day');
   await eventually(async () => {
-    const folder = await working.folderOf(chat);
+    const folder = await working.getChatFolder(chat);
     expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe(
       '<title>Good day</title>Welcome\n',
     );
@@ -67,7 +67,7 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   await press('Publish new version');
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
   await eventually(async () =>
-    expect((await visit(url)).text).toBe('<title>Good day</title>Welcome\n'),
+    expect((await requestLikeBrowser(url)).text).toBe('<title>Good day</title>Welcome\n'),
   );
   expect(await address.innerText()).toBe(url);
   await panel.getByRole('tab', { name: 'Published' }).click(WAIT);
@@ -79,7 +79,7 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   await press('Delete published app');
   await press('Unpublish');
   await address.waitFor({ state: 'detached', ...WAIT });
-  expect(await visit(url)).toMatchObject({ status: 404 });
+  expect(await requestLikeBrowser(url)).toMatchObject({ status: 404 });
 
   // Signing out ends the access to the project's repository, and signing in restores it.
   const env = { ...process.env, HOME: working.application.home, GIT_TERMINAL_PROMPT: '0' };

@@ -10,7 +10,7 @@ import {
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { openNewChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
@@ -101,7 +101,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
     body: 'From afar',
   });
   await seen('From afar');
-  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page, '.right-rail__slot')).toEqual([]);
   await press('Squash and merge');
   await press('Confirm squash and merge');
   await seen('Merged PR #1.');

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { type KitPage, serveComposerPage } from './kit-page';
-import { seriousFindings } from './serious-findings';
+import { type SamplePage, serveComposerPage } from './kit-page';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 
-let site: KitPage;
+let site: SamplePage;
 let page: Page;
 
 beforeAll(async () => {
@@ -31,18 +31,18 @@ async function select(from = 'first', to = from): Promise<void> {
 it('a passage can be quoted and commented on with the keyboard', async () => {
   await select();
   await add().waitFor();
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await comment().and(focused()).waitFor();
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await page.keyboard.type('Which one?');
   await page.keyboard.press('Control+Enter');
   await comment().waitFor({ state: 'detached' });
 
   await chip().press('Enter');
   await quoted().getByText('User comment: Which one?').waitFor();
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await quoted().getByRole('button', { name: 'Edit annotation 1' }).press('Enter');
   await page.keyboard.type(' Not this');
   await page.keyboard.press('Escape');
@@ -62,9 +62,9 @@ it('attachments have no serious accessibility problem in either theme', async ()
   await page.goto('about:blank');
   await page.goto(`${site.address}#Attachments`);
   await page.getByRole('button', { name: 'Preview grey-button.png' }).waitFor();
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await page.getByRole('button', { name: 'Switch to dark' }).click();
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 });
 
 it("a passage can't be quoted twice, and can't include two messages", async () => {

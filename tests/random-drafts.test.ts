@@ -1,16 +1,16 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { startHearing } from './heard-prompts';
+import { startPromptRecording } from './heard-prompts';
 import { showChat } from './sidebar-steps';
 
 /** The number of random actions. Most of them consist of several keys. */
 const STEPS = 800;
 const SEED = 99;
 
-let hearing: Awaited<ReturnType<typeof startHearing>>;
+let hearing: Awaited<ReturnType<typeof startPromptRecording>>;
 
 beforeAll(async () => {
-  hearing = await startHearing();
+  hearing = await startPromptRecording();
 });
 afterAll(() => hearing.stop());
 

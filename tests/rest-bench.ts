@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { it, onTestFinished } from 'vitest';
 import { openBrowser } from './browser';
 import { WAIT } from './eventually';
-import { processesWith } from './is-alive';
+import { findProcesses } from './is-alive';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
@@ -74,12 +74,12 @@ async function measureBoth(programs: Record<string, number[]>): Promise<void> {
 }
 
 it('idling with an open chat', async () => {
-  const others = new Set(await processesWith(PLAYWRIGHT_PROFILE));
+  const others = new Set(await findProcesses(PLAYWRIGHT_PROFILE));
   const browser = await openBrowser();
   onTestFinished(() => browser.close());
   const bare = await browser.newPage();
   await bare.setContent('<input autofocus>');
-  const ofBrowser = (await processesWith(PLAYWRIGHT_PROFILE)).filter((id) => !others.has(id));
+  const ofBrowser = (await findProcesses(PLAYWRIGHT_PROFILE)).filter((id) => !others.has(id));
 
   const working = await WorkingApplication.startInRepository();
   onTestFinished(() => working.stop());
@@ -88,6 +88,6 @@ it('idling with an open chat', async () => {
   await page.getByText('1 file changed').waitFor(WAIT);
   await measureBoth({
     'bare-browser': ofBrowser,
-    application: [...(await application.processes()), ...(await processesWith(cloud.folder))],
+    application: [...(await application.processes()), ...(await findProcesses(cloud.folder))],
   });
 });

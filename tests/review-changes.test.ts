@@ -9,7 +9,7 @@ import {
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;
@@ -39,10 +39,10 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   expect(await diff.boundingBox()).toEqual(place);
   await second.click(WAIT);
   await page.getByRole('group', { name: 'Changes: [two] words.txt' }).getByText('second').waitFor();
-  expect(await seriousFindings(page, '.right-rail__slot')).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page, '.right-rail__slot')).toEqual([]);
 
   const chat = String(new URL(page.url()).pathname.split('/').at(-1));
-  const folder = await working.folderOf(chat);
+  const folder = await working.getChatFolder(chat);
   await press('Show working tree');
   const card = (name: string) => page.locator('.diff-card', { hasText: name });
   await card('one.txt').getByRole('button', { name: 'Stage file' }).click(WAIT);
@@ -81,7 +81,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
   await page.getByText(/This chat's earlier worktree, .* no longer belongs/).waitFor(WAIT);
-  const restored = await working.folderOf(chat);
+  const restored = await working.getChatFolder(chat);
   expect((await readdir(restored)).sort()).toEqual(['.git', 'four.txt', 'one.txt', 'readme.md']);
   expect(await readdir(folder)).toEqual(['.next']);
 });
@@ -91,7 +91,9 @@ it("a commit has the user's message and no secret files, also after git was kill
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
   await sendPrompt(page, 'write one.txt: first');
   await page.getByText('1 file changed').waitFor(WAIT);
-  const folder = await working.folderOf(String(new URL(page.url()).pathname.split('/').at(-1)));
+  const folder = await working.getChatFolder(
+    String(new URL(page.url()).pathname.split('/').at(-1)),
+  );
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
   const kill = await startUnfinishedCommit(folder);
   await press('Open side panel');
@@ -113,7 +115,7 @@ it("a commit has the user's message and no secret files, also after git was kill
 
   const detail = { code: 'disk_full', message: 'The disk is full.', retryable: true };
   const path = '/agents/conversation-actors/*/commands';
-  await cloud.fault({ kind: 'status', status: 507, body: { detail }, method: 'POST', path });
+  await cloud.addFault({ kind: 'status', status: 507, body: { detail }, method: 'POST', path });
   await sendPrompt(page, 'write two.txt: second');
   await page.getByText('The disk is full. Make room, then try again.').waitFor(WAIT);
 });

@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { PASTED_TEXTS, TYPED_TEXTS } from '../app/renderer/composer/editor/prompt-texts-fixture';
 import { eventually, WAIT } from './eventually';
-import { startHearing, typeLines } from './heard-prompts';
+import { startPromptRecording, typeLines } from './heard-prompts';
 import { showChat } from './sidebar-steps';
 import type { WorkingApplication } from './working-application';
 
-let hearing: Awaited<ReturnType<typeof startHearing>>;
+let hearing: Awaited<ReturnType<typeof startPromptRecording>>;
 let working: WorkingApplication;
 
 beforeAll(async () => {
-  hearing = await startHearing();
+  hearing = await startPromptRecording();
   working = hearing.working;
 });
 afterAll(() => hearing.stop());

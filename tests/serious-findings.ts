@@ -30,7 +30,10 @@ async function brokenRules(page: Page, part: string): Promise<axe.Result[]> {
 }
 
 /** Returns all serious accessibility problems in a part of the page. */
-export async function seriousFindings(page: Page, part = 'body'): Promise<string[]> {
+export async function findSeriousAccessibilityProblems(
+  page: Page,
+  part = 'body',
+): Promise<string[]> {
   return (await brokenRules(page, JSON.stringify(part)))
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>
@@ -39,7 +42,7 @@ export async function seriousFindings(page: Page, part = 'body'): Promise<string
 }
 
 /** Returns all accessibility problems on the whole page, including minor ones. */
-export const allFindings = async (page: Page): Promise<string[]> =>
+export const findAccessibilityProblems = async (page: Page): Promise<string[]> =>
   (await brokenRules(page, 'document')).flatMap(({ id, nodes }) =>
     nodes.map(({ html }) => `${id}: ${html}`),
   );

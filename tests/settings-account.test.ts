@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, onTestFailed } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { openSettings } from './sidebar-steps';
 import { createCloudClient, signIn } from './signed-in-window';
 
@@ -55,7 +55,7 @@ it('changes to the profile, the login methods and the preferences are saved, inc
   await page.getByText('Connecting…').waitFor(WAIT);
   await cloud.signInAt(await application.openedAddress(), 'host');
   await expect.poll(() => page.getByText('Connected', { exact: true }).count(), WAIT).toBe(2);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   await openSection(page, 'Preferences');
   await page.getByRole('button', { name: /^Default Coding Agent/ }).press('Enter');
@@ -83,7 +83,7 @@ it('changes to the profile, the login methods and the preferences are saved, inc
   await ask('PUT', '/auth/me/preferences', { default_coding_agent: 'codex' });
   await openSection(later, 'Preferences');
   await later.getByRole('button', { name: 'Default Coding Agent Codex' }).waitFor(WAIT);
-  expect(await seriousFindings(later)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(later)).toEqual([]);
 });
 
 it('the billing settings show the included usage, and only what the cloud service sells', async () => {
@@ -93,7 +93,7 @@ it('the billing settings show the included usage, and only what the cloud servic
   await page.getByText('Included usage').waitFor(WAIT);
   expect(await page.getByText('allowance').count()).toBe(0);
   expect(await page.getByText('Vostrel credits').count()).toBe(0);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   const offer = {
     enabled: true,
@@ -120,7 +120,7 @@ it('the billing settings show the included usage, and only what the cloud servic
     ],
   };
   const answer = (path: string, body: object, method = 'POST') =>
-    cloud.fault({ kind: 'status', status: 200, path, body, method });
+    cloud.addFault({ kind: 'status', status: 200, path, body, method });
   await answer('/billing/me', offer, 'GET');
   await answer('/billing/checkout', { url: 'https://pay.example.com/credits' });
   await answer('/billing/subscribe', { url: 'https://pay.example.com.evil.example/pro' });
@@ -136,7 +136,7 @@ it('the billing settings show the included usage, and only what the cloud servic
   });
   await refresh.press('Enter', WAIT);
   await page.getByText(/Platform fee: \$1\.28 · Credits received: \$24\.22/).waitFor(WAIT);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   await page.getByRole('textbox', { name: 'Amount to pay in USD' }).press('Enter');
   expect(await application.openedAddress()).toBe('https://pay.example.com/credits');

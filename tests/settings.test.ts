@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { LoopbackAccounts } from './loopback-accounts';
-import { LoopbackProviders } from './loopback-providers';
+import { SimulatedAccounts } from './loopback-accounts';
+import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu, openSettings } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
@@ -14,15 +14,15 @@ const PICTURE = Buffer.from(
   'base64',
 );
 
-let providers: LoopbackProviders;
-let accounts: LoopbackAccounts;
+let providers: SimulatedProviders;
+let accounts: SimulatedAccounts;
 let working: WorkingApplication;
 let page: Page;
 
 beforeEach(async () => {
-  providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
+  providers = new SimulatedProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
-  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  accounts = new SimulatedAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
   page = working.page;
 });
@@ -72,7 +72,7 @@ const expectAgent = (default_coding_agent: string) =>
 
 async function connect(name: string) {
   await page.locator('.setting', { hasText: name }).getByRole('button').click(WAIT);
-  await accounts.agreeAt(await working.application.openedAddress());
+  await accounts.confirmConnection(await working.application.openedAddress());
 }
 
 it('prompts are answered by the provider whose key or account was connected last, or by the rehearsal model', async () => {
@@ -161,7 +161,7 @@ async function expectNoFindings(section: string) {
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    expect(await seriousFindings(page), `${section}, ${theme}`).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page), `${section}, ${theme}`).toEqual([]);
   }
 }
 

@@ -4,7 +4,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { TestApplication } from './application-fixture';
 import { WAIT } from './eventually';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
@@ -32,7 +32,7 @@ it("sharing, leaving and removing a project doesn't change its files", async () 
   await addresses.press('Enter');
   await addresses.press('Enter');
   await page.getByText('Invited · awaiting acceptance').waitFor(WAIT);
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   await page.keyboard.press('Escape');
 
   const other = await signIn(guest, cloud, 'collaborator');
@@ -40,14 +40,20 @@ it("sharing, leaving and removing a project doesn't change its files", async () 
   await invitation.getByRole('button', { name: 'Accept' }).press('Enter', WAIT);
   await other.getByRole('heading', { name: 'What you want to build on Shop' }).waitFor(WAIT);
   await choose(other, 'Leave project');
-  expect(await seriousFindings(other)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(other)).toEqual([]);
   await press(other, 'button', 'Leave project');
   await landing(other).waitFor(WAIT);
   const { members } = await host.ask('GET', `/projects/${host.checkout.id}/memberships`);
   expect(members).toHaveLength(1);
 
   // A project that couldn't be removed stays in the list, and removing it again succeeds.
-  await cloud.fault({ kind: 'status', status: 500, method: 'DELETE', path: '/projects', times: 1 });
+  await cloud.addFault({
+    kind: 'status',
+    status: 500,
+    method: 'DELETE',
+    path: '/projects',
+    times: 1,
+  });
   await choose(page, 'Remove');
   await press(page, 'button', 'Remove');
   await press(page, 'button', 'OK');

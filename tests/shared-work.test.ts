@@ -53,7 +53,7 @@ it("a collaborator's chat works on the host's computer, without the host's uncom
 
   // The host decides what runs on this computer.
   await host.allowOnce();
-  const folder = await host.folderOf(chat);
+  const folder = await host.getChatFolder(chat);
   expect(folder).not.toBe(project);
   const written = () => readFile(join(folder, 'guest.txt'), 'utf8');
   await vi.waitFor(async () => expect(await written()).toBe('hello\n'), WAIT);
@@ -98,7 +98,7 @@ it('a collaborator sees deployments and changed files without reloading', async 
 
   await member.getByText('index.html', { exact: true }).last().click(WAIT);
   await member.getByText('<title>Hello</title>', { exact: true }).waitFor(WAIT);
-  const folder = await host.folderOf(chat);
+  const folder = await host.getChatFolder(chat);
   await writeFile(join(folder, 'index.html'), '<title>By hand</title>\n');
   await runGit(['commit', '-qam', 'By hand'], folder);
   await member.getByText('<title>By hand</title>', { exact: true }).waitFor(WAIT);

@@ -74,7 +74,7 @@ export class ShellProgram {
     return new ShellProgram(child, data);
   }
 
-  async obey<Result = unknown>(command: Command | { script: string }): Promise<Result> {
+  async runCommand<Result = unknown>(command: Command | { script: string }): Promise<Result> {
     if (!this.child.connected) throw new Error(`The program has ended.\n${this.output}`);
     const id = this.nextId++;
     const answer = new Promise<Report & { kind: 'answer' }>((resolve) =>
@@ -87,7 +87,7 @@ export class ShellProgram {
   }
 
   evaluate<Result = unknown>(script: string): Promise<Result> {
-    return this.obey({ name: 'evaluate', script });
+    return this.runCommand({ name: 'evaluate', script });
   }
 
   /** Returns the next event with this name that no earlier call has returned. */
@@ -100,7 +100,7 @@ export class ShellProgram {
   }
 
   /** Connects to the window through its debugging port, like an external tool. */
-  async drive(): Promise<Browser> {
+  async connectPlaywright(): Promise<Browser> {
     const port = await eventually(() => readDebuggingPort(this.userDataFolder));
     return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }

@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './patience';
 import { buildShellProgram, ShellProgram } from './shell-fixture';
 
 let folder: string;
@@ -13,9 +13,9 @@ beforeAll(async () => {
   folder = await buildShellProgram();
   program = await ShellProgram.start(folder, { env: { TEST_DEBUGGING_PORT: 'yes' } });
   await program.next('ready');
-  driver = await program.drive();
+  driver = await program.connectPlaywright();
   page = driver.contexts()[0]?.pages()[0] as Page;
-  page.setDefaultTimeout(PATIENCE_MS);
+  page.setDefaultTimeout(STEP_TIMEOUT_MS);
   await page.evaluate(`document.body.insertAdjacentHTML('afterbegin',
     '<p id="words">Words</p><input id="field" value="old"><button id="plain">Plain</button>')`);
 });
@@ -94,9 +94,9 @@ it('the page receives no input while a dialog covers it', async () => {
     await page.keyboard.press('a');
     return page.evaluate('acts.splice(0)');
   };
-  await program.obey({ name: 'cover', isCovered: true });
+  await program.runCommand({ name: 'cover', isCovered: true });
   expect(await act()).toEqual([]);
-  await program.obey({ name: 'cover', isCovered: false });
+  await program.runCommand({ name: 'cover', isCovered: false });
   expect(await act()).toEqual(['pointerdown', 'click', 'keydown', 'input']);
 });
 
@@ -148,7 +148,7 @@ it('a new browser window is closed immediately, and its address is reported', as
 });
 
 it('the window keeps the size that the user gives it, down to the minimum size', async () => {
-  await program.obey({ name: 'fix-size' });
+  await program.runCommand({ name: 'fix-size' });
   const session = await page.context().newCDPSession(page);
   const { windowId } = await session.send('Browser.getWindowForTarget');
   const resize = (width: number, height: number) =>

@@ -19,7 +19,7 @@ async function start(options?: ShellProgramOptions) {
 }
 
 async function drive(program: ShellProgram) {
-  const driver = await program.drive();
+  const driver = await program.connectPlaywright();
   const page = driver.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window is missing.');
   // Without a listener, Playwright would answer the dialogs of the page.
@@ -159,7 +159,7 @@ describe("the shell's window and the main process", () => {
     });
     await once(service.listen(0, '127.0.0.1'), 'listening');
     const origin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
-    await program.obey({ name: 'rewrite-headers', address: `${origin}/trusted/*` });
+    await program.runCommand({ name: 'rewrite-headers', address: `${origin}/trusted/*` });
     for (const path of ['/trusted/a', '/other']) {
       const script = `fetch('${origin}${path}', { headers: { 'X-Own': 'page' } }).then((r) => r.text())`;
       expect(await program.evaluate(script)).toBe('fine');
@@ -174,7 +174,7 @@ describe("the shell's window and the main process", () => {
   it('use the theme that the main process has set', async () => {
     const isDark = `matchMedia('(prefers-color-scheme: dark)').matches`;
     for (const source of ['dark', 'light'] as const) {
-      await program.obey({ name: 'theme', source });
+      await program.runCommand({ name: 'theme', source });
       await eventually(async () => expect(await program.evaluate(isDark)).toBe(source === 'dark'));
     }
   });
@@ -202,7 +202,7 @@ describe("the shell's window and the main process", () => {
     await program.evaluate('setTimeout(() => location.reload()); window.isOld = true');
     await showsNewDocument(program);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 3, 4)`)).toBe(7);
-    expect(await program.obey({ name: 'dialog' })).toEqual({
+    expect(await program.runCommand({ name: 'dialog' })).toEqual({
       answer: 'https://answer.invalid/?choice=yes',
       bridge: 'undefined',
     });
@@ -225,7 +225,7 @@ describe('the shell after an unexpected end', () => {
   it('restores a page that has crashed and a browser that was killed', async () => {
     const program = await start();
     await program.next('ready');
-    await program.obey({ name: 'crash' });
+    await program.runCommand({ name: 'crash' });
     expect(await program.next('process-gone')).toMatchObject({ reason: 'crashed' });
     await program.next('recovered');
 
@@ -251,7 +251,7 @@ describe('the shell after an unexpected end', () => {
     const program = await start();
     await program.next('ready');
     await program.evaluate(`localStorage.setItem('kept', 'yes')`);
-    await program.obey({ name: 'theme', source: 'dark' });
+    await program.runCommand({ name: 'theme', source: 'dark' });
     const second = await start({ userDataFolder: program.userDataFolder });
     await second.next('not-alone');
     expect(await program.next('second-launch')).toMatchObject({
@@ -259,7 +259,7 @@ describe('the shell after an unexpected end', () => {
     });
 
     const ended = once(program.child, 'exit');
-    await program.obey({ name: 'quit' }).catch(() => {});
+    await program.runCommand({ name: 'quit' }).catch(() => {});
     expect(await ended).toEqual([0, null]);
     const third = await start({ userDataFolder: program.userDataFolder });
     await third.next('ready');

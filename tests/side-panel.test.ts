@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
@@ -109,7 +109,7 @@ it('the side panel shows files from an answer, updates them when they change, an
   await card.waitFor(WAIT);
   // Until the answer is complete, its links may be replaced.
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
-  const folder = await working.folderOf(chat);
+  const folder = await working.getChatFolder(chat);
 
   await link('app.ts').press('Enter', WAIT);
   await panel().getByText('42').waitFor(WAIT);
@@ -182,7 +182,7 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    expect(await seriousFindings(page)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   }
 
   const widthOf = async () => (await panel().boundingBox())?.width ?? 0;

@@ -29,7 +29,7 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
  * Runs an action and clicks "Undo" in its notification. This is done in the page, because the button is only displayed
  * for a moment.
  */
-export async function takeBack(page: Page, act: () => Promise<void>): Promise<void> {
+export async function undoFromNotification(page: Page, act: () => Promise<void>): Promise<void> {
   await page.evaluate(`
     globalThis.takenBack = new Promise((resolve) => {
       new MutationObserver((_changes, observer) => {

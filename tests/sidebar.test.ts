@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { seriousFindings } from './serious-findings';
-import { takeBack } from './sidebar-steps';
-import { tryAgain } from './try-again';
+import { findSeriousAccessibilityProblems } from './serious-findings';
+import { undoFromNotification } from './sidebar-steps';
+import { clickRetry } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
@@ -74,7 +74,7 @@ it('the sidebar lets the user pin, rename and archive chats with the keyboard, a
   await press('Enter');
   await page.locator('.project-selector__name:focus', { hasText: 'Till' }).waitFor(WAIT);
 
-  await takeBack(page, () => chooseFor('Taxes', 'Archive chat'));
+  await undoFromNotification(page, () => chooseFor('Taxes', 'Archive chat'));
   await chooseFor('Prices', 'Archive chat');
   await eventually(async () => expect(await rows('Recents')).toEqual(['Taxes']));
   await isFocusAt('Recents', 'Taxes');
@@ -97,18 +97,18 @@ it('the menus of the sidebar have no serious accessibility problem in either the
     await page.getByRole('textbox', { name: 'Search projects' }).fill(' check');
     const found = page.getByRole('dialog').getByRole('button', { name: /^Checkout/ });
     await found.waitFor();
-    expect(await seriousFindings(page)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     await found.press('Enter');
     await isPageOpen();
     await eventually(async () => expect(await rows('Recents')).toHaveLength(3));
 
     await page.getByRole('button', { name: 'Project options' }).press('Enter');
     await page.getByRole('menuitem', { name: 'Archive chats' }).waitFor();
-    expect(await seriousFindings(page)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     await press('Escape');
     await page.getByRole('button', { name: 'Account menu' }).press('Enter');
     await page.getByRole('menuitem', { name: 'Logout' }).waitFor();
-    expect(await seriousFindings(page)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     await press('Escape');
   }
 });
@@ -122,6 +122,6 @@ it("the sidebar shows an error instead of an empty list if the projects can't be
   await page.getByRole('main').getByText('Chats are unavailable right now.').waitFor();
   expect(await page.getByText('Create new Project').count()).toBe(0);
   await window.call('DELETE', '/test/faults');
-  await tryAgain(sidebar.getByRole('button', { name: 'Retry' }));
+  await clickRetry(sidebar.getByRole('button', { name: 'Retry' }));
   await eventually(async () => expect(await rows('Recents')).toHaveLength(3));
 });

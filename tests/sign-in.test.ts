@@ -8,7 +8,7 @@ import { SETTING } from '../base/common/setting-names';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
-import { allFindings } from './serious-findings';
+import { findAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { createCloudClient } from './signed-in-window';
 
@@ -99,7 +99,7 @@ it('signing in works with the keyboard, and the page has no accessibility proble
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    expect(await allFindings(page)).toEqual([]);
+    expect(await findAccessibilityProblems(page)).toEqual([]);
   }
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
@@ -155,7 +155,7 @@ describe('a signed-in user', () => {
         return null;
       });
     };
-    await cloud.fault({ kind: 'expire-tokens' });
+    await cloud.addFault({ kind: 'expire-tokens' });
     const answers = await Promise.all(
       ['/projects', '/chat/conversations', '/auth/me/preferences'].map((path) => ask(page, path)),
     );

@@ -63,7 +63,7 @@ export class StartedApplication {
     return join(this.home, 'user-data');
   }
 
-  async says(text: string | RegExp): Promise<void> {
+  async waitForOutput(text: string | RegExp): Promise<void> {
     await vi.waitFor(() => {
       if (!this.output.match(text)) throw new Error(`Not said: ${text}\n${this.output}`);
     }, WAIT);

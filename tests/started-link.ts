@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { Backend, type BackendConfig } from '../app/main/backend/backend';
 import { SessionStorage } from '../app/main/session/session-storage';
-import { ACCESS_TOKEN, type LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
+import { ACCESS_TOKEN, RUNTIME_PROGRAM, type SimulatedCloudService } from './agent-runtime-fixture';
 
 export interface LinkOptions {
   folder: string;
-  service: LoopbackService;
+  service: SimulatedCloudService;
   /** The faults that the agent runtime simulates. */
   faults?: object;
   command?: string;
@@ -15,7 +15,7 @@ export interface LinkOptions {
 }
 
 /** Creates the application's connection to a real agent runtime, without the rest of the application. */
-export function createLink({
+export function createRuntimeConnection({
   folder,
   service,
   faults,

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { TestApplication } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
@@ -78,7 +78,7 @@ it('the user, an agent and a collaborator can change the same task board', async
   // Everything that can be done by dragging also works with the keyboard.
   await board.panel.locator('.task-card', { hasText: 'Read' }).press('Enter');
   const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
-  expect(await seriousFindings(page)).toEqual([]);
+  expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
   // In full-screen mode, the composer is displayed above the panel, but must not cover any button of a task.
   await page.setViewportSize({ width: 1100, height: 800 });
   await board.panel.getByRole('button', { name: 'Full screen panel' }).press('Enter');
@@ -124,5 +124,5 @@ it('the user, an agent and a collaborator can change the same task board', async
     await shows('Done', ['Read notes aloud']);
   }
   // Changing the board doesn't change files, so the chat stays in the project folder.
-  expect(await working.folderOf(chat)).toBe(working.project);
+  expect(await working.getChatFolder(chat)).toBe(working.project);
 });

@@ -34,7 +34,7 @@ it('displaying a log that grows quickly', async () => {
     await panel.getByRole('button', { name: new RegExp(`go${round}.*Running`) }).click(WAIT);
     await panel.getByText('Waiting for output…').waitFor(WAIT);
     await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
-    const folder = await working.folderOf(chat);
+    const folder = await working.getChatFolder(chat);
     rounds.push(
       await longestTask(page, async () => {
         await writeFile(join(folder, `go${round}`), '');

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type KitPage, serveTranscriptPage } from './kit-page';
-import { seriousFindings } from './serious-findings';
+import { type SamplePage, serveTranscriptPage } from './kit-page';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 
-let site: KitPage;
+let site: SamplePage;
 
 beforeAll(async () => {
   site = await serveTranscriptPage();
@@ -189,7 +189,7 @@ it.each(['light', 'dark'])(
         .getByRole('button', { name })
         .click();
     }
-    expect(await seriousFindings(page, 'main')).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page, 'main')).toEqual([]);
     await page.context().close();
   },
 );

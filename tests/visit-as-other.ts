@@ -14,7 +14,7 @@ for (let i = 0; i < 20; i += 1) {
 }`;
 
 /** Whether a process can be run as another user, and servers can detect that. This requires root and Linux. */
-export const canBeOther = process.platform === 'linux' && process.getuid?.() === 0;
+export const canRunAsOtherUser = process.platform === 'linux' && process.getuid?.() === 0;
 
 async function runAsOther(script: string, ...args: string[]): Promise<string> {
   const { stdout } = await promisify(execFile)(process.execPath, ['-e', script, ...args], {
@@ -26,8 +26,8 @@ async function runAsOther(script: string, ...args: string[]): Promise<string> {
 }
 
 /** Requests a page as another user of this computer. Returns the text of the response, or the error code. */
-export const visitAsOther = (url: string) => runAsOther(VISIT, url);
+export const requestAsOtherUser = (url: string) => runAsOther(VISIT, url);
 
 /** Sends requests as another user, and closes each connection immediately. */
-export const orderAsOther = (port: number, goodbye: 'destroy' | 'resetAndDestroy') =>
+export const sendRequestsAsOtherUser = (port: number, goodbye: 'destroy' | 'resetAndDestroy') =>
   runAsOther(ORDERS, String(port), goodbye);

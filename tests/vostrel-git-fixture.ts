@@ -3,7 +3,7 @@ import type { ManagedCustodyState } from '../app/features/project-source/contrac
 import { ForgeCredentialBroker } from '../app/features/project-source/main/custody/credential-broker';
 import { ForgeCustodyService } from '../app/features/project-source/main/custody/custody-service';
 import { ForgeCustodyClient } from '../app/features/project-source/main/custody/forge-custody-client';
-import { createCertificateTrust } from '../app/features/project-source/main/custody/trusted-certificate';
+import { createCertificateInstaller } from '../app/features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../app/features/project-source/main/publishing/initialize-managed-checkout';
 import { createAccountPaths } from '../app/main/credentials/account-paths';
 
@@ -37,7 +37,7 @@ export async function startBackups(address: string, home: string, scripts: strin
   const client = new ForgeCustodyClient({
     apiBaseUrl: address,
     getAuth: () => person,
-    trustCertificate: createCertificateTrust(home),
+    trustCertificate: createCertificateInstaller(home),
   });
   const broker = new ForgeCredentialBroker({
     client,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../base/node/git/patient-git-fixture';
 import { eventually } from './eventually';
-import { LoopbackProviders, type ModelRequest } from './loopback-providers';
+import { type ModelRequest, SimulatedProviders } from './loopback-providers';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };
@@ -29,7 +29,7 @@ function play({ body }: ModelRequest) {
 }
 
 async function start() {
-  const providers = new LoopbackProviders(play);
+  const providers = new SimulatedProviders(play);
   const working = await WorkingApplication.start(async () => {}, await providers.start());
   onTestFinished(async () => {
     await working.stop();
@@ -63,7 +63,7 @@ it('a chat pushes its branch, its pull request is merged, and the next changes s
   const chat = await working.newChat('full_access', CLAUDE, project);
   await working.submit(chat, 'Write notes', 'first', CLAUDE);
   const worktree = await eventually(async () => {
-    const place = await working.folderOf(chat);
+    const place = await working.getChatFolder(chat);
     expect(await readFile(join(place, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');
     return place;
   });
@@ -119,7 +119,7 @@ it('a chat pushes its branch, its pull request is merged, and the next changes s
 
   await working.submit(chat, 'Write more', 'fourth', CLAUDE);
   const next = await eventually(async () => {
-    const found = await working.folderOf(chat);
+    const found = await working.getChatFolder(chat);
     expect(await readFile(join(found, 'more.md'), 'utf8')).toBe('Texts are, too.\n');
     return found;
   });

@@ -13,7 +13,7 @@ interface Arrival {
  * Records the prompts that reach the agent runtime of an application. The application must be started with the returned
  * environment.
  */
-export async function watchPrompts() {
+export async function recordPromptArrivals() {
   const folder = await mkdtemp(join(tmpdir(), 'prompts-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const file = join(folder, 'arrivals');

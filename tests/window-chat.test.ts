@@ -22,7 +22,7 @@ let onTheWay: (message: string, deliver: (message: string) => void) => void;
 
 const run = <Result>(script: string) => window.page.evaluate<Result>(script);
 const shownRows = () => run<Row[]>('clients.shown.thread.messages');
-const rowsOfRecord = () => run<Row[]>(`clients.rowsOfRecord('${conversationId}')`);
+const readTranscriptRows = () => run<Row[]>(`clients.readTranscriptRows('${conversationId}')`);
 const prompt = (id: string) =>
   window.call('POST', `/agents/conversation-actors/${conversationId}/commands`, {
     command: { command_id: id, kind: 'send', content: `Prompt ${id}` },
@@ -33,7 +33,7 @@ const report = (id: string, revision: number, status: TurnReport['status'], text
 /** Waits until the page shows the same messages as the cloud service, the last one with this text. */
 const expectTheRecord = (end: string) =>
   eventually(async () => {
-    const rows = await rowsOfRecord();
+    const rows = await readTranscriptRows();
     expect(rows.at(-1)).toMatchObject({ content: end, status: 'completed' });
     expect(await shownRows()).toEqual(rows);
     return rows;

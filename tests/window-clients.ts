@@ -8,7 +8,7 @@ const EXPORTS = `
   export { conversationTransportPool } from './services/realtime/conversation-transport-pool';
   export { userRealtimeChannel } from './services/realtime/user-realtime-channel';
   export { AttachmentDrafts } from './attachments/attachment-drafts';
-  export { openChat, rowsOfRecord, shown } from './conversation/thread/chat-page-fixture';
+  export { openChat, readTranscriptRows, shown } from './conversation/thread/chat-page-fixture';
 `;
 
 /**

@@ -2,9 +2,9 @@ import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Fault } from '../local/cloud/faults';
 import { eventually } from './eventually';
-import { seriousFindings } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './serious-findings';
 import { openProjectTab } from './sidebar-steps';
-import { tryAgain } from './try-again';
+import { clickRetry } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
@@ -76,11 +76,11 @@ it('the window can be used with the keyboard, and has no serious accessibility p
     await page.evaluate(
       `for (const { dataset } of [document.documentElement, document.body]) dataset.theme = '${theme}'`,
     );
-    expect(await seriousFindings(page)).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     await page.getByRole('button', { name: 'Open a new tab' }).press('Enter');
     await focused('Select a project for a new tab');
     await page.getByText('Open this project in a new tab').first().waitFor();
-    expect(await seriousFindings(page, '[role=dialog]')).toEqual([]);
+    expect(await findSeriousAccessibilityProblems(page, '[role=dialog]')).toEqual([]);
     await press('Escape');
     await focused('Open a new tab');
   }
@@ -280,7 +280,7 @@ it('tabs are restored even if the cloud service fails while the window opens', a
   await unavailable.getByText('Chats are unavailable right now.').waitFor();
   expect(await names()).toEqual([]);
   await window.call('DELETE', '/test/faults');
-  await tryAgain(page.getByRole('main').getByRole('button', { name: 'Retry' }));
+  await clickRetry(page.getByRole('main').getByRole('button', { name: 'Retry' }));
   await page.getByRole('button', { name: 'Website' }).waitFor();
   await page.reload();
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));

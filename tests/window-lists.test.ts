@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page, Route } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
-import { allFindings } from './serious-findings';
+import { findAccessibilityProblems } from './serious-findings';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
@@ -104,7 +104,7 @@ it('a chat that was shared by a link can be opened, and the pages have no access
   const { pathname } = new URL(invite_url);
   await window.open(pathname);
   await page.getByRole('alert').getByText('This account cannot access this conversation').waitFor();
-  expect(await allFindings(page)).toEqual([]);
+  expect(await findAccessibilityProblems(page)).toEqual([]);
 
   await call('POST', `/chat/conversations/${id}/invite-allowlist`, {
     emails: ['collaborator@vostrel.localhost'],
@@ -118,5 +118,5 @@ it('a chat that was shared by a link can be opened, and the pages have no access
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
   // The card disappears because the host's API key is used in this chat.
   await card.waitFor({ state: 'detached' });
-  expect(await allFindings(page)).toEqual([]);
+  expect(await findAccessibilityProblems(page)).toEqual([]);
 });

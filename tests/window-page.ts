@@ -9,10 +9,10 @@ import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../app/shared/
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
-import { linkRuntime } from '../local/cloud/test-clients';
+import { connectTestRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './patience';
 
 type Profile = 'host' | 'collaborator';
 type Call = <Answer = unknown>(method: string, path: string, body?: unknown) => Promise<Answer>;
@@ -74,7 +74,7 @@ export interface WindowPage {
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
   /** Connects a simulated agent runtime of the host. */
-  linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof linkRuntime>;
+  linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof connectTestRuntime>;
   close(): Promise<void>;
 }
 
@@ -97,7 +97,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
   const { refresh_token } = await signIn(address, profile);
   const browser = await openBrowser();
   const context = await browser.newContext({ viewport: { width: 1200, height: 800 } });
-  context.setDefaultTimeout(PATIENCE_MS);
+  context.setDefaultTimeout(STEP_TIMEOUT_MS);
   await context.addCookies([
     {
       name: 'vostrel_refresh',
@@ -153,7 +153,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
       await page.goto(window.origin + path);
     },
     linkRuntime: (originRuntimeId, running) =>
-      linkRuntime(address, access_token, originRuntimeId, running),
+      connectTestRuntime(address, access_token, originRuntimeId, running),
     async restartService() {
       await service.close();
       service = await startService();

@@ -5,7 +5,7 @@ import { it, onTestFailed, onTestFinished } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { WAIT } from './eventually';
-import { LoopbackProviders, type ModelRequest, type ModelStep } from './loopback-providers';
+import { type ModelRequest, type ModelStep, SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { callBridge, createCloudClient, signIn } from './signed-in-window';
@@ -115,7 +115,7 @@ async function take(page: Page, theme: 'light' | 'dark'): Promise<void> {
 it('displaying a chat next to its preview', async () => {
   const closeDisplay = await openDisplay();
   const marsh = await readFile(join(SAMPLE, 'marsh.svg'), 'utf8');
-  const providers = new LoopbackProviders((request) => play(request, folder, marsh));
+  const providers = new SimulatedProviders((request) => play(request, folder, marsh));
   const cloud = await TestCloud.start();
   const application = await TestApplication.start(cloud.address, {
     ...(await providers.start()),

@@ -9,7 +9,7 @@ import {
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { processesWith } from './is-alive';
+import { findProcesses } from './is-alive';
 import { openNewChat } from './sidebar-steps';
 import {
   addCollaborator,
@@ -145,11 +145,11 @@ export class WorkingApplication {
   }
 
   /** Waits until this application has an agent runtime, other than the killed one, and returns its process ID. */
-  runtimeProcess = (killed?: number): Promise<number> =>
+  findRuntimeProcess = (killed?: number): Promise<number> =>
     eventually(async () => {
       const { userDataFolder } = this.application;
-      const own = await processesWith(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
-      const runtimes = await processesWith('agent-runtime.js\0--socket-path');
+      const own = await findProcesses(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
+      const runtimes = await findProcesses('agent-runtime.js\0--socket-path');
       const running = own.find((id) => id !== killed && runtimes.includes(id));
       if (running === undefined) throw new Error('No agent runtime is running.');
       return running;
@@ -168,7 +168,7 @@ export class WorkingApplication {
   }
 
   /** Returns the folder in which a chat works, according to the cloud service. */
-  async folderOf(conversationId: string): Promise<string> {
+  async getChatFolder(conversationId: string): Promise<string> {
     const { metadata } = await this.ask('GET', `/chat/conversations/${conversationId}`);
     const { git } = metadata as unknown as { git?: { resolved_project_path: string } };
     return git?.resolved_project_path ?? this.project;

@@ -7,7 +7,7 @@ type BeforeCloseCallback = (isCertain: WillClose) => unknown;
  * Returns a function that registers callbacks for the moment before the window closes, for example to save
  * drafts. The main process waits for all callbacks to finish, but only for a limited time.
  */
-export function buildOnBeforeClose(
+export function createBeforeCloseSubscriber(
   endpoint: BridgeEndpoint,
 ): (callback: BeforeCloseCallback) => Unsubscribe {
   const callbacks = new Set<BeforeCloseCallback>();

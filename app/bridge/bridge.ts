@@ -2,7 +2,7 @@
  * Creates `window.DesktopBridge`, through which the page uses the main process. This script runs in the window's
  * top document before the page's own scripts, and is the only one with direct access to the channels.
  */
-import { getPageEndpoint } from '../shell/page/transport';
+import { getWindowPageConnection } from '../shell/page/transport';
 import { buildDesktopBridge } from './desktop-bridge';
 import { forwardPageDiagnostics } from './page-diagnostics';
 import { enableRestartButton } from './restart-button';
@@ -13,7 +13,7 @@ function readPlatform({ platform }: Navigator): string {
   return platform.startsWith('Win') ? 'win32' : 'linux';
 }
 
-const endpoint = getPageEndpoint();
+const endpoint = getWindowPageConnection();
 forwardPageDiagnostics(endpoint, window);
 Object.defineProperty(window, 'DesktopBridge', {
   value: buildDesktopBridge(endpoint, readPlatform(navigator)),

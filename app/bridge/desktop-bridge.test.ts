@@ -1,13 +1,13 @@
 import { describe, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../features/project-source/contract';
-import { githubDeviceActivationUrl } from '../features/project-source/contract/device-approval';
+import { getGitHubDeviceActivationUrl } from '../features/project-source/contract/device-approval';
 import type { GitActionViewEvent } from '../features/project-source/contract/git-actions';
 import { loginErrorChannels } from '../shared/channels/auth';
 import { backendChannels } from '../shared/channels/backend';
 import { fileWatchChannels } from '../shared/channels/files';
 import { createFakeBridge } from './fake-bridge';
 
-const ACTIVATION_URL = githubDeviceActivationUrl('github.com');
+const ACTIVATION_URL = getGitHubDeviceActivationUrl('github.com');
 
 const waitForPendingPromises = () => new Promise((resolve) => setTimeout(resolve, 0));
 

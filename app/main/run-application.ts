@@ -12,7 +12,7 @@ import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
-import { waitForPageToFinish, waitForUnsavedText } from './window/wait-for-page';
+import { waitForPageToFinish, waitUntilTextIsSaved } from './window/wait-for-page';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
 /**
@@ -23,11 +23,11 @@ export async function runApplication(
   {
     scriptFolder,
     env,
-    quitWithoutQuestion,
-    unquestioned,
-    stay,
-    openingLinks,
-    windowPlace,
+    quitWithoutConfirmation: quitWithoutQuestion,
+    getUnconfirmedQuitSignal: unquestioned,
+    cancelQuit: stay,
+    launchLinks: openingLinks,
+    windowPositionStore: windowPlace,
     resolvedEnvPath,
   }: ApplicationStart,
 ): Promise<void> {
@@ -52,7 +52,7 @@ export async function runApplication(
 
   const confirmQuit = async (): Promise<boolean> => {
     if (isInstallingUpdate()) return true;
-    await waitForUnsavedText(shell.channels, mainWindow.current());
+    await waitUntilTextIsSaved(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
     if (unquestioned().aborted) {
       if (!isLoss) return true;
@@ -120,7 +120,7 @@ export async function runApplication(
     scriptFolder,
     userDataPath,
     isPackagedApp,
-    quitWithoutQuestion,
+    quitWithoutConfirmation: quitWithoutQuestion,
     restart: () => {
       restartRequested = true;
       application.quit();

@@ -4,7 +4,7 @@ import { type Environment, SETTING } from '../../base/common/setting-names';
 import { reportDeclinedQuit } from '../../base/node/start-script-messages';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
-import { collectOpeningLinks, type OpeningLinks } from './sign-in/opening-links';
+import { collectLaunchLinks, type LaunchLinks } from './sign-in/opening-links';
 import { loadStartupEnv } from './startup-environment';
 import { getMainWindowOptions } from './window/main-window-options';
 import { createWindowPositionStore, type WindowPositionStore } from './window/window-position';
@@ -13,13 +13,13 @@ export interface ApplicationStart {
   scriptFolder: string;
   env: Environment;
   /** Quits without asking the user, for the start script and other programs that control the application. */
-  quitWithoutQuestion: () => void;
-  /** Returns a signal that aborts when `quitWithoutQuestion` is called. */
-  unquestioned: () => AbortSignal;
+  quitWithoutConfirmation: () => void;
+  /** Returns a signal that aborts when `quitWithoutConfirmation` is called. */
+  getUnconfirmedQuitSignal: () => AbortSignal;
   /** Must be called when the user has decided not to quit, so that the next request to quit starts anew. */
-  stay: () => void;
-  openingLinks: OpeningLinks;
-  windowPlace: WindowPositionStore;
+  cancelQuit: () => void;
+  launchLinks: LaunchLinks;
+  windowPositionStore: WindowPositionStore;
   /** The path of the settings file that was read. */
   resolvedEnvPath: string | null;
 }
@@ -79,7 +79,7 @@ export async function startApplication(
   await requireWritable(userDataPath);
 
   // Collects links from the beginning, because other launches may pass theirs on before a service can handle them.
-  const openingLinks = collectOpeningLinks(application);
+  const openingLinks = collectLaunchLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
   // Prevents other launches from passing their links to this process, which exits soon.
   if (onlyHandsOver) application.markAsEnding();
@@ -104,14 +104,14 @@ export async function startApplication(
   return {
     scriptFolder,
     env,
-    quitWithoutQuestion,
-    unquestioned: () => unconfirmedQuit.signal,
-    stay() {
+    quitWithoutConfirmation: quitWithoutQuestion,
+    getUnconfirmedQuitSignal: () => unconfirmedQuit.signal,
+    cancelQuit() {
       if (unconfirmedQuit.signal.aborted) reportDeclinedQuit();
       unconfirmedQuit = new AbortController();
     },
-    openingLinks,
-    windowPlace,
+    launchLinks: openingLinks,
+    windowPositionStore: windowPlace,
     resolvedEnvPath,
   };
 }

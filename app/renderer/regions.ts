@@ -17,7 +17,7 @@ export interface SetupKickoff {
 }
 
 /** What is known about a file besides its path. */
-export interface FileFacts {
+export interface FileMetadata {
   mimeType?: string;
   size?: number;
   contentHash?: string;
@@ -26,7 +26,7 @@ export interface FileFacts {
   conversationId?: string;
 }
 
-export interface WireframeFacts {
+export interface WireframeReference {
   path?: string;
   title?: string;
   revision?: number | string;
@@ -39,15 +39,15 @@ export interface FileViewer {
   /** Opens a file that a link refers to, at the line given by a hash such as "L42". */
   openFile(path: string, hash?: string): boolean;
   /** Opens a file that an agent has created, and whose type is known. */
-  openPath(path: string, facts: FileFacts): boolean;
+  openPath(path: string, facts: FileMetadata): boolean;
   openAttachment(conversationId: string, attachment: AttachmentRecord): boolean;
-  openWireframe(wireframe: WireframeFacts): boolean;
+  openWireframe(wireframe: WireframeReference): boolean;
   /** Loads the project's files again. */
   refreshProjectFiles(): void;
 }
 
 /** Lets the user annotate a web page in the side panel. The annotations are added to the next prompt. */
-export interface PageMarking {
+export interface PageAnnotationControl {
   phase: Pick<SnapshotStore<'idle' | 'picking' | 'preparing'>, 'getSnapshot' | 'subscribe'>;
   /** Starts annotating the page in this tab, or stops if it is in progress. */
   toggle(workspaceId: string, tabId: string): void;
@@ -62,9 +62,9 @@ export interface PromptPassage {
 }
 
 /** The functions with which the side panel can use the open chat. */
-export interface ChatReach {
+export interface ChatActions {
   /** Null if there is no built-in browser. */
-  pageMarking: PageMarking | null;
+  pageMarking: PageAnnotationControl | null;
   /** Replaces the draft. */
   prefillPrompt(text: string): void;
   /** Sends the text as a prompt. */
@@ -103,7 +103,7 @@ export interface RightRailBodyProps {
   /** The signed-in user; null if that user has no name. */
   viewer: RailViewer | null;
   /** The value is null while there is no chat to which annotations could be added. */
-  pageMarking: Pick<SnapshotStore<PageMarking | null>, 'getSnapshot' | 'subscribe'>;
+  pageMarking: Pick<SnapshotStore<PageAnnotationControl | null>, 'getSnapshot' | 'subscribe'>;
   /** Sets the tool's controls in the header of the panel. */
   onHeaderActionsChange(actions: ReactNode): void;
 }

@@ -11,7 +11,7 @@ export const isLoopbackPreviewHost = (host: string): boolean =>
 export const isLoopbackUrl = (text: string): boolean =>
   URL.canParse(text) && isLoopbackPreviewHost(new URL(text).hostname);
 
-export const portOf = ({ port, protocol }: URL): number =>
+export const getPort = ({ port, protocol }: URL): number =>
   Number(port) || (protocol === 'https:' ? 443 : 80);
 
 /**
@@ -22,10 +22,10 @@ export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
   one.protocol === other.protocol &&
   isLoopbackPreviewHost(one.hostname) &&
   isLoopbackPreviewHost(other.hostname) &&
-  portOf(one) === portOf(other);
+  getPort(one) === getPort(other);
 
 /** Returns the second URL with the origin of the first. */
-export const replaceOrigin = ({ origin }: URL, { pathname, search, hash }: URL): string =>
+export const moveUrlToOriginOf = ({ origin }: URL, { pathname, search, hash }: URL): string =>
   origin + pathname + search + hash;
 
 /** Returns the URL with another port. */

@@ -102,7 +102,7 @@ export const isHandoffInFlight = ({ phase }: HandoffState): boolean =>
 export const isCloudAuthority = ({ phase, direction }: HandoffState): boolean =>
   phase === 'active_cloud' || (phase === 'failed' && direction === 'to_local');
 
-export const hasReturnedToComputer = ({ phase, direction }: HandoffState): boolean =>
+export const hasChatReturnedToComputer = ({ phase, direction }: HandoffState): boolean =>
   phase === 'idle' && direction === 'to_local';
 
 /**
@@ -123,5 +123,5 @@ export const CLOUD_WAKE = {
 };
 
 /** Returns why the sandbox can't wake up, or null if it still may. */
-export const findWakeFailure = ({ state, failure_reason }: CloudActivity): string | null =>
+export const findSandboxWakeFailure = ({ state, failure_reason }: CloudActivity): string | null =>
   state === 'suspended' || state === 'degraded' ? (failure_reason ?? null) : null;

@@ -98,7 +98,7 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
 }
 
 /** Returns the copy of a value that the other side would receive. */
-export function simulateTransfer<Value>(value: Value): Value {
+export function copyByPacking<Value>(value: Value): Value {
   const { packed, bytes } = packValue(value);
   return unpackValue(
     JSON.parse(JSON.stringify(packed)),

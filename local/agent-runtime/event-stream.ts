@@ -12,7 +12,7 @@ export class EventStream {
   readonly redact: (text: string) => string;
   #waiting: RuntimeEventRecord[] = [];
   /** Returns the events that each newly connected desktop must get, such as open permission requests. */
-  openRequests: () => RuntimeEventRecord[] = () => [];
+  listOpenRequests: () => RuntimeEventRecord[] = () => [];
 
   constructor(redact: (text: string) => string) {
     this.redact = redact;
@@ -29,7 +29,7 @@ export class EventStream {
     else this.#waiting.push(event);
   }
 
-  withdraw(matches: (event: RuntimeEventRecord) => boolean): boolean {
+  removeWaitingRequests(matches: (event: RuntimeEventRecord) => boolean): boolean {
     const left = this.#waiting.filter((event) => !matches(event));
     const withdrawn = left.length < this.#waiting.length;
     this.#waiting = left;
@@ -40,7 +40,7 @@ export class EventStream {
     this.#watchers.add(watcher);
     const waiting = this.#waiting;
     this.#waiting = [];
-    for (const event of [...this.openRequests(), ...waiting]) watcher(this.#clean(event));
+    for (const event of [...this.listOpenRequests(), ...waiting]) watcher(this.#clean(event));
     return () => this.#watchers.delete(watcher);
   }
 

@@ -27,9 +27,12 @@ const faultSchema = z.record(
   }),
 );
 
-export type Strike = <Answer>(method: string, work: () => Promise<Answer>) => Promise<Answer>;
+export type FaultInjector = <Answer>(
+  method: string,
+  work: () => Promise<Answer>,
+) => Promise<Answer>;
 
-export function readFaults(faultsJson: string | undefined): Strike {
+export function createFaultInjector(faultsJson: string | undefined): FaultInjector {
   if (!faultsJson) return (_, work) => work();
   const faults = faultSchema.parse(JSON.parse(faultsJson));
   return async (method, work) => {

@@ -8,7 +8,7 @@ import { isRepositoryName } from '../../base/common/repository-name';
 const { apiUrl: GITHUB_API } = githubAddresses(process.env);
 
 /** Reads the public state of a pull request on GitHub. Private pull requests count as unavailable. */
-export async function observePullRequest(
+export async function readGitHubPullRequestState(
   request: TaskPullRequestObservationRequest,
 ): Promise<TaskPullRequestObservation> {
   const observation: TaskPullRequestObservation = {

@@ -1,9 +1,12 @@
 import type { handleUnaryCall } from '@grpc/grpc-js';
-import type { Strike } from './faults';
-import { isServiceError, RuntimeFailure, serviceErrorOf } from './runtime-failure';
+import type { FaultInjector } from './faults';
+import { isServiceError, RuntimeFailure, toServiceError } from './runtime-failure';
 
 /** Returns a function that turns a handler into a gRPC method, and its errors into codes that the desktop knows. */
-export function createUnaryCalls(injectFault: Strike, log: (message: string) => void) {
+export function createUnaryMethodFactory(
+  injectFault: FaultInjector,
+  log: (message: string) => void,
+) {
   return <Request, Answer>(
     method: string,
     work: (request: Request) => Answer | Promise<Answer>,
@@ -14,9 +17,9 @@ export function createUnaryCalls(injectFault: Strike, log: (message: string) => 
       } catch (error) {
         const expected = error instanceof RuntimeFailure || isServiceError(error);
         if (!expected) log(`${method} failed: ${(error as Error)?.stack}`);
-        callback(isServiceError(error) ? error : serviceErrorOf(error));
+        callback(isServiceError(error) ? error : toServiceError(error));
       }
     };
 }
 
-export type UnaryCalls = ReturnType<typeof createUnaryCalls>;
+export type UnaryCalls = ReturnType<typeof createUnaryMethodFactory>;

@@ -5,7 +5,7 @@ import type { ConversationRow } from './conversations/conversation-store';
  * Notifies users when they gain or lose access to a project or chat. After a loss, it also ends their subscriptions to
  * channels that they may no longer receive.
  */
-export function createAccessChanges(
+export function createAccessNotifier(
   context: Pick<CloudContext, 'publish'>,
   recheckSubscriptions: (userId: string) => void,
 ) {
@@ -35,4 +35,4 @@ export function createAccessChanges(
   };
 }
 
-export type AccessChanges = ReturnType<typeof createAccessChanges>;
+export type AccessNotifier = ReturnType<typeof createAccessNotifier>;

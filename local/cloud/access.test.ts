@@ -1,7 +1,12 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { checkoutFacts, startTestService, type TestCaller, type TestService } from './test-service';
+import {
+  createCheckoutFacts,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from './test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -16,7 +21,7 @@ afterAll(() => service.close());
 
 type Endpoint = [method: string, path: string, body?: unknown, expected?: number];
 
-const checkout = checkoutFacts('laptop', 'shop');
+const checkout = createCheckoutFacts('laptop', 'shop');
 
 /**
  * All endpoints that name a project. A number is the status that members get, because the request is incomplete or
@@ -151,7 +156,7 @@ describe('access checks', () => {
   it('refuse what only the host of a chat or the owner of a project may do', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Tools',
-      checkout: checkoutFacts('laptop', 'tools'),
+      checkout: createCheckoutFacts('laptop', 'tools'),
     });
     await host.json('POST', `/projects/${project.id}/members`, {
       email: 'collaborator@vostrel.localhost',

@@ -13,7 +13,7 @@ const HEARTBEAT_MS = 30_000;
  * service ends a minute after its start or after the last lease. An application whose request fails because of that
  * starts the service again.
  */
-export function createApplicationLeases(onUnused?: () => void, onUsed?: () => void) {
+export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: () => void) {
   let leaseCount = 0;
   const applicationListeners = new Set<(line: object) => void>();
   let timer: NodeJS.Timeout | undefined;

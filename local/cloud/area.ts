@@ -43,20 +43,20 @@ export type CloudEnvironment = {
 };
 
 /** Accepts a request for a websocket, or refuses it. */
-export type TakeWebsocket = (
+export type WebsocketHandler = (
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ) => void | Promise<void>;
 
 /** A part of the service, such as sign-in or search: its endpoints, and functions to start and close it. */
-export interface CloudArea {
+export interface CloudServiceModule {
   name: string;
   /** Registers endpoints that need no access token, and check by themselves who may use them. */
   openRoutes?(app: Hono<CloudEnvironment>): void;
   routes?(app: Hono<CloudEnvironment>): void;
   /** The websocket endpoints by their path. Each checks by itself who may open it. */
-  websockets?: Record<string, TakeWebsocket>;
+  websockets?: Record<string, WebsocketHandler>;
   /** Is called as soon as the service accepts requests. */
   start?(): void;
   close?(): Promise<void>;

@@ -28,7 +28,7 @@ export interface AllowedSources {
  * Returns whether a request must be refused. Every web page can send requests to this computer, but only Vostrel's own
  * pages and programs may use the service.
  */
-export function isRefusedSource(source: RequestSource, allowed: AllowedSources): boolean {
+export function isForbiddenRequestSource(source: RequestSource, allowed: AllowedSources): boolean {
   const ownHosts = [`127.0.0.1:${allowed.port}`, `localhost:${allowed.port}`];
   if (!ownHosts.includes(source.host ?? '')) return true;
   if (source.origin === undefined) return false;
@@ -36,23 +36,23 @@ export function isRefusedSource(source: RequestSource, allowed: AllowedSources):
   return ![...allowed.pageOrigins, ...ownOrigins].includes(source.origin);
 }
 
-export const sourceOf = (request: IncomingMessage): RequestSource => ({
+export const readRequestSource = (request: IncomingMessage): RequestSource => ({
   host: request.headers.host,
   origin: request.headers.origin,
 });
 
-export function refuseForeignSources(
+export function refuseForeignOrigins(
   allowed: () => AllowedSources,
 ): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
-    if (isRefusedSource(sourceOf(c.env.incoming), allowed())) {
+    if (isForbiddenRequestSource(readRequestSource(c.env.incoming), allowed())) {
       throw new CloudError(403, 'origin_refused', 'This page may not use the service.');
     }
     await next();
   };
 }
 
-export const answerPages = (pageOrigins: string[]): MiddlewareHandler =>
+export const allowPageOrigins = (pageOrigins: string[]): MiddlewareHandler =>
   cors({
     origin: pageOrigins,
     credentials: true,
@@ -61,7 +61,7 @@ export const answerPages = (pageOrigins: string[]): MiddlewareHandler =>
     maxAge: 600,
   });
 
-export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnvironment> {
+export function requireAccessToken(context: CloudContext): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
     const token = /^Bearer (.+)$/.exec(c.req.header('Authorization') ?? '')?.[1];
     const caller = token ? await context.verifyAccessToken(token) : null;
@@ -89,7 +89,7 @@ export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, n
  * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherUsers`, also
  * refuses them if it can't tell.
  */
-export async function refuseUnknownUsers({ env }: Context<CloudEnvironment>): Promise<void> {
+export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
   if ((await findPeerOwner(socket)) === 'unknown' && !(await isPeerOwnedByUser(socket)))
     throw notOwner();
@@ -99,7 +99,7 @@ export async function refuseUnknownUsers({ env }: Context<CloudEnvironment>): Pr
  * Refuses requests with a body that is too large. The size is checked before the body is read, so requests must contain
  * it.
  */
-export function limitBody(
+export function limitBodySize(
   getMaxBytes: (path: string) => number,
 ): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {

@@ -6,8 +6,8 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../base/node/private-file';
-import { storedPort } from './own-port';
-import { openDatabase, refuseEmptied } from './tables/open-database';
+import { readStoredPort } from './own-port';
+import { openDatabase, refuseEmptyDatabase } from './tables/open-database';
 
 /** Thrown if another process of the service is already using the data folder. */
 export class DataFolderInUse extends Error {}
@@ -39,7 +39,7 @@ function lockFolder(folder: string): { release(): void } {
 }
 
 /** Returns the path of the key file. Only the user who owns the folder can read it. */
-export const keyFile = (folder: string) => join(folder, 'signing-key');
+export const getKeyFilePath = (folder: string) => join(folder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
@@ -48,14 +48,14 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
  * comes from the same user. Returns null before the service's first start.
  */
-export async function ownerProof(folder: string): Promise<string | null> {
-  const text = await readFileIfPresent(keyFile(folder));
+export async function createOwnerProof(folder: string): Promise<string | null> {
+  const text = await readFileIfPresent(getKeyFilePath(folder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
 
 async function readKey(folder: string): Promise<Buffer> {
-  const path = keyFile(folder);
+  const path = getKeyFilePath(folder);
   let text = await readFileIfPresent(path);
   if (text === null) {
     text = randomBytes(32).toString('base64url');
@@ -78,7 +78,7 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
     const path = join(folder, 'cloud.db');
     // If no port is stored yet, an interrupted first start may have left an empty database. Later, an empty database
     // means that its data was lost.
-    if ((await storedPort(folder)) !== null) refuseEmptied(path);
+    if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {
       database,

@@ -72,17 +72,17 @@ function matches(pattern: string, path: string): boolean {
   return parts.every((part, index) => part === '*' || part === given[index]);
 }
 
-interface Faults {
+interface InjectedFaults {
   /** POST /test/faults adds a fault, DELETE removes all. */
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
-  strike: MiddlewareHandler<CloudEnvironment>;
+  applyFaults: MiddlewareHandler<CloudEnvironment>;
   skipsFrame(channel: string, data: Record<string, unknown>): boolean;
   /** Returns the time in milliseconds since the epoch before which all access tokens count as expired. */
   tokensExpiredBefore(): number;
 }
 
 /** Injects faults for tests. These routes exist only in a service that a test has started with `--faults`. */
-export function createFaults(now: () => number): Faults {
+export function createInjectedFaults(now: () => number): InjectedFaults {
   let active: ActiveFault[] = [];
   let expiredBefore = 0;
 
@@ -106,7 +106,7 @@ export function createFaults(now: () => number): Faults {
         return c.json({ active: 0 });
       });
     },
-    async strike(c, next) {
+    async applyFaults(c, next) {
       const fault = active.find(
         (candidate) =>
           'path' in candidate &&

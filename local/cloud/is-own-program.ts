@@ -3,7 +3,7 @@ import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
 import type { PeerOwner } from '../../base/node/system/connection-table';
-import { createOperatingSystem } from '../../base/node/system/create-operating-system';
+import { createProcessFunctions } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
 import { findPeerOwner } from '../../base/node/system/peer-owner';
 
@@ -12,7 +12,7 @@ const ACCEPTED_WITHIN_MS = 1000;
 const LOOK_EVERY_MS = 5;
 const LONGEST_PAUSE_MS = 100;
 
-const system = createOperatingSystem();
+const system = createProcessFunctions();
 
 /** Lists the programs that receive connections to 127.0.0.1 on a port. */
 async function findListeners(port: number): Promise<PreviewListener[]> {
@@ -93,7 +93,7 @@ async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<bool
  * Connects to a program of the user. Throws an error, before sending any data, if the program has ended and another
  * user's program now has its port. Skips this check if the operating system can't tell who owns a connection.
  */
-export async function connectToOwn(port: number, pid?: number): Promise<Socket> {
+export async function connectToOwnProgram(port: number, pid?: number): Promise<Socket> {
   const socket = connect({ port, host: '127.0.0.1', noDelay: true });
   await once(socket, 'connect');
   const ignoreError = () => {};

@@ -15,10 +15,10 @@ const REQUEST_WAITS_MS = 5_000;
 const READS = ['GET', 'HEAD', 'OPTIONS'];
 
 /** Returns whether an error means that another program is using the database, such as a backup program. */
-export const isLocked = (error: unknown): boolean =>
+export const isDatabaseLockedError = (error: unknown): boolean =>
   String((error as { code?: unknown } | null)?.code).startsWith('SQLITE_BUSY');
 
-export const databaseLocked = () =>
+export const createDatabaseLockedError = () =>
   new CloudError(
     503,
     'database_locked',
@@ -30,19 +30,19 @@ export const databaseLocked = () =>
  * Repeats a write until the database is no longer locked by another program. For work that no client would repeat by
  * itself.
  */
-export async function onceUnlocked<Result>(write: () => Result): Promise<Result> {
+export async function retryWhileLocked<Result>(write: () => Result): Promise<Result> {
   for (;;) {
     try {
       return write();
     } catch (error) {
-      if (!isLocked(error)) throw error;
+      if (!isDatabaseLockedError(error)) throw error;
       await delay(PAUSE_MS);
     }
   }
 }
 
 /** Delays requests that may write while another program has locked the database. */
-export function waitWhileLocked(
+export function delayWritesWhileLocked(
   database: Database.Database,
   maxWaitMs = REQUEST_WAITS_MS,
 ): MiddlewareHandler {
@@ -55,7 +55,7 @@ export function waitWhileLocked(
       database.exec('ROLLBACK');
       return true;
     } catch (error) {
-      if (isLocked(error)) return false;
+      if (isDatabaseLockedError(error)) return false;
       throw error;
     }
   }
@@ -63,7 +63,7 @@ export function waitWhileLocked(
   async function untilFree(): Promise<void> {
     const deadline = performance.now() + maxWaitMs;
     while (!isFree()) {
-      if (performance.now() > deadline) throw databaseLocked();
+      if (performance.now() > deadline) throw createDatabaseLockedError();
       await delay(PAUSE_MS);
     }
   }

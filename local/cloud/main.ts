@@ -7,12 +7,17 @@ import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
 import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, keyFile, ownerProof } from './data-folder';
+import { createOwnerProof, DataFolderInUse, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isOwnProgram } from './is-own-program';
-import { isLocked } from './locked-database';
-import { storedPort } from './own-port';
-import { AWAITED_EXIT_CODE, inheritedSockets, keepPort, turnAway } from './port-keeper';
+import { isDatabaseLockedError } from './locked-database';
+import { readStoredPort } from './own-port';
+import {
+  getInheritedSockets,
+  RETRY_EXIT_CODE,
+  refuseConnections,
+  restartAfterCrash,
+} from './port-keeper';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -65,7 +70,7 @@ function readOptions() {
     runMode,
     faults: values.faults,
     linger: values.linger,
-    inherited: inheritedSockets(Number(values.sockets)),
+    inherited: getInheritedSockets(Number(values.sockets)),
   };
 }
 
@@ -84,7 +89,7 @@ interface Health {
 }
 
 async function findRunningService(dataFolder: string): Promise<RunningService | null> {
-  const port = await storedPort(dataFolder);
+  const port = await readStoredPort(dataFolder);
   if (port === null) return null;
   if (!(await isOwnProgram(port))) return null;
   const address = `http://127.0.0.1:${port}`;
@@ -102,7 +107,7 @@ async function requestReplacement(
   address: string,
   condition: '' | '/unless-used',
 ): Promise<boolean> {
-  const proof = await ownerProof(dataFolder);
+  const proof = await createOwnerProof(dataFolder);
   return fetch(`${address}/make-way${condition}`, {
     method: 'POST',
     headers: { 'X-Vostrel-Owner': proof ?? '' },
@@ -120,7 +125,11 @@ const buildOf = async (program = '') =>
 
 const announce = (dataFolder: string, address: string, alreadyRunning: boolean) =>
   console.log(
-    JSON.stringify({ address, already_running: alreadyRunning, key_file: keyFile(dataFolder) }),
+    JSON.stringify({
+      address,
+      already_running: alreadyRunning,
+      key_file: getKeyFilePath(dataFolder),
+    }),
   );
 
 async function run() {
@@ -145,7 +154,10 @@ async function run() {
   const startPortKeeper = () => {
     if (!service) return;
     const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
-    releasePort ??= keepPort(service.listening, (count) => [...again, `--sockets=${count}`]);
+    releasePort ??= restartAfterCrash(service.listening, (count) => [
+      ...again,
+      `--sockets=${count}`,
+    ]);
   };
   // Without `--linger`, the program that has started the service also restarts it.
   const restartsAfterCrash = options.linger && process.platform !== 'win32';
@@ -166,7 +178,7 @@ async function run() {
         githubApp,
         build,
         onUsed: restartsAfterCrash ? startPortKeeper : undefined,
-        onDeserted: options.linger ? end : undefined,
+        onUnused: options.linger ? end : undefined,
         onReplaced: end,
       });
     } catch (error) {
@@ -174,9 +186,9 @@ async function run() {
       const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
       const patience = isServed ? OTHER_START_MS : isTaken ? PORT_RELEASE_MS : 0;
       if (Date.now() - begun >= patience) {
-        const isAwaited = options.inherited && (await turnAway(options.inherited));
+        const isAwaited = options.inherited && (await refuseConnections(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
-        if (isAwaited) process.exit(AWAITED_EXIT_CODE);
+        if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
       }
       // Another process of the service is already using this data folder.
@@ -210,7 +222,7 @@ function explain(error: unknown): string {
   if (error instanceof DataFolderInUse) {
     return 'Another process of the cloud service holds its data folder and does not answer.';
   }
-  if (isLocked(error)) {
+  if (isDatabaseLockedError(error)) {
     return 'Another program has locked the data of the cloud service. End that program, or wait until it is done.';
   }
   const { code, port, message } = error as NodeJS.ErrnoException & { port?: number };

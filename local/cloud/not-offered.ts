@@ -1,10 +1,10 @@
-import { type CloudArea, type CloudContext, CloudError } from './area';
+import { type CloudContext, CloudError, type CloudServiceModule } from './area';
 import { requireParticipant } from './caller-checks';
 
 const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
 
 /** Responds to requests for features that a local service can't offer, with an explanation. */
-export function createNotOffered(context: CloudContext): CloudArea {
+export function createUnsupportedFeaturesModule(context: CloudContext): CloudServiceModule {
   return {
     name: 'not-offered',
     routes(app) {

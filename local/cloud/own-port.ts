@@ -61,7 +61,7 @@ async function listenAtAll(server: Server, [first, second]: ListenTarget[]): Pro
 }
 
 /** Returns the port that a server of this folder has used since its first start. */
-export async function storedPort(folder: string, name = 'port'): Promise<number | null> {
+export async function readStoredPort(folder: string, name = 'port'): Promise<number | null> {
   const port = Number(await readFileIfPresent(join(folder, name)));
   return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
 }
@@ -83,7 +83,7 @@ interface OwnPort {
  * Opens a server that only this computer can reach. It uses the port of earlier starts, or chooses a free one and
  * stores it. Returns all servers that listen.
  */
-export async function listenOnOwnPort(
+export async function listenOnStoredPort(
   server: Server,
   { folder, name = 'port', wanted, hasName = false, inherited }: OwnPort,
 ): Promise<Server[]> {
@@ -98,7 +98,7 @@ export async function listenOnOwnPort(
       server,
       hosts.map((host) => ({ host, port })),
     );
-  const known = wanted ?? (await storedPort(folder, name));
+  const known = wanted ?? (await readStoredPort(folder, name));
   let opened = known === null ? null : await open(known);
   for (let attempt = 0; opened === null; attempt += 1) {
     opened = await open(pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {

@@ -10,7 +10,7 @@ const FIRST_SOCKET = 3;
 /**
  * The exit code of a service that couldn't start, but should be started again because applications are waiting for it.
  */
-export const AWAITED_EXIT_CODE = 75;
+export const RETRY_EXIT_CODE = 75;
 
 /**
  * The environment variable with the command that starts the service. It isn't part of the shell's arguments. Otherwise,
@@ -18,7 +18,7 @@ export const AWAITED_EXIT_CODE = 75;
  */
 const COMMAND_VARIABLE = 'VOSTREL_KEPT_SERVICE';
 const KEEPER_SCRIPT = `service=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; read -r farewell; sleep 1
-while eval "$service"; [ $? = ${AWAITED_EXIT_CODE} ]; do :; done`;
+while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 
 /**
  * How long a failed service accepts connections to find out whether applications are waiting. They try to connect every
@@ -27,7 +27,7 @@ while eval "$service"; [ $? = ${AWAITED_EXIT_CODE} ]; do :; done`;
 const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
-export const inheritedSockets = (count: number): number[] | undefined =>
+export const getInheritedSockets = (count: number): number[] | undefined =>
   count > 0 ? Array.from({ length: count }, (_, place) => FIRST_SOCKET + place) : undefined;
 
 const fileDescriptorOf = (server: Server): number =>
@@ -38,7 +38,7 @@ const fileDescriptorOf = (server: Server): number =>
  * this computer could take the port in between, and receive requests with access tokens. Returns a function that ends
  * the shell.
  */
-export function keepPort(servers: Server[], createCommand: (sockets: number) => string[]) {
+export function restartAfterCrash(servers: Server[], createCommand: (sockets: number) => string[]) {
   const keeper = spawn('/bin/sh', ['-c', KEEPER_SCRIPT, 'keeper'], {
     env: {
       ...process.env,
@@ -61,7 +61,7 @@ export function keepPort(servers: Server[], createCommand: (sockets: number) => 
  * Closes all new connections for a while, so that clients learn immediately that the service isn't running. Returns
  * whether an application has tried to connect.
  */
-export async function turnAway(sockets: number[]): Promise<boolean> {
+export async function refuseConnections(sockets: number[]): Promise<boolean> {
   let isAwaited = false;
   for (const fd of sockets) {
     createServer((socket) => {

@@ -8,7 +8,7 @@ const TAG_BYTES = 16;
  * Encrypts a text with a key of this installation. `owner` identifies the record to which the text belongs. It must be
  * the same for decrypting.
  */
-export function sealText(key: Uint8Array, owner: string, text: string): string {
+export function encryptText(key: Uint8Array, owner: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(owner));
   const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
@@ -16,7 +16,7 @@ export function sealText(key: Uint8Array, owner: string, text: string): string {
 }
 
 /** Decrypts a text. Returns null if it was encrypted with another key or for another owner, or if it is damaged. */
-export function openText(key: Uint8Array, owner: string, sealed: string): string | null {
+export function decryptText(key: Uint8Array, owner: string, sealed: string): string | null {
   const bytes = Buffer.from(sealed, 'base64');
   if (bytes.length < NONCE_BYTES + TAG_BYTES) return null;
   const decipher = createDecipheriv(CIPHER, key, bytes.subarray(0, NONCE_BYTES));

@@ -9,7 +9,7 @@ import {
 } from '../runtime-link';
 
 /** Simulates an agent runtime. It collects the service's messages, and the test sends its reports. */
-export async function linkRuntime(
+export async function connectTestRuntime(
   address: string,
   accessToken: string,
   originRuntimeId: string,
@@ -79,7 +79,10 @@ export async function linkRuntime(
 }
 
 /** Connects to the service's channels with the official client library. `askForToken` requests the token. */
-export function openRealtime(address: string, askForToken: () => Promise<Response>): Centrifuge {
+export function connectRealtimeClient(
+  address: string,
+  askForToken: () => Promise<Response>,
+): Centrifuge {
   const client = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,
     minReconnectDelay: 20,

@@ -5,7 +5,7 @@ import Database from 'libsql';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
-import { linkRuntime, openRealtime } from './test-clients';
+import { connectRealtimeClient, connectTestRuntime } from './test-clients';
 
 /** A signed-in user, in whose name a test sends requests. */
 export interface TestCaller {
@@ -106,7 +106,7 @@ export async function startTestService(
 }
 
 /** Returns the description of a project folder, as a desktop application would send it. */
-export const checkoutFacts = (device: string, folder: string) => ({
+export const createCheckoutFacts = (device: string, folder: string) => ({
   device_id: device,
   local_path: `/home/${folder}`,
   realpath_key: `path:/home/${folder}`,
@@ -120,11 +120,17 @@ export const connectRuntime = (
   { address }: TestService,
   caller: TestCaller,
   originRuntimeId: string,
-) => linkRuntime(address, caller.token, originRuntimeId);
+) => connectTestRuntime(address, caller.token, originRuntimeId);
 
 /** Subscribes to a channel, and collects all messages from now on. */
-export async function listen({ address }: TestService, caller: TestCaller, channel: string) {
-  const client = openRealtime(address, () => caller.request('POST', '/auth/centrifugo-token'));
+export async function collectMessages(
+  { address }: TestService,
+  caller: TestCaller,
+  channel: string,
+) {
+  const client = connectRealtimeClient(address, () =>
+    caller.request('POST', '/auth/centrifugo-token'),
+  );
   const heard: Record<string, unknown>[] = [];
   const subscription = client.newSubscription(channel);
   subscription.on('publication', ({ data }) => heard.push(data));

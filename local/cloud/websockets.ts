@@ -1,12 +1,12 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
-import type { CloudArea } from './area';
+import type { CloudServiceModule } from './area';
 
 export const refuseWebsocket = (socket: Duplex, status: string) =>
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
 
 /** Returns the beginning of an HTTP message. The headers have the format of `rawHeaders` in Node.js. */
-export const messageHead = (firstLine: string, headers: readonly string[]): string =>
+export const formatHttpHead = (firstLine: string, headers: readonly string[]): string =>
   `${firstLine}\r\n${headers.map((text, place) => text + (place % 2 ? '\r\n' : ': ')).join('')}\r\n`;
 
 interface WebsocketDoor {
@@ -19,9 +19,9 @@ interface WebsocketDoor {
  * Passes each websocket request to the part of the service that handles its path. An invalid request closes only its
  * own connection.
  */
-export function openWebsockets(
+export function handleWebsockets(
   server: Server,
-  areas: CloudArea[],
+  areas: CloudServiceModule[],
   { isRefused, takeFirst }: WebsocketDoor = {},
 ): void {
   const takers = new Map(areas.flatMap((area) => Object.entries(area.websockets ?? {})));
@@ -34,7 +34,7 @@ export function openWebsockets(
       const headers = rawHeaders.filter(
         (_, place) => !/^upgrade$/i.test(rawHeaders[place & ~1] ?? ''),
       );
-      const start = messageHead(`${method} ${url} HTTP/1.1`, headers);
+      const start = formatHttpHead(`${method} ${url} HTTP/1.1`, headers);
       socket.unshift(Buffer.concat([Buffer.from(start, 'latin1'), head]));
       server.emit('connection', socket);
       return;

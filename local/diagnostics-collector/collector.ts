@@ -59,7 +59,7 @@ export class Collector {
   async turn(): Promise<boolean> {
     this.state ??= await this.readState();
     if (this.state.batch === null) {
-      const next = await this.gather(this.state.positions);
+      const next = await this.createNextBatch(this.state.positions);
       if (!next) return false;
       await this.save(next);
     }
@@ -86,7 +86,7 @@ export class Collector {
   }
 
   /** Creates the next batch if there are enough records, or if one has waited for long enough. */
-  private async gather(positions: Positions): Promise<CollectorState | null> {
+  private async createNextBatch(positions: Positions): Promise<CollectorState | null> {
     const files = await listLogFiles(this.options.logFolder);
     const isUnread = ({ id, size }: LogFile) => size > (positions[id] ?? 0);
     const unread = files.filter(isUnread);
@@ -104,7 +104,7 @@ export class Collector {
     let room = BATCH_BYTES;
     for (const file of unread) {
       if (room <= 0) break;
-      room = await this.readInto(records, file, next, room);
+      room = await this.addRecords(records, file, next, room);
     }
     const isUnchanged = unread.every(({ id }) => next[id] === (positions[id] ?? 0));
     if (isUnchanged) return null;
@@ -119,7 +119,7 @@ export class Collector {
    * Adds records from a file until the batch is full. Returns the remaining room in the batch, or 0 if the next record
    * doesn't fit.
    */
-  private async readInto(
+  private async addRecords(
     records: LogRecord[],
     file: LogFile,
     positions: Positions,

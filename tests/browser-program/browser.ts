@@ -5,10 +5,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { createToolRequest } from 'vostrel-sidecar-runtime/proto/desktop-tool-request';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserWorkspaceStateSnapshot } from '../../app/features/browser-workspace/contract/browser-workspace';
-import { GUEST_WORLD } from '../../app/features/browser-workspace/contract/page-tools';
+import { GUEST_WORLD_ID } from '../../app/features/browser-workspace/contract/page-tools';
 import { setupBrowserWorkspaceIpc } from '../../app/features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../app/features/browser-workspace/main/browser-workspace-service';
-import { desktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
+import { convertDesktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
 import { openShell } from '../open-shell';
 
 const PANE = { viewportWidth: 1200, viewportHeight: 800 };
@@ -33,7 +33,7 @@ export async function openBrowser(
     width: 1300,
     height: 900,
     allowsGuests: true,
-    guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD },
+    guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD_ID },
   });
   const { contents } = window;
 
@@ -87,7 +87,11 @@ export async function openBrowser(
     chat = 'chat',
   ) => {
     const toolCallId = `call-${++calls}`;
-    const args = desktopToolArguments(toolName, input, { chatId: chat, folder: project, project });
+    const args = convertDesktopToolArguments(toolName, input, {
+      chatId: chat,
+      folder: project,
+      project,
+    });
     const request = createToolRequest({
       requestId: toolCallId,
       toolCallId,

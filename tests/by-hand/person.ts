@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { openDisplay } from '../display.mjs';
 import { eventually } from '../eventually';
-import { type Colour, findColour } from './screen';
+import { type Color, findPixelsByColor } from './screen';
 
 const run = promisify(execFile);
 
@@ -15,13 +15,13 @@ const run = promisify(execFile);
 const PAUSE_MS = 500;
 
 /** Simulates a user at a separate computer, who only has a screen, a keyboard and a pointer. */
-export class Person {
+export class SimulatedUser {
   private constructor(
     private readonly pictureFile: string,
-    readonly leave: () => Promise<void>,
+    readonly stop: () => Promise<void>,
   ) {}
 
-  static async sitDown(): Promise<Person> {
+  static async start(): Promise<SimulatedUser> {
     const folder = await mkdtemp(join(tmpdir(), 'screen-'));
     // `-r` turns off the repetition of keys, which a busy computer may hold for too long. `-noreset` keeps the display
     // running after its last program has ended.
@@ -29,7 +29,7 @@ export class Person {
     // This layout has accents on keys that are reached with AltGr.
     await run('setxkbmap', ['us', 'altgr-intl']);
     const windows = spawn('openbox', { stdio: 'ignore', env: { ...process.env, HOME: folder } });
-    const person = new Person(join(folder, 'Xvfb_screen0'), async () => {
+    const person = new SimulatedUser(join(folder, 'Xvfb_screen0'), async () => {
       windows.kill();
       closeDisplay();
       await removeFolder(folder);
@@ -53,9 +53,9 @@ export class Person {
   /**
    * Waits until enough pixels have a color, and returns the lowest one. A letter only has a few pixels of its color.
    */
-  async see(colour: Colour, points = 5): Promise<{ x: number; y: number }> {
+  async waitForColor(colour: Color, points = 5): Promise<{ x: number; y: number }> {
     return eventually(async () => {
-      const places = await findColour(this.pictureFile, colour);
+      const places = await findPixelsByColor(this.pictureFile, colour);
       const lowest = places.at(-1);
       if (lowest && places.length >= points) return lowest;
       throw new Error(`${places.length} points have the colour ${colour}.`);
@@ -66,11 +66,11 @@ export class Person {
    * Clicks the lowest pixel of a color after it has stopped moving, because an answer that grows moves everything below
    * it.
    */
-  async click(colour: Colour): Promise<void> {
-    let place = await this.see(colour);
+  async click(colour: Color): Promise<void> {
+    let place = await this.waitForColor(colour);
     for (let isMoving = true; isMoving; ) {
       await pause(PAUSE_MS);
-      const now = await this.see(colour);
+      const now = await this.waitForColor(colour);
       isMoving = now.x !== place.x || now.y !== place.y;
       place = now;
     }
@@ -78,7 +78,7 @@ export class Person {
   }
 
   /** Waits until the focused window has this title. */
-  async isIn(title: string): Promise<void> {
+  async waitForWindow(title: string): Promise<void> {
     await eventually(async () => {
       const shown = await this.move('getactivewindow', 'getwindowname');
       if (!shown.startsWith(title)) throw new Error(`Not in “${title}”, but in “${shown.trim()}”.`);
@@ -86,7 +86,7 @@ export class Person {
   }
 
   /** Minimizes the focused window, and restores it after a pause. */
-  async putAwayAndBack(): Promise<void> {
+  async minimizeAndRestore(): Promise<void> {
     const window = (await this.move('getactivewindow')).trim();
     await this.move('windowminimize', window);
     await pause(PAUSE_MS);

@@ -1,15 +1,15 @@
 import { readFile } from 'node:fs/promises';
 
-export type Colour = readonly [red: number, green: number, blue: number];
+export type Color = readonly [red: number, green: number, blue: number];
 
 /**
  * Returns the positions of all pixels with exactly this color, from top to bottom. The display stores its picture in
  * the XWD format: a header of big-endian numbers, a color table, and four bytes for each pixel (blue, green, red and an
  * unused one).
  */
-export async function findColour(
+export async function findPixelsByColor(
   pictureFile: string,
-  [red, green, blue]: Colour,
+  [red, green, blue]: Color,
 ): Promise<{ x: number; y: number }[]> {
   const file = await readFile(pictureFile);
   const readHeader = (index: number) => file.readUInt32BE(index * 4);

@@ -28,14 +28,14 @@ const page = (port: number) => `<!doctype html><title>Telling</title>
 </script>`;
 
 /** A page that reports to the test what has happened in it, because the test has no other access to it. */
-export class TellingPage {
+export class ReportingPage {
   private constructor(
     readonly address: string,
     private readonly told: string[],
     readonly close: () => void,
   ) {}
 
-  static async serve(): Promise<TellingPage> {
+  static async serve(): Promise<ReportingPage> {
     const told: string[] = [];
     const server = createServer(async (request, response) => {
       if (request.method === 'POST') told.push(await text(request));
@@ -47,14 +47,14 @@ export class TellingPage {
     server.listen(0, '127.0.0.1');
     await once(server, 'listening');
     const { port } = server.address() as AddressInfo;
-    return new TellingPage(`http://localhost:${port}/`, told, () => {
+    return new ReportingPage(`http://localhost:${port}/`, told, () => {
       server.close();
       server.closeAllConnections();
     });
   }
 
   /** Waits until the page has reported a text. Repeats `act` until then. */
-  tells(what: string | RegExp, act = async () => {}): Promise<void> {
+  waitForReport(what: string | RegExp, act = async () => {}): Promise<void> {
     return eventually(async () => {
       await act();
       const isIt = (text: string) => (typeof what === 'string' ? text === what : what.test(text));

@@ -16,14 +16,14 @@ import { checkoutFromGitHub } from '../../app/features/runtime-handoff/main/sour
 import { checkoutFromVostrelGit } from '../../app/features/runtime-handoff/main/source/managed-checkout';
 import { saveCurrentBranchAndPush } from '../../app/features/runtime-handoff/main/source/save-branch';
 import {
-  githubHost,
+  createGitHubSourceHost,
+  createVostrelGitSourceHost,
   type HandoffGitHubCredential,
   type SourceHost,
-  vostrelGitHost,
 } from '../../app/features/runtime-handoff/main/source/source-host';
 import {
   type HandoffWorkspace,
-  openWorkspace,
+  openHandoffWorkspace,
 } from '../../app/features/runtime-handoff/main/source/workspace';
 import type {
   HandoffRevision,
@@ -117,7 +117,7 @@ export class CloudSandbox {
   statusOf = (conversationId: string): RuntimeHandoffStatus => this.of(conversationId).record;
 
   /** Changes the status of a chat's handoff directly. */
-  tell(conversationId: string, facts: Partial<RuntimeHandoffStatus>): void {
+  changeStatus(conversationId: string, facts: Partial<RuntimeHandoffStatus>): void {
     Object.assign(this.of(conversationId).record, facts);
   }
 
@@ -139,13 +139,13 @@ export class CloudSandbox {
   async begin(conversationId: string, host: SourceHost, files: Record<string, string>) {
     const sandbox = this.of(conversationId);
     sandbox.host = host;
-    const workspace = openWorkspace(sandbox.folder, host);
+    const workspace = openHandoffWorkspace(sandbox.folder, host);
     sandbox.workspace = workspace;
     await mkdir(sandbox.folder, { recursive: true });
     await workspace.git(['init', '--quiet', '--template=', '--initial-branch=main']);
     await this.work(conversationId, files);
     const branch = `vostrel/handoff-${randomBytes(16).toString('hex')}`;
-    this.arrive(sandbox, {
+    this.markAsRunningInCloud(sandbox, {
       handoff_id: newId(),
       git_revision: await saveAndPush(workspace, branch),
     });
@@ -165,7 +165,10 @@ export class CloudSandbox {
     return sandbox;
   }
 
-  private arrive({ record, host }: Sandbox, facts: Partial<RuntimeHandoffStatus>): void {
+  private markAsRunningInCloud(
+    { record, host }: Sandbox,
+    facts: Partial<RuntimeHandoffStatus>,
+  ): void {
     Object.assign(record, facts, {
       phase: 'active_cloud',
       direction: 'to_cloud',
@@ -189,7 +192,7 @@ export class CloudSandbox {
     if (!host) throw new Error('Nobody has prepared this move.');
     await removeFolder(folder);
     await mkdir(folder, { recursive: true });
-    const workspace = openWorkspace(folder, host);
+    const workspace = openHandoffWorkspace(folder, host);
     sandbox.workspace = workspace;
     const options = { initialize: true };
     if (host.transport === 'github') await checkoutFromGitHub(workspace, revision, options);
@@ -201,7 +204,7 @@ export class CloudSandbox {
       await mkdir(dirname(join(folder, path)), { recursive: true });
       await writeFile(join(folder, path), Buffer.from(content, 'base64'));
     }
-    this.arrive(sandbox, { git_revision: revision });
+    this.markAsRunningInCloud(sandbox, { git_revision: revision });
   }
 
   private async save({ workspace, record }: Sandbox): Promise<void> {
@@ -231,17 +234,18 @@ export class CloudSandbox {
   };
 
   private async hostOf(c: Context, { github_credential }: Fields, projectId: string) {
-    if (github_credential) return githubHost(github_credential as HandoffGitHubCredential);
-    const place = await this.ask(c, '/forge/custody');
+    if (github_credential)
+      return createGitHubSourceHost(github_credential as HandoffGitHubCredential);
+    const showInCloud = await this.ask(c, '/forge/custody');
     const wanted = { project_id: projectId, scope: 'write' };
     const { token } = await this.ask(c, '/forge/tokens', 'POST', wanted);
     const certificate = join(this.folder, 'certificate.pem');
-    await writeFile(certificate, String(place.certificate));
-    return vostrelGitHost({
+    await writeFile(certificate, String(showInCloud.certificate));
+    return createVostrelGitSourceHost({
       projectId,
       token: String(token),
       certificate,
-      baseUrl: String(place.push_base_url),
+      baseUrl: String(showInCloud.push_base_url),
     });
   }
 
@@ -376,17 +380,17 @@ export class CloudSandbox {
     moves.post('/:id/abort-local-resume', (c) => {
       const sandbox = this.of(c.req.param('id'));
       sandbox.next = [];
-      if (sandbox.record.phase !== 'idle') this.arrive(sandbox, {});
+      if (sandbox.record.phase !== 'idle') this.markAsRunningInCloud(sandbox, {});
       return c.json({});
     });
     moves.post('/:id/retry-recovery', (c) => {
       const sandbox = this.of(c.req.param('id'));
-      this.arrive(sandbox, { recovery_required: false, failure_reason: null });
+      this.markAsRunningInCloud(sandbox, { recovery_required: false, failure_reason: null });
       return c.json(sandbox.record);
     });
 
     moves.post('/:id/wake', (c) => {
-      this.tell(c.req.param('id'), { runtime_connected: true, cloud_runtime_state: null });
+      this.changeStatus(c.req.param('id'), { runtime_connected: true, cloud_runtime_state: null });
       return c.json({ ready: true });
     });
     moves.all('/:id/activity', (c) => c.json({ ready: true }));

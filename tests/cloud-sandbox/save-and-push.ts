@@ -1,10 +1,10 @@
-import { leaveOutSensitivePaths } from '../../app/features/runtime-handoff/main/private-files/sensitive-paths';
+import { excludeSensitivePaths } from '../../app/features/runtime-handoff/main/private-files/sensitive-paths';
 import { assertClean } from '../../app/features/runtime-handoff/main/source/checkout-checks';
 import { exclusive } from '../../app/features/runtime-handoff/main/source/handoff-lock';
 import { isHandoffBranch } from '../../app/features/runtime-handoff/main/source/revision';
 import {
-  branchOf,
   type HandoffWorkspace,
+  readBranchName,
 } from '../../app/features/runtime-handoff/main/source/workspace';
 import type { HandoffRevision } from '../../app/shared/runtime-handoff';
 
@@ -21,8 +21,9 @@ export const saveAndPush = (
   exclusive(workspace, async () => {
     const { git, read, host } = workspace;
     if (!isHandoffBranch(branch)) throw new Error('Invalid handoff branch.');
-    if ((await branchOf(workspace)) !== branch) await git(['switch', '--quiet', '-C', branch]);
-    await leaveOutSensitivePaths(workspace);
+    if ((await readBranchName(workspace)) !== branch)
+      await git(['switch', '--quiet', '-C', branch]);
+    await excludeSensitivePaths(workspace);
     await git(['add', '--all', '--', '.']);
     const by = ['-c', `user.name=${IDENTITY.name}`, '-c', `user.email=${IDENTITY.email}`];
     const message = 'Save work before moving between local and cloud';

@@ -16,7 +16,7 @@ import { apiRoutes, loginRoutes } from './github-routes';
 import type { Check, PullRequest } from './pull-requests';
 
 /** Whether `gh` is installed. Tests that need it are skipped otherwise. */
-export const hasGh = spawnSync('gh', ['--version']).status === 0;
+export const isGhInstalled = spawnSync('gh', ['--version']).status === 0;
 
 export interface User {
   id: number;

@@ -1,7 +1,7 @@
 import type { schema as GitHubSchema } from '@octokit/graphql-schema';
 import { buildSchema, type GraphQLSchema, graphql } from 'graphql';
 import type { GitHub, Repository, Token, User } from './github';
-import { type Check, type PullRequest, PullRequests, Refused } from './pull-requests';
+import { type Check, GitHubError, type PullRequest, PullRequests } from './pull-requests';
 
 let known: Promise<GraphQLSchema> | undefined;
 /** Returns the schema that GitHub has published, so that invalid queries are rejected like by GitHub itself. */
@@ -160,14 +160,14 @@ function rootFor(github: GitHub, token: Token) {
   const repositoryOf = (fullName: string): Repository => {
     const found = github.find(fullName, token);
     if (found) return found;
-    throw new Refused(404, `Could not resolve to a Repository with the name '${fullName}'.`);
+    throw new GitHubError(404, `Could not resolve to a Repository with the name '${fullName}'.`);
   };
   const requestsOf = (repository: Repository) => new PullRequests(github, repository);
   const pullRequestOf = (id: string) => {
     const found = github.pullRequests.find((pr) => idOf(pr) === id);
     const repository = found && github.find(found.repository, token);
     if (repository) return { requests: requestsOf(repository), pr: found };
-    throw new Refused(404, `Could not resolve to a node with the global id of '${id}'.`);
+    throw new GitHubError(404, `Could not resolve to a node with the global id of '${id}'.`);
   };
   const answer = ({ requests, pr }: ReturnType<typeof pullRequestOf>) => ({
     pullRequest: describePullRequest(requests, pr),
@@ -187,7 +187,7 @@ function rootFor(github: GitHub, token: Token) {
       describeRepository(requestsOf(repositoryOf(`${owner}/${name}`))),
     async createRepository({ input }: Input<{ name: string }>) {
       const repository = await github.createRepository(`${user.login}/${input.name}`);
-      if (!repository) throw new Refused(422, 'Name already exists on this account');
+      if (!repository) throw new GitHubError(422, 'Name already exists on this account');
       return { repository: describeRepository(requestsOf(repository)) };
     },
     async createPullRequest({
@@ -196,7 +196,7 @@ function rootFor(github: GitHub, token: Token) {
       const requests = [...github.repositories.values()]
         .map((repository) => requestsOf(repository))
         .find(({ repository }) => `R_${repository.id}` === input.repositoryId);
-      if (!requests) throw new Refused(404, 'Could not resolve to a node.');
+      if (!requests) throw new GitHubError(404, 'Could not resolve to a node.');
       const { headRefName: head, baseRefName: base, title, body } = input;
       return answer({ requests, pr: await requests.create(user, { head, base, title, body }) });
     },
@@ -227,7 +227,7 @@ export async function answerQuery(
     errors: errors.map(({ message, path, originalError }) => ({
       message,
       path,
-      ...(originalError instanceof Refused &&
+      ...(originalError instanceof GitHubError &&
         originalError.status === 404 && { type: 'NOT_FOUND' }),
     })),
   };

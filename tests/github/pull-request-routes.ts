@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import type { GitHub, Token, User } from './github';
 import { idOf } from './graphql';
-import { type PullRequest, PullRequests, Refused } from './pull-requests';
+import { GitHubError, type PullRequest, PullRequests } from './pull-requests';
 
 const PATCH = ['format-patch', '--stdout'];
 
@@ -48,7 +48,7 @@ async function describe(requests: PullRequests, pr: PullRequest) {
 export function pullRequestRoutes(github: GitHub) {
   const routes = new Hono<{ Variables: { token: Token; requests: PullRequests } }>();
   routes.onError((error, c) => {
-    if (!(error instanceof Refused)) throw error;
+    if (!(error instanceof GitHubError)) throw error;
     return c.json({ message: error.message }, error.status as 404);
   });
   routes.use(async (c, next) => {

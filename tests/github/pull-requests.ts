@@ -28,7 +28,7 @@ export interface PullRequest {
 }
 
 /** An error that is returned with the same status code as GitHub's. */
-export class Refused extends Error {
+export class GitHubError extends Error {
   constructor(
     readonly status: number,
     message: string,
@@ -72,7 +72,7 @@ export class PullRequests {
   find(number: number): PullRequest {
     const found = this.all().find((pr) => pr.number === number);
     if (found) return found;
-    throw new Refused(404, 'Not Found');
+    throw new GitHubError(404, 'Not Found');
   }
 
   async isMergeable(pr: PullRequest): Promise<boolean> {
@@ -84,13 +84,13 @@ export class PullRequests {
     author: User,
     { head, base, title, body = '', draft = false }: Partial<PullRequest>,
   ): Promise<PullRequest> {
-    if (!head || !base || !title) throw new Refused(422, 'Validation Failed');
+    if (!head || !base || !title) throw new GitHubError(422, 'Validation Failed');
     await Promise.all([this.shaOf(head), this.shaOf(base)]).catch(() => {
-      throw new Refused(422, 'Validation Failed');
+      throw new GitHubError(422, 'Validation Failed');
     });
     const isOpen = (pr: PullRequest) => pr.state === 'open' && pr.head === head && pr.base === base;
     if (this.all().some(isOpen)) {
-      throw new Refused(422, `A pull request already exists for ${head}.`);
+      throw new GitHubError(422, `A pull request already exists for ${head}.`);
     }
     const pr: PullRequest = {
       repository: this.name,
@@ -120,18 +120,18 @@ export class PullRequests {
       const comment = pr.comments.find((one) => one.id === id);
       if (comment) return { pr, comment };
     }
-    throw new Refused(404, 'Not Found');
+    throw new GitHubError(404, 'Not Found');
   }
 
   async merge(pr: PullRequest, by: User, expectedHead?: string): Promise<string> {
-    if (pr.state !== 'open') throw new Refused(405, 'Pull Request is not mergeable');
+    if (pr.state !== 'open') throw new GitHubError(405, 'Pull Request is not mergeable');
     const [base, head] = await Promise.all([this.shaOf(pr.base), this.shaOf(pr.head)]);
     if (expectedHead && expectedHead !== head) {
-      throw new Refused(409, 'Head branch was modified. Review and try the merge again.');
+      throw new GitHubError(409, 'Head branch was modified. Review and try the merge again.');
     }
     const message = `${pr.title} (#${pr.number})`;
     const merged = await squashMerge(this.place, { base, head, message });
-    if ('conflicts' in merged) throw new Refused(405, 'Pull Request is not mergeable');
+    if ('conflicts' in merged) throw new GitHubError(405, 'Pull Request is not mergeable');
     await this.read('update-ref', `refs/heads/${pr.base}`, merged.commit, base);
     const merge = { headSha: head, commit: merged.commit, by, at: new Date().toISOString() };
     Object.assign(pr, { state: 'closed', merge });

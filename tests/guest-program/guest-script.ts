@@ -1,6 +1,6 @@
-import { getGuestEndpoint } from '../../app/shell/page/guest-transport';
+import { getGuestPageConnection } from '../../app/shell/page/guest-transport';
 
-const endpoint = getGuestEndpoint();
+const endpoint = getGuestPageConnection();
 Object.assign(globalThis, {
   authorize: (token: unknown) => endpoint.requestSynchronously('test:authorize', token),
   ask: (text: string) => endpoint.request('test:ask', text),

@@ -1,6 +1,6 @@
-import { getPageEndpoint } from '../../app/shell/page/transport';
+import { getWindowPageConnection } from '../../app/shell/page/transport';
 
-const endpoint = getPageEndpoint();
+const endpoint = getWindowPageConnection();
 Object.assign(globalThis, {
   DesktopBridge: {
     ask: endpoint.request.bind(endpoint),

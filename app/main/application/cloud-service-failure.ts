@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../shell';
-import { describeProcessFailure } from '../backend/missing-requirement';
+import { describeRuntimeProcessFailure } from '../backend/missing-requirement';
 
 export interface CloudServiceFailure {
   /** Returns why the local cloud service can't be started again, or null if no failure is known. */
@@ -12,7 +12,8 @@ export function watchForCloudServiceFailure(): CloudServiceFailure {
   let failure: string | null = null;
   const readMessage = (message: { cloudServiceFailure?: string | null }) => {
     if (message.cloudServiceFailure === undefined) return;
-    failure = message.cloudServiceFailure && describeProcessFailure(message.cloudServiceFailure);
+    failure =
+      message.cloudServiceFailure && describeRuntimeProcessFailure(message.cloudServiceFailure);
   };
   process.on('message', readMessage);
   return { current: () => failure, stop: () => void process.off('message', readMessage) };

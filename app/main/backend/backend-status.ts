@@ -1,4 +1,4 @@
-import type { BackendStatus, MissingLink } from '../../shared/channels/backend';
+import type { BackendStatus, MissingRequirement } from '../../shared/channels/backend';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import type { Backend } from './backend';
 import type { BackendLifecycle } from './backend-lifecycle';
@@ -13,7 +13,7 @@ const KEY_STORE_UNAVAILABLE = 'The key store of this computer is locked or does 
 function findRequirementBeforeConnection(
   lifecycle: Pick<BackendLifecycle<Backend>, 'getFailure'>,
   { getSnapshot }: Pick<DesktopSessionSupervisor, 'getSnapshot'>,
-): MissingLink {
+): MissingRequirement {
   const { accessToken, retryAt, isKeyStoreAway } = getSnapshot();
   if (!accessToken) {
     const reason = isKeyStoreAway ? KEY_STORE_UNAVAILABLE : null;

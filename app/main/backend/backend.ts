@@ -26,8 +26,8 @@ import type { PromptSubmissionReceipt } from '../../shared/prompt-submission';
 import type { SessionStorage } from '../session/session-storage';
 import { CredentialManager, type CredentialManagerOptions } from './credentials/credential-manager';
 import {
+  createEmptyProviderCredentials,
   emptyMachineCredentialState,
-  emptyProviderSnapshot,
   type LocalProviderCredentialSnapshot,
   type MachineCredentialState,
 } from './credentials/credential-records';
@@ -120,7 +120,8 @@ export class Backend extends EventEmitter<BackendEvents> {
     const detectMachineCredentials =
       credentials?.detectMachineCredentials ?? (async () => emptyMachineCredentialState());
     const getLocalProviderCredentialSnapshot =
-      credentials?.getLocalProviderCredentialSnapshot ?? (async () => emptyProviderSnapshot());
+      credentials?.getLocalProviderCredentialSnapshot ??
+      (async () => createEmptyProviderCredentials());
     this.credentialManager = new CredentialManager({
       getAccessToken: () => cloud.credentialProvider().accessToken,
       detectMachineCredentials,

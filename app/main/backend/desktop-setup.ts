@@ -3,7 +3,7 @@ import { desktopSetupChannels } from '../../shared/channels/desktop-setup';
 import type { DesktopShell } from '../../shell';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
-export interface DesktopSetup {
+export interface ComputerSetupTracker {
   /** Reports the progress of installing the provider runtimes. */
   reportProviders(status: DesktopSetupStatus): void;
   providerRuntimesInstalled(): void;
@@ -19,11 +19,11 @@ export interface DesktopSetup {
  * Tracks the setup of this computer. It is complete once the provider runtimes are installed and the first
  * attempt to connect to the agent runtime has ended.
  */
-export function createDesktopSetup(
+export function trackComputerSetup(
   channels: DesktopShell['channels'],
   getMainWindow: WindowGetter,
   isPackaged: boolean,
-): DesktopSetup {
+): ComputerSetupTracker {
   let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
   let areRuntimesInstalled = !isPackaged;
   let isBackendTried = false;

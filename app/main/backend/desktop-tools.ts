@@ -29,7 +29,7 @@ export interface DesktopTools {
 }
 
 /** Combines the definitions of all tool groups, and forwards each call to the group that the tool belongs to. */
-export function createDesktopTools(
+export function combineDesktopToolGroups(
   groups: readonly DesktopToolGroup[],
   conversationIdByToolCall: Map<string, string>,
 ): DesktopTools {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-broker';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import { createHostApprovalRequest } from './host-approval-request';
+import { createHostPermissionRequester } from './host-approval-request';
 
 const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
 const QUESTION = {
@@ -19,10 +19,11 @@ let people: object[];
 const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>
-  createHostApprovalRequest({ apiBaseUrl: 'http://cloud', getAccessToken: () => 'token', broker })(
-    QUESTION,
-    life.signal,
-  );
+  createHostPermissionRequester({
+    apiBaseUrl: 'http://cloud',
+    getAccessToken: () => 'token',
+    broker,
+  })(QUESTION, life.signal);
 const asked = async () => {
   await vi.advanceTimersByTimeAsync(10);
   return broker.snapshot().prompts;

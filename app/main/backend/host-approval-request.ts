@@ -1,26 +1,26 @@
 import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { askWhileParticipating } from '../../../base/common/ask-while-participating';
+import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
 import { isRecord } from '../../../base/common/is-record';
 import { nameOfParticipant } from '../../../base/common/name-of-participant';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type {
   AskHost,
-  GuestQuestion,
+  HostQuestion,
 } from '../../features/project-source/main/host-actions/guest-question';
 import { HostOperationError } from '../../features/project-source/main/host-actions/host-operation';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { askUser, type Permissions } from './permissions';
+import { askUser, type PermissionPrompts } from './permissions';
 
 export interface HostApprovalRequestOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
-  broker: Permissions['broker'];
+  broker: PermissionPrompts['broker'];
 }
 
 const TIMEOUT_MS = 15_000;
 
-function createPrompt(question: GuestQuestion, askedBy: string): PermissionPrompt {
+function createPrompt(question: HostQuestion, askedBy: string): PermissionPrompt {
   const { conversationId, operationName, projectPath, description, target, patch } = question;
   const requestId = randomUUID();
   return {
@@ -58,7 +58,7 @@ const createArchivedError = () =>
   );
 
 /** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
-export function createHostApprovalRequest({
+export function createHostPermissionRequester({
   apiBaseUrl,
   getAccessToken,
   broker,
@@ -90,7 +90,7 @@ export function createHostApprovalRequest({
       return now.name !== null && !now.isArchived;
     };
     const ask = (until: AbortSignal) => askUser(broker, createPrompt(question, name), until);
-    const isAllowed = await askWhileParticipating(isStillAllowedToAsk, signal, ask);
+    const isAllowed = await askUntilParticipantLeaves(isStillAllowedToAsk, signal, ask);
     // Checks once more, because the chat or its participants may have changed just before the user answered.
     const last = await readChatState();
     if (last.isArchived) throw createArchivedError();

@@ -22,11 +22,11 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { SessionStorage } from '../session/session-storage';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import type { Backend, BackendConfig } from './backend';
-import type { DesktopSetup } from './desktop-setup';
+import type { ComputerSetupTracker } from './desktop-setup';
 import type { DesktopTools } from './desktop-tools';
 import type { HostActionLinkOptions } from './host-actions/host-action-link';
 import { createHostActionCredentialRequest } from './host-actions/request-host-action-credential';
-import type { Permissions } from './permissions';
+import type { PermissionPrompts } from './permissions';
 
 const DEVELOPMENT_STARTUP_TIMEOUT_MS = 30_000;
 const PACKAGED_STARTUP_TIMEOUT_MS = 60_000;
@@ -37,8 +37,8 @@ interface InitializeBackendOptions {
   env: Environment;
   sessionStorage: SessionStorage;
   sessionSupervisor: DesktopSessionSupervisor;
-  desktopSetup: DesktopSetup;
-  permissions: Permissions;
+  desktopSetup: ComputerSetupTracker;
+  permissions: PermissionPrompts;
   getMainWindow: WindowGetter;
   getBackend: () => Backend | null;
   getStatus: () => BackendStatus;
@@ -147,17 +147,17 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
 }
 
 /** Returns the environment variables that tell the agent runtime where to find other programs. */
-export type RuntimeEnvironment = () => Promise<Record<string, string>>;
+export type GetRuntimeEnvironment = () => Promise<Record<string, string>>;
 
 /**
  * Returns a function that finds the programs for the agent runtime at its first call, and then always returns the same
  * environment variables. Programs that are installed later are found only after a restart.
  */
-export function createRuntimeEnvironment(
+export function createRuntimeEnvironmentGetter(
   app: RuntimeApplication,
   env: Environment,
   installedProgramVariables: Promise<Record<string, string> | null>,
-): RuntimeEnvironment {
+): GetRuntimeEnvironment {
   let environment: Record<string, string> | null = null;
   return async () => {
     const installed = await installedProgramVariables;
@@ -178,7 +178,7 @@ export function createRuntimeEnvironment(
 /** Creates the connection to the agent runtime for the signed-in account. */
 export async function initializeBackend(
   options: InitializeBackendOptions,
-  getRuntimeEnvironment: RuntimeEnvironment,
+  getRuntimeEnvironment: GetRuntimeEnvironment,
   hold: (backend: Backend) => void,
 ): Promise<void> {
   const { app, env, sessionSupervisor } = options;

@@ -10,14 +10,14 @@ import { sessionChannels } from '../../shared/channels/session';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import { createFakeShell, type FakeShell } from '../../shell/fake';
 import type { Backend } from './backend';
-import { createDesktopTools, type DesktopToolDefinition } from './desktop-tools';
+import { combineDesktopToolGroups, type DesktopToolDefinition } from './desktop-tools';
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { normalizeSidecarPermissionPrompt } from './normalize-permission-prompt';
-import { createPermissions, type Permissions } from './permissions';
+import { createPermissionPrompts, type PermissionPrompts } from './permissions';
 import { mapBackendStatus } from './runtime-availability';
 
 let shell: FakeShell;
-let permissions: Permissions;
+let permissions: PermissionPrompts;
 let backend: Record<string, unknown> | null;
 let project: string;
 const client = { isReady: () => true, describeTools: vi.fn(async () => [{ name: 'read_file' }]) };
@@ -26,7 +26,7 @@ const respondToPermission = vi.fn(async () => {});
 beforeEach(async () => {
   project = await makeFolder(onTestFinished);
   shell = createFakeShell();
-  permissions = createPermissions(() => null);
+  permissions = createPermissionPrompts(() => null);
   respondToPermission.mockReset();
   backend = { isReady: () => true, getSidecarClient: () => client, respondToPermission };
   const notUsed = async () => {
@@ -147,14 +147,14 @@ it('files can be read and overwritten only inside project folders', async () => 
   expect(await readFile(file, 'utf8')).toBe('new é');
 });
 
-it("createDesktopTools runs a call with the group that contains the tool, and then removes the call's ID", async () => {
+it("combineDesktopToolGroups runs a call with the group that contains the tool, and then removes the call's ID", async () => {
   const owners = new Map([['t', 'c']]);
   const group = (answer: object | null) => ({
     definitions: () => [],
     execute: vi.fn(async () => answer as never),
   });
   const [other, own, last] = [group(null), group({ toolCallId: 't' }), group(null)];
-  const { execute } = createDesktopTools([other, own, last], owners);
+  const { execute } = combineDesktopToolGroups([other, own, last], owners);
   const context = { requestId: 'r', signal: new AbortController().signal };
   expect(await execute({ toolCallId: 't', params: undefined }, context)).toEqual({
     toolCallId: 't',

@@ -14,7 +14,7 @@ import { toIpcFailure } from '../../shared/ipc-failure';
 import type { ServiceRecord } from '../../shared/ipc-result';
 import type { ChannelRegistry } from '../../shell';
 import { PROVIDERS } from '../credentials/stored-provider-file';
-import { createFailure, getReadyBackend } from './channels/channel-results';
+import { createFailureResult, getReadyBackend } from './channels/channel-results';
 import {
   type ConversationChannelOptions,
   handleConversationChannels,
@@ -55,7 +55,8 @@ export function setupMainBackendIpc(
   handle(backendChannels.getStatus, options.getStatus);
 
   handle(backendChannels.getTools, async () => {
-    if (!getReadyBackend(getBackend())) return { ...createFailure('Backend not ready'), tools: [] };
+    if (!getReadyBackend(getBackend()))
+      return { ...createFailureResult('Backend not ready'), tools: [] };
     const own: ServiceRecord[] = (await options.createDesktopToolDefinitions()).map(
       (definition) => ({ ...definition }),
     );
@@ -106,13 +107,13 @@ export function setupMainBackendIpc(
     const storage = getBackend()?.getSessionStorage();
     return storage
       ? { success: true as const, sessionId: storage.getSessionId() }
-      : { ...createFailure('Session not available'), sessionId: null };
+      : { ...createFailureResult('Session not available'), sessionId: null };
   });
   handle(sessionChannels.getMachineId, () => {
     const storage = getBackend()?.getSessionStorage();
     return storage
       ? { success: true as const, machineId: storage.getMachineId() }
-      : { ...createFailure('Session storage not available'), machineId: null };
+      : { ...createFailureResult('Session storage not available'), machineId: null };
   });
 
   return () => {

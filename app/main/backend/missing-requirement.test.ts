@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { SIDECAR_EXITED_PREFIX } from 'vostrel-sidecar-runtime/services/sidecar-failure-messages';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import {
-  describeProcessFailure,
+  describeRuntimeProcessFailure,
   findMissingRequirement,
   type RequirementStates,
 } from './missing-requirement';
@@ -50,5 +50,5 @@ it.each([
   [`${SIDECAR_EXITED_PREFIX} null`, 'Something on this computer ended it.'],
   ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
 ])('explains the process error "%s" to the user: %s', (lastError, expected) =>
-  expect(describeProcessFailure(lastError)).toContain(expected),
+  expect(describeRuntimeProcessFailure(lastError)).toContain(expected),
 );

@@ -4,7 +4,7 @@ import {
 } from 'vostrel-sidecar-runtime/services/sidecar-failure-messages';
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import type { SidecarStatusSnapshot } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
-import type { MissingLink } from '../../shared/channels/backend';
+import type { MissingRequirement } from '../../shared/channels/backend';
 import { DISK_FULL, reportsFullLocalDisk } from '../../shared/ipc-failure';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import type { HostActionResponderStatus } from './host-actions/host-action-nats-supervisor';
@@ -12,7 +12,7 @@ import type { HostActionResponderStatus } from './host-actions/host-action-nats-
 const MAX_MESSAGE_LENGTH = 200;
 
 /** Explains to the user, without technical terms, why the agent runtime isn't running. */
-export function describeProcessFailure(lastError: string): string {
+export function describeRuntimeProcessFailure(lastError: string): string {
   if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (startError === 'ENOENT') return 'It is missing. Install Vostrel again.';
@@ -40,7 +40,7 @@ const describeHostActionFailure = (lastError: string | null) =>
 export interface RequirementStates {
   process: Pick<SidecarStatusSnapshot, 'status' | 'lastError'>;
   /** What the runtime's process is still waiting for: its project folders or its configuration. Null if it has both. */
-  preparation: MissingLink | null;
+  preparation: MissingRequirement | null;
   report: Pick<SidecarRuntimeStatus, 'phase' | 'attempt' | 'reasonCode'> | null;
   /** Null if host actions are disabled on this computer. */
   hostActions: Pick<HostActionResponderStatus, 'available' | 'lastError'> | null;
@@ -50,17 +50,17 @@ export interface RequirementStates {
  * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
  * requirement depends on the ones before it.
  */
-export function findMissingRequirement(states: RequirementStates): MissingLink | null {
+export function findMissingRequirement(states: RequirementStates): MissingRequirement | null {
   const { process, preparation, report, hostActions } = states;
   const createRequirement = (
-    name: MissingLink['name'],
+    name: MissingRequirement['name'],
     reason: string | null,
     hasFailed = reason !== null,
-  ) => ({ name, hasFailed, reason }) satisfies MissingLink;
+  ) => ({ name, hasFailed, reason }) satisfies MissingRequirement;
   if (process.status !== 'ready') {
     return createRequirement(
       'runtime',
-      process.lastError && describeProcessFailure(process.lastError),
+      process.lastError && describeRuntimeProcessFailure(process.lastError),
     );
   }
   if (preparation) return preparation;

@@ -2,7 +2,7 @@ import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { makeFolder } from '../../features/project-source/main/project-fixture';
-import { observePrivatePullRequest } from './observe-private-pull-request';
+import { findPrivatePullRequest } from './observe-private-pull-request';
 
 const askGithub = vi.fn<typeof fetch>();
 beforeEach(() => {
@@ -42,7 +42,7 @@ async function installFakeGh(answer: string) {
   await chmod(program, 0o755);
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
   const githubCommandEnvironment = async () => ({ ...process.env, GH_TOKEN: 'secret' });
-  return (record: typeof seen) => observePrivatePullRequest(record, { githubCommandEnvironment });
+  return (record: typeof seen) => findPrivatePullRequest(record, { githubCommandEnvironment });
 }
 
 it("reads a private pull request with the user's GitHub account", async () => {

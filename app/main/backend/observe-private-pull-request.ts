@@ -10,7 +10,7 @@ import type { TaskPullRequestObservationRecord } from '../../shared/background-t
  * Looks up a pull request with the user's GitHub account if it wasn't found without one. If this fails too, returns the
  * first result unchanged.
  */
-export async function observePrivatePullRequest(
+export async function findPrivatePullRequest(
   publicResult: TaskPullRequestObservationRecord,
   githubCommands: Pick<GitHubCommands, 'githubCommandEnvironment'>,
 ): Promise<TaskPullRequestObservationRecord> {

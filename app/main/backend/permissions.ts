@@ -9,7 +9,7 @@ interface AnsweringBackend {
 }
 
 /** The open permission prompts of all agents. */
-export interface Permissions {
+export interface PermissionPrompts {
   broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
   /** Contains the conversation's ID for each tool call and for each permission prompt. */
   toolCallConversationOwners: Map<string, string>;
@@ -23,7 +23,7 @@ export interface Permissions {
  * false.
  */
 export const askUser = (
-  broker: Permissions['broker'],
+  broker: PermissionPrompts['broker'],
   prompt: PermissionPrompt,
   signal: AbortSignal,
 ): Promise<boolean> =>
@@ -42,7 +42,7 @@ export const askUser = (
     else signal.addEventListener('abort', withdraw, { once: true });
   });
 
-export function createPermissions(getMainWindow: WindowGetter): Permissions {
+export function createPermissionPrompts(getMainWindow: WindowGetter): PermissionPrompts {
   const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
   const toolCallConversationOwners = new Map<string, string>();
   broker.subscribe((snapshot) => {

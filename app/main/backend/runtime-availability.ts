@@ -2,7 +2,7 @@ import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/side
 import type {
   BackendStatus,
   HostActionsState,
-  MissingLink,
+  MissingRequirement,
   RuntimePhase,
 } from '../../shared/channels/backend';
 
@@ -32,7 +32,7 @@ export interface RuntimeAvailability {
   hostActionsState: HostActionsState;
   hostActionsError: string | null;
   hostActionsNextRetryAt: string | null;
-  missingLink: MissingLink | null;
+  missingLink: MissingRequirement | null;
 }
 
 export const DEFAULT_RUNTIME_AVAILABILITY: RuntimeAvailability = {
@@ -127,7 +127,7 @@ export function mapBackendStatus({
   ready?: boolean;
   mode?: string;
   runtime?: RuntimeAvailability | null;
-  missingLink?: MissingLink | null;
+  missingLink?: MissingRequirement | null;
 }): BackendStatus {
   const availability = runtime ?? DEFAULT_RUNTIME_AVAILABILITY;
   return {

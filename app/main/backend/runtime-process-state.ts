@@ -1,13 +1,13 @@
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import { messageOf } from '../../../base/common/message-of';
 import { RetrySchedule } from '../../../base/node/retry-schedule';
-import type { MissingLink } from '../../shared/channels/backend';
+import type { MissingRequirement } from '../../shared/channels/backend';
 import { toIpcFailure } from '../../shared/ipc-failure';
 import type { RuntimeSessionIdentity } from './runtime-availability';
 
 /** The steps that prepare each new process of the agent runtime, in this order. */
 export type PreparationSteps = readonly {
-  link: MissingLink['name'];
+  link: MissingRequirement['name'];
   /** Performs the step. `assertCurrent` throws if the process has ended in the meantime. */
   perform: (assertCurrent: () => void) => Promise<void>;
 }[];
@@ -52,7 +52,7 @@ export class RuntimeProcessState {
 
   getReport = (): SidecarRuntimeStatus | null => this.report;
   /** Returns the first preparation step that hasn't been completed; null if there is none. */
-  getMissing(): MissingLink | null {
+  getMissing(): MissingRequirement | null {
     const next = this.options.preparation[this.completedSteps];
     return next
       ? { name: next.link, hasFailed: this.failure !== null, reason: this.failure }

@@ -6,13 +6,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { findFreePort } from '../../../base/node/free-port';
-import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/loopback-accounts';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
 import { FakeOpener } from '../../shell/fake/system';
 import { CodexOAuthService } from './codex-oauth-service';
 
 let folder: string;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let env: Record<string, string>;
 let opener: FakeOpener;
 let port: number;
@@ -21,7 +21,7 @@ let service: CodexOAuthService;
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
-  accounts = new LoopbackAccounts();
+  accounts = new SimulatedAccounts();
   port = await findFreePort();
   env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_PORT: String(port) };
   opener = new FakeOpener();
@@ -44,7 +44,7 @@ async function connect(): Promise<object> {
   opener.openedUrls.length = 0;
   const connected = service.connect('ann');
   connected.catch(() => {});
-  await accounts.agreeAt(await openedPage());
+  await accounts.confirmConnection(await openedPage());
   return connected;
 }
 
@@ -54,7 +54,7 @@ describe('connecting ChatGPT', () => {
     const first = await openedPage();
     const again = service.connect('ann');
     expect(await openedPage(2)).toBe(first);
-    await accounts.agreeAt(first);
+    await accounts.confirmConnection(first);
     const results = await Promise.all([...both, again]);
     expect(new Set(results).size).toBe(1);
     expect(results[0]).toEqual(await service.status('ann'));
@@ -68,11 +68,11 @@ describe('connecting ChatGPT', () => {
   it('keeps waiting after a callback with a wrong state or a different path', async () => {
     const connected = service.connect('ann');
     const page = await openedPage();
-    expect(await accounts.agreeAt(page, { state: 'foreign' })).toContain(
+    expect(await accounts.confirmConnection(page, { state: 'foreign' })).toContain(
       'This sign-in callback is not current.',
     );
     expect((await fetch(`http://localhost:${port}/favicon.ico`)).status).toBe(404);
-    await accounts.agreeAt(page);
+    await accounts.confirmConnection(page);
     expect(await connected).toMatchObject({ connected: true });
   });
 
@@ -86,7 +86,7 @@ describe('connecting ChatGPT', () => {
     await once(other, 'close');
     const refused = service.connect('ann');
     refused.catch(() => {});
-    await accounts.agreeAt(await openedPage(), { error: 'access_denied' });
+    await accounts.confirmConnection(await openedPage(), { error: 'access_denied' });
     await expect(refused).rejects.toThrow('access_denied');
     accounts.plan = 'free';
     await expect(connect()).rejects.toThrow(CODEX_PAID_PLAN_REQUIRED);
@@ -113,7 +113,7 @@ describe('connecting ChatGPT', () => {
     });
     const storing = service.connect('ann');
     storing.catch(() => {});
-    await accounts.agreeAt(await openedPage());
+    await accounts.confirmConnection(await openedPage());
     await expect(storing).rejects.toThrow('cancelled');
     expect(await service.status('ann')).toMatchObject({ connected: false });
     expect(await storedFiles()).toHaveLength(1);

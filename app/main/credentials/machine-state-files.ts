@@ -10,7 +10,7 @@ import type { MachineCacheState } from '../backend/credentials/credential-manage
 import type { AccountPaths } from './account-paths';
 
 /** Files that store which sign-ins were found on this computer, for the next start and for troubleshooting. */
-export interface MachineStateFiles {
+export interface DetectedSignInFiles {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
   /** Logs an error instead of rejecting, because detection also works without this file. */
   writeMachineDetectionState(
@@ -25,7 +25,7 @@ async function writeJson(path: string, content: object): Promise<void> {
   await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
 }
 
-export function createMachineStateFiles(accountPaths: AccountPaths): MachineStateFiles {
+export function createDetectedSignInFiles(accountPaths: AccountPaths): DetectedSignInFiles {
   return {
     async readMachineDetectionState(accountId) {
       try {

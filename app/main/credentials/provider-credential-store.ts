@@ -5,7 +5,7 @@ import { readFileIfPresent } from '../../../base/node/private-file';
 import { writeVerifiedFile } from '../../../base/node/verified-file';
 import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
 import {
-  emptyProviderSnapshot,
+  createEmptyProviderCredentials,
   type LocalProviderCredentialSnapshot,
 } from '../backend/credentials/credential-records';
 import type { AccountPaths } from './account-paths';
@@ -86,7 +86,7 @@ export function createProviderCredentialStore(
     readLocalProviderCredentialSnapshot: (accountId) =>
       accounts.run(accountId, async () => {
         const { providers } = await read(accountId);
-        const snapshot = emptyProviderSnapshot();
+        const snapshot = createEmptyProviderCredentials();
         for (const provider of PROVIDERS) {
           const entry = providers[provider];
           if (!entry) continue;

@@ -22,7 +22,7 @@ import {
  */
 const DETECTION_TIMEOUT_MS = 2000;
 
-export interface TrustedHeaderSources {
+export interface CredentialHeaderSources {
   getAccessToken: () => string | null;
   getRuntimeId: () => string | null;
   sessionCredentials: Pick<
@@ -53,8 +53,8 @@ export function resolveLocalDevApiProxyOrigin(env: Environment): string | null {
  * Creates a function that changes the headers of the window's requests. It removes all headers about the user's
  * accounts, which a page could have forged, and adds the correct ones if the cloud service needs them.
  */
-export function createTrustedHeaderHook(
-  sources: TrustedHeaderSources,
+export function createCredentialHeaderReplacer(
+  sources: CredentialHeaderSources,
   developmentProxyOrigin: string | null,
 ): HeaderHook {
   const { sessionCredentials } = sources;
@@ -104,12 +104,12 @@ export function setupTrustedRuntimeRequestForwarding(
   session: Pick<ShellSession, 'rewriteRequestHeaders'>,
   apiBaseUrl: string,
   env: Environment,
-  sources: TrustedHeaderSources,
+  sources: CredentialHeaderSources,
 ): Unsubscribe {
   const proxyOrigin = resolveLocalDevApiProxyOrigin(env);
   const apiOrigin = new URL(URL.canParse(apiBaseUrl) ? apiBaseUrl : DEV_API_BASE_FALLBACK).origin;
   return session.rewriteRequestHeaders(
     [`${apiOrigin}/*`, ...(proxyOrigin ? [`${proxyOrigin}${PROXY_PREFIX}/*`] : [])],
-    createTrustedHeaderHook(sources, proxyOrigin),
+    createCredentialHeaderReplacer(sources, proxyOrigin),
   );
 }

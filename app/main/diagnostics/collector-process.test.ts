@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
-import { processesWith } from '../../../tests/is-alive';
+import { findProcesses } from '../../../tests/is-alive';
 import { CollectorProcess } from './collector-process';
-import { getCollectorRestartDelay } from './diagnostics-runtime';
+import { getCollectorRestartDelayMs } from './diagnostics-runtime';
 
 let folder: string;
 beforeEach(async () => {
@@ -28,13 +28,13 @@ it('stopping a collector that ignores SIGTERM kills it and its child processes',
     { executable: process.execPath, environment: {} },
     { logFolder: '', storageFolder: '', relayPort: 1, relayToken: '', expiresAt: 0 },
   );
-  await eventually(async () => expect(await processesWith(script)).toHaveLength(2));
+  await eventually(async () => expect(await findProcesses(script)).toHaveLength(2));
   await new Promise((resolve) => setTimeout(resolve, 100));
   await collector.stop(200);
-  await eventually(async () => expect(await processesWith(script)).toEqual([]));
+  await eventually(async () => expect(await findProcesses(script)).toEqual([]));
 });
 
 it('the pause before restarting a collector doubles up to one minute', () => {
-  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(getCollectorRestartDelay);
+  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(getCollectorRestartDelayMs);
   expect(pauses).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
 });

@@ -9,7 +9,7 @@ import {
   type LocalConsentRecord,
   NO_CONSENT,
   type RemoteDiagnosticsConsent,
-  removeForeignConsent,
+  removeConsentGivenElsewhere,
   toStatus,
 } from './consent-record';
 import {
@@ -140,7 +140,7 @@ export class DiagnosticsConsentController {
       if (this.verified.has(scope)) await this.sync(scope, local);
       throw new Error(UNREADABLE);
     }
-    return this.accept(scope, removeForeignConsent(fromRemote(answer, this.now()), local));
+    return this.accept(scope, removeConsentGivenElsewhere(fromRemote(answer, this.now()), local));
   }
 
   /**

@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { createLogUploadRelay, type RelayOptions } from './log-upload-relay';
+import { createLogUploadHandler, type RelayOptions } from './log-upload-relay';
 
 const server = createServer();
 const onRefused = vi.fn();
@@ -14,7 +14,7 @@ beforeEach(async () => {
   isCurrent = true;
   upload.mockResolvedValue(200);
   accessToken.mockImplementation(async ({ force }) => (force ? 'renewed' : 'token'));
-  const relay = createLogUploadRelay({
+  const relay = createLogUploadHandler({
     relayToken: 'relay',
     isCurrent: () => isCurrent,
     accessToken,

@@ -31,7 +31,7 @@ async function readBatch(request: IncomingMessage): Promise<Buffer | null> {
 /**
  * Creates a request handler that forwards the collector's batches to the cloud service with the user's access token.
  */
-export function createLogUploadRelay(options: RelayOptions) {
+export function createLogUploadHandler(options: RelayOptions) {
   const { relayToken, isCurrent, accessToken, upload, onRefused } = options;
 
   const isFromCollector = ({ method, url, headers }: IncomingMessage) =>

@@ -75,7 +75,7 @@ export interface DriveCallDetails {
 }
 
 /** Builds the permission prompt for a Google Drive call. The user can only allow the call once, or deny it. */
-export function buildDrivePrompt(
+export function buildDrivePermissionPrompt(
   { toolName, input, fileId, name, isPermanentDelete }: DriveToolCall,
   { requestId, conversationId, context, addedFolderNames, removedFolderNames }: DriveCallDetails,
 ): PermissionPrompt {

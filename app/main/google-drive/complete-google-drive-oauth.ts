@@ -8,7 +8,7 @@ import {
   logGoogleDriveConnectPhase,
 } from './connect-phases';
 import type { GoogleDriveCredential } from './google-drive-credential-store';
-import { GOOGLE_DRIVE_SCOPE, type GoogleClient, getGoogleUrls } from './google-services';
+import { GOOGLE_DRIVE_SCOPE, type GoogleOAuthClient, getGoogleUrls } from './google-services';
 
 const REVOCATION_TIMEOUT_MS = 10_000;
 const LONGEST_CODE = 80;
@@ -23,7 +23,7 @@ export interface GoogleSignIn {
 
 /** The authorization code from the browser, and the values with which the sign-in began. */
 export interface GoogleAuthorization {
-  client: GoogleClient;
+  client: GoogleOAuthClient;
   env: Environment;
   code: string;
   codeVerifier: string;

@@ -44,10 +44,10 @@ async function readDriveError(response: Response): Promise<Error> {
   return new Error(message ?? `Google Drive API failed: ${response.status}`);
 }
 
-export type DriveRequests = ReturnType<typeof createDriveRequests>;
+export type DriveRequests = ReturnType<typeof createDriveApiClient>;
 
 /** Creates functions that send requests to the Google Drive API with one account's access token. */
-export function createDriveRequests(env: Environment, accessToken: string, signal: AbortSignal) {
+export function createDriveApiClient(env: Environment, accessToken: string, signal: AbortSignal) {
   const driveFetch = async (
     path: string,
     { method, root = 'drive', query = {}, json, body }: DriveRequest,

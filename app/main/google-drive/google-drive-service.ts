@@ -14,7 +14,7 @@ import {
   logGoogleDriveConnectPhase,
 } from './connect-phases';
 import { DRIVE_OPERATIONS } from './drive-operations';
-import { assertNotCancelled, createDriveRequests, type DriveRequests } from './drive-requests';
+import { assertNotCancelled, createDriveApiClient, type DriveRequests } from './drive-requests';
 import type {
   GoogleDriveCredential,
   GoogleDriveCredentialStore,
@@ -22,8 +22,8 @@ import type {
 import {
   GOOGLE_DRIVE_SCOPE,
   getGoogleUrls,
-  readGoogleClient,
-  requireGoogleClient,
+  readGoogleOAuthClient,
+  requireGoogleOAuthClient,
 } from './google-services';
 import { runGoogleDriveOAuth } from './run-google-drive-oauth';
 
@@ -91,7 +91,7 @@ export class GoogleDriveService {
   constructor(private readonly options: GoogleDriveServiceOptions) {}
 
   get configured(): boolean {
-    return readGoogleClient(this.options.env) !== null;
+    return readGoogleOAuthClient(this.options.env) !== null;
   }
 
   async status(): Promise<GoogleDriveStatus> {
@@ -110,7 +110,7 @@ export class GoogleDriveService {
   async connect(): Promise<GoogleDriveStatus> {
     const accountId = this.requireAccount();
     const { env, openUrl } = this.options;
-    const client = requireGoogleClient(env);
+    const client = requireGoogleOAuthClient(env);
     const { accessToken, expiresAt, credential } = await runGoogleDriveOAuth({
       client,
       env,
@@ -218,7 +218,7 @@ export class GoogleDriveService {
     if (approved && approved.googleAccountId !== credential.googleAccountId) throw changed();
     const accessToken = await this.ensureAccessToken(accountId, credential, signal);
     assertNotCancelled(signal);
-    const drive = createDriveRequests(this.options.env, accessToken, signal);
+    const drive = createDriveApiClient(this.options.env, accessToken, signal);
     return { accountId, credential, drive };
   }
 
@@ -232,7 +232,7 @@ export class GoogleDriveService {
     const known = this.accessTokens.get(key);
     if (known && known.expiresAt > Date.now() + TOKEN_MARGIN_MS) return known.accessToken;
     const { env } = this.options;
-    const { clientId, clientSecret } = requireGoogleClient(env);
+    const { clientId, clientSecret } = requireGoogleOAuthClient(env);
     const response = await fetch(getGoogleUrls(env).token, {
       method: 'POST',
       headers: { 'Content-Type': 'application/x-www-form-urlencoded' },

@@ -4,7 +4,7 @@ import { type Environment, SETTING } from '../../../base/common/setting-names';
 /** The OAuth scope for reading and changing all files in the user's Google Drive. */
 export const GOOGLE_DRIVE_SCOPE = 'https://www.googleapis.com/auth/drive';
 
-export interface GoogleClient {
+export interface GoogleOAuthClient {
   clientId: string;
   clientSecret: string;
 }
@@ -16,14 +16,14 @@ export const resolveGoogleDriveClientSecret = (env: Environment): string =>
   (env[SETTING.googleDriveClientSecret] || env.GOOGLE_DRIVE_OAUTH_CLIENT_SECRET || '').trim();
 
 /** Returns the OAuth client of this build, or null if its ID or secret is missing. */
-export function readGoogleClient(env: Environment): GoogleClient | null {
+export function readGoogleOAuthClient(env: Environment): GoogleOAuthClient | null {
   const clientId = resolveGoogleDriveClientId(env);
   const clientSecret = resolveGoogleDriveClientSecret(env);
   return clientId && clientSecret ? { clientId, clientSecret } : null;
 }
 
-export function requireGoogleClient(env: Environment): GoogleClient {
-  const client = readGoogleClient(env);
+export function requireGoogleOAuthClient(env: Environment): GoogleOAuthClient {
+  const client = readGoogleOAuthClient(env);
   if (!client) throw new Error('Google Drive OAuth client ID and secret are not configured');
   return client;
 }

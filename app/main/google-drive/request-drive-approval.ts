@@ -1,11 +1,11 @@
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { askUser, type Permissions } from '../backend/permissions';
-import { buildDrivePrompt, readDriveToolCall } from './approval-prompt';
+import { askUser, type PermissionPrompts } from '../backend/permissions';
+import { buildDrivePermissionPrompt, readDriveToolCall } from './approval-prompt';
 import type { ApprovedAccount, GoogleDriveService } from './google-drive-service';
 
 export interface DriveApprovalOptions {
   service: Pick<GoogleDriveService, 'approvalContext'>;
-  broker: Permissions['broker'];
+  broker: PermissionPrompts['broker'];
   requestId: string;
   conversationId?: string;
   signal: AbortSignal;
@@ -33,7 +33,7 @@ export async function requestGoogleDriveToolApproval(
     Promise.all(call.addedFolders.map(nameOf)),
     Promise.all(call.removedFolders.map(nameOf)),
   ]);
-  const prompt = buildDrivePrompt(call, {
+  const prompt = buildDrivePermissionPrompt(call, {
     requestId,
     conversationId,
     context,

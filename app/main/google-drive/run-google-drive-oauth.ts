@@ -14,7 +14,7 @@ import {
   safeGoogleDriveOAuthCode,
 } from './complete-google-drive-oauth';
 import { GoogleDriveConnectPhaseError, logGoogleDriveConnectPhase } from './connect-phases';
-import { GOOGLE_DRIVE_SCOPE, type GoogleClient, getGoogleUrls } from './google-services';
+import { GOOGLE_DRIVE_SCOPE, type GoogleOAuthClient, getGoogleUrls } from './google-services';
 
 const CALLBACK_PATH = '/oauth/google-drive/callback';
 const TIMEOUT_MS = 300_000;
@@ -22,7 +22,7 @@ const VERIFIER_BYTES = 48;
 const STATE_BYTES = 24;
 
 export interface GoogleSignInOptions {
-  client: GoogleClient;
+  client: GoogleOAuthClient;
   env: Environment;
   openUrl: (url: string) => Promise<void>;
   /** Saves the connection. The page in the browser shows a success only after this. */
@@ -118,8 +118,8 @@ export async function runGoogleDriveOAuth({
     timeoutMs,
     onTimeout: () =>
       attempt.abort(callbackFailure('timeout', 'The Google Drive connection timed out.')),
-    refuse: () => ({ status: 404, body: 'Not found' }),
-    async answer(query, connectionClosed) {
+    createRefusal: () => ({ status: 404, body: 'Not found' }),
+    async createResponse(query, connectionClosed) {
       // Rejects repeated requests from the browser, because the code can be exchanged only once.
       if (isCompleting) return failurePage(400, FOREIGN_CALLBACK);
       const code = readCallback(query, state);

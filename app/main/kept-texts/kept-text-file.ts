@@ -7,7 +7,7 @@ import {
 } from '../../../base/node/private-file';
 import { discardUnfinishedWrites } from '../../../base/node/verified-file';
 import {
-  isNameOfUnsentText,
+  isUnsentTextName,
   type KeptTexts,
   type TextChanges,
 } from '../../shared/channels/kept-texts';
@@ -81,9 +81,7 @@ export class KeptTextFile {
     // Assumes a loss if the file couldn't be read, because new text couldn't be added then.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
-    return lines.some(
-      ([name, line]) => isNameOfUnsentText(name) && this.written.get(name) !== line,
-    );
+    return lines.some(([name, line]) => isUnsentTextName(name) && this.written.get(name) !== line);
   }
 
   private async writeChanges(): Promise<boolean> {

@@ -6,7 +6,7 @@ import {
   OPENROUTER_CREDITS_UNAVAILABLE,
 } from '../../shared/user-messages';
 import {
-  emptyProviderSnapshot,
+  createEmptyProviderCredentials,
   type LocalProviderCredentialSnapshot,
 } from '../backend/credentials/credential-records';
 import type { ProviderCredentialStore } from '../credentials/provider-credential-store';
@@ -42,7 +42,9 @@ export function redactedOpenRouterOAuthStatus({
   };
 }
 
-export const NO_OPENROUTER_ACCOUNT = redactedOpenRouterOAuthStatus(emptyProviderSnapshot());
+export const NO_OPENROUTER_ACCOUNT = redactedOpenRouterOAuthStatus(
+  createEmptyProviderCredentials(),
+);
 
 const creditsError = (paid: boolean | null): string | null => {
   if (paid) return null;

@@ -38,7 +38,7 @@ export async function readPinnedRuntimes(
   return own;
 }
 
-export function checkPinnedRuntime(
+export function assertIsPinnedRuntimeValid(
   { provider, version, archive }: ProviderRuntime,
   downloadPrefix: string,
 ): void {

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
-import { digestOfFile } from '../../../base/node/file-digest';
+import { getSha256OfFile } from '../../../base/node/file-digest';
 import type { ProviderRuntime } from './runtime-manifest';
 
 /** Returns the path of a file in the manifest. Fails if that path is outside the folder. */
@@ -13,12 +13,12 @@ export function containedPath(root: string, relativePath: string): string {
   return path;
 }
 
-export const isRealFolder = async (path: string): Promise<boolean> =>
+export const isFolderNotSymlink = async (path: string): Promise<boolean> =>
   (await lstat(path)).isDirectory();
 
 async function isInRealFolders(path: string, root: string): Promise<boolean> {
   for (let folder = dirname(path); folder !== root; folder = dirname(folder)) {
-    if (!(await isRealFolder(folder))) return false;
+    if (!(await isFolderNotSymlink(folder))) return false;
   }
   return true;
 }
@@ -30,14 +30,14 @@ export async function verifyInstalled(
 ): Promise<boolean> {
   try {
     const root = resolve(folder);
-    if (!(await isRealFolder(root))) return false;
+    if (!(await isFolderNotSymlink(root))) return false;
     for (const file of files) {
       const path = containedPath(root, file.path);
       const found = await lstat(path);
       const isAsListed =
         found.isFile() && found.size === file.size && (found.mode & 0o777) === file.mode;
       if (!isAsListed || !(await isInRealFolders(path, root))) return false;
-      if ((await digestOfFile(path)) !== file.sha256) return false;
+      if ((await getSha256OfFile(path)) !== file.sha256) return false;
     }
     return true;
   } catch {

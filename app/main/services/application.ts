@@ -4,7 +4,7 @@ import {
   type CloudServiceFailure,
   watchForCloudServiceFailure,
 } from '../application/cloud-service-failure';
-import { holdCloudServiceLease } from '../application/cloud-service-lease';
+import { keepCloudServiceInUse } from '../application/cloud-service-lease';
 import type { Service } from './service';
 import type { Updates } from './updates';
 
@@ -23,7 +23,7 @@ export const applicationRequests: Service<void, { updates: Updates }> = {
 export const cloudServiceLease: Service<void> = {
   create({ env, openingLinks }) {
     const address = env[SETTING.cloudLeaseUrl];
-    if (address) holdCloudServiceLease(address, openingLinks.openInvitation);
+    if (address) keepCloudServiceInUse(address, openingLinks.openInvitation);
   },
 };
 

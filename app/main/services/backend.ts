@@ -12,21 +12,21 @@ import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
 import { type ConversationClient, createConversationClient } from '../backend/conversation-client';
-import { createDesktopSetup, type DesktopSetup } from '../backend/desktop-setup';
+import { type ComputerSetupTracker, trackComputerSetup } from '../backend/desktop-setup';
 import {
-  createDesktopTools,
+  combineDesktopToolGroups,
   type DesktopToolGroup,
   type DesktopTools,
 } from '../backend/desktop-tools';
 import { setupBackendWakeRecovery } from '../backend/host-actions/wake-recovery';
 import {
-  createRuntimeEnvironment,
+  createRuntimeEnvironmentGetter,
+  type GetRuntimeEnvironment,
   initializeBackend,
-  type RuntimeEnvironment,
 } from '../backend/initialize-backend';
 import { setupMainBackendIpc } from '../backend/main-backend-ipc';
-import { observePrivatePullRequest } from '../backend/observe-private-pull-request';
-import { createPermissions, type Permissions } from '../backend/permissions';
+import { findPrivatePullRequest } from '../backend/observe-private-pull-request';
+import { createPermissionPrompts, type PermissionPrompts } from '../backend/permissions';
 import { createHostCommandService } from '../backend/prompts/host-command-service';
 import { PromptContextService } from '../backend/prompts/prompt-context-service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';
@@ -62,13 +62,13 @@ export const stackCatalog: Service<void> = {
   },
 };
 
-export const desktopSetup: Service<DesktopSetup> = {
+export const desktopSetup: Service<ComputerSetupTracker> = {
   create: ({ shell, mainWindow, isPackagedApp }) =>
-    createDesktopSetup(shell.channels, mainWindow.current, isPackagedApp),
+    trackComputerSetup(shell.channels, mainWindow.current, isPackagedApp),
 };
 
-export const permissions: Service<Permissions> = {
-  create: ({ mainWindow }) => createPermissions(mainWindow.current),
+export const permissions: Service<PermissionPrompts> = {
+  create: ({ mainWindow }) => createPermissionPrompts(mainWindow.current),
 };
 
 /** The tools that the desktop offers to agents, in addition to those of the agent runtime. */
@@ -79,11 +79,11 @@ export const desktopTools: Service<
     browserWorkspaces: BrowserWorkspaceService;
     deploymentTools: DesktopToolGroup;
     googleDrive: GoogleDrive;
-    permissions: Permissions;
+    permissions: PermissionPrompts;
   }
 > = {
   create: (_context, services) =>
-    createDesktopTools(
+    combineDesktopToolGroups(
       [
         createBrowserTools(services.browserWorkspaces),
         services.deploymentTools,
@@ -97,11 +97,15 @@ export const desktopTools: Service<
 
 /** The environment variables for the agent runtime. Programs installed later are found only after a restart. */
 export const runtimeEnvironment: Service<
-  RuntimeEnvironment,
+  GetRuntimeEnvironment,
   { providerRuntimes: ProviderRuntimes }
 > = {
   create: (context, { providerRuntimes }) =>
-    createRuntimeEnvironment(runtimeApplication(context), context.env, providerRuntimes.setup),
+    createRuntimeEnvironmentGetter(
+      runtimeApplication(context),
+      context.env,
+      providerRuntimes.setup,
+    ),
 };
 
 interface BackendNeeds {
@@ -110,15 +114,15 @@ interface BackendNeeds {
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
   cloudServiceFailure: CloudServiceFailure;
-  desktopSetup: DesktopSetup;
+  desktopSetup: ComputerSetupTracker;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
   googleDrive: GoogleDrive;
   hostOperations: HostOperationRouter;
-  permissions: Permissions;
+  permissions: PermissionPrompts;
   projectAccess: ProjectAccess;
   projectRoots: ProjectRootRegistry;
-  runtimeEnvironment: RuntimeEnvironment;
+  runtimeEnvironment: GetRuntimeEnvironment;
   sessionStorage: SessionStorage;
   sessionSupervisor: DesktopSessionSupervisor;
   sidecarLog: SidecarLogCapture;
@@ -172,7 +176,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
               void services.codeBackups.backups.turnEnded(conversationId),
             onFolderChanged: (...change) =>
               services.browserWorkspaces.tools
-                .followChange(...change)
+                .reloadAfterChange(...change)
                 .catch((error) => console.warn('A preview may show how files were before:', error)),
           },
           services.runtimeEnvironment,
@@ -194,7 +198,7 @@ export const wakeRecovery: Service<Unsubscribe, { backendLifecycle: BackendLifec
 /** Denies all open permission prompts when the application quits, before the runtime stops. */
 export const openPermissionPrompts: Service<
   () => Promise<void>,
-  { permissions: Permissions; backendLifecycle: BackendLifecycle<Backend> }
+  { permissions: PermissionPrompts; backendLifecycle: BackendLifecycle<Backend> }
 > = {
   create:
     (_context, { permissions, backendLifecycle }) =>
@@ -235,7 +239,7 @@ export const mainBackendRequests: Service<
     conversations: Conversations;
     desktopTools: DesktopTools;
     github: GitHub;
-    permissions: Permissions;
+    permissions: PermissionPrompts;
     projectRoots: ProjectRootRegistry;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -259,8 +263,8 @@ export const mainBackendRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
-      observePrivatePullRequest: (seen) =>
-        observePrivatePullRequest(seen, services.github.connection.commands),
+      findPrivatePullRequest: (seen) =>
+        findPrivatePullRequest(seen, services.github.connection.commands),
     });
   },
   close: (cleanUp) => cleanUp(),

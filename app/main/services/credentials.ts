@@ -14,18 +14,18 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend, BackendConfig } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import {
+  createEmptyProviderCredentials,
   emptyMachineCredentialState,
-  emptyProviderSnapshot,
 } from '../backend/credentials/credential-records';
-import type { RuntimeEnvironment } from '../backend/initialize-backend';
+import type { GetRuntimeEnvironment } from '../backend/initialize-backend';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { createAccountPaths } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
-import { createRuntimeCredentialEnvironment } from '../credentials/machine/runtime-credential-environment';
-import { createMachineStateFiles } from '../credentials/machine-state-files';
+import { createSignInDetectionEnvironmentGetter } from '../credentials/machine/runtime-credential-environment';
+import { createDetectedSignInFiles } from '../credentials/machine-state-files';
 import {
   createProviderCredentialStore,
   type ProviderCredentialStore,
@@ -86,7 +86,7 @@ export interface AccountCredentials {
 interface AccountCredentialNeeds {
   backendLifecycle: BackendLifecycle<Backend>;
   providerRuntimes: ProviderRuntimes;
-  runtimeEnvironment: RuntimeEnvironment;
+  runtimeEnvironment: GetRuntimeEnvironment;
   sessionSupervisor: DesktopSessionSupervisor;
 }
 
@@ -107,7 +107,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     };
     const homeFolder = shell.application.homeFolder();
     const folders = createAccountPaths(homeFolder);
-    const files = createMachineStateFiles(folders);
+    const files = createDetectedSignInFiles(folders);
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({
       discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
@@ -130,7 +130,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return validateProviderKey(backend, 'openrouter', apiKey, 'openrouter-oauth-validation');
       },
     });
-    const getRuntimeEnv = createRuntimeCredentialEnvironment(
+    const getRuntimeEnv = createSignInDetectionEnvironmentGetter(
       services.providerRuntimes.setup,
       async () => ({
         ...(await services.runtimeEnvironment()),
@@ -207,7 +207,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
           const accountId = currentAccountId();
           return accountId
             ? sessionCredentials.getCheckedSnapshot(accountId)
-            : emptyProviderSnapshot();
+            : createEmptyProviderCredentials();
         },
         writeMachineCacheState: files.writeMachineCacheState,
       },

@@ -10,9 +10,9 @@ import {
   type GetManagedGitConnection,
 } from '../../features/project-source/main/custody/managed-connection';
 import { ProjectBackups } from '../../features/project-source/main/custody/project-backups';
-import { createCertificateTrust } from '../../features/project-source/main/custody/trusted-certificate';
+import { createCertificateInstaller } from '../../features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
-import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
 import { createAccountPaths } from '../credentials/account-paths';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -30,7 +30,7 @@ export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectC
     new ForgeCustodyClient({
       apiBaseUrl,
       getAuth: projectCalls.getCheckoutLinkAuth,
-      trustCertificate: createCertificateTrust(shell.application.homeFolder(), env),
+      trustCertificate: createCertificateInstaller(shell.application.homeFolder(), env),
     }),
 };
 
@@ -114,6 +114,9 @@ export const custodyRequests: Service<
   ProjectFolderServices & { codeBackups: CodeBackups }
 > = {
   create: ({ shell }, { codeBackups, projectAccess }) =>
-    setupForgeCustodyIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), codeBackups),
+    setupForgeCustodyIpc(
+      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      codeBackups,
+    ),
   close: (cleanUp) => cleanUp(),
 };

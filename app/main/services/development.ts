@@ -8,7 +8,7 @@ export const mockedRuntime: Service<void> = {
 };
 
 export const headlessControl: Service<ReturnType<typeof setupHeadlessOutageControl>> = {
-  create: ({ shell, mainWindow, env, quitWithoutQuestion }) =>
+  create: ({ shell, mainWindow, env, quitWithoutConfirmation: quitWithoutQuestion }) =>
     setupHeadlessOutageControl({
       application: shell.application,
       getMainWindow: mainWindow.current,

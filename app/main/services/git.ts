@@ -3,15 +3,15 @@ import type { BrowserWorkspaceService } from '../../features/browser-workspace/m
 import { branchChannels } from '../../features/project-source/contract/branches';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
-import { registerProjectAnew } from '../../features/project-source/main/github-sync/register-project-repository';
+import { registerProjectRepositoryAgain } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
-import { followDueMerges } from '../../features/project-source/main/merged-work/follow-due-merges';
+import { applyPendingUpdates } from '../../features/project-source/main/merged-work/follow-due-merges';
 import { renewCredentialHelper } from '../../features/project-source/main/publishing/managed-remote';
-import { leavesComputer } from '../../features/project-source/main/publishing/other-host';
-import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import { canCommitsLeaveComputer } from '../../features/project-source/main/publishing/other-host';
+import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
 import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
@@ -21,15 +21,15 @@ import {
   setupGitDiffIpc,
 } from '../../features/project-source/main/workspace/diffs/diff-channels';
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
-import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { cleanUpChatRecords } from '../../features/project-source/main/workspace/own-work/chat-records';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDraftGenerator } from '../backend/draft-generators';
-import { createHostApprovalRequest } from '../backend/host-approval-request';
-import type { Permissions } from '../backend/permissions';
+import { createHostPermissionRequester } from '../backend/host-approval-request';
+import type { PermissionPrompts } from '../backend/permissions';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Conversations } from './backend';
@@ -54,7 +54,7 @@ export const git: Service<void> = {
 export const gitDiffs: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupGitDiffIpc(
-      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
       projectRoots.isRegistered,
       projectRoots.trustedValues,
     ),
@@ -64,7 +64,7 @@ export const gitDiffs: Service<Unsubscribe, ProjectFolderServices> = {
 export const gitFileActions: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupGitActionsIpc(
-      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
       projectRoots.isRegistered,
     ),
   close: (cleanUp) => cleanUp(),
@@ -83,7 +83,7 @@ const createUserNotifier =
 /** Provides the git state of checkouts for prompts and for the window. */
 export const gitContext: Service<
   GitContextService,
-  ProjectRootServices & { pullRequests: PullRequests }
+  ProjectRootServices & { pullRequests: PullRequestService }
 > = {
   create: (context, { projectRoots, pullRequests }) =>
     new GitContextService({
@@ -122,7 +122,7 @@ export const gitWork: Service<
       unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
       conversations: calls,
       isSent: (checkout, conversationId) =>
-        leavesComputer(checkout, async () => {
+        canCommitsLeaveComputer(checkout, async () => {
           const id = (await calls.fetchConversationForPromptContext(conversationId))?.project_id;
           return id && (await projectCalls.readProjectSource(id))?.provider;
         }),
@@ -149,7 +149,10 @@ interface GitWorkNeeds {
 /** Handles the window's requests about branches and worktrees, and about moving conversations between them. */
 export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
   create: ({ shell }, { gitWork, projectAccess }) =>
-    setupGitContextIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), gitWork),
+    setupGitContextIpc(
+      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      gitWork,
+    ),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -162,7 +165,7 @@ export const dueMerges: Service<
   GitWorkNeeds & ProjectRootServices & { credentialBroker: ForgeCredentialBroker }
 > = {
   create: ({ shell }, { credentialBroker, gitWork, projectAccess, projectRoots }) =>
-    onceFoldersAreKnown(shell.channels, projectAccess.folders).handle(
+    delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders).handle(
       branchChannels.followMerges,
       async () => {
         const tell = (message: string) => gitWork.tellUser?.(message);
@@ -171,7 +174,7 @@ export const dueMerges: Service<
             console.warn(`Git may not sign in from ${folder}:`, error),
           );
           await cleanUpChatRecords(folder);
-          await followDueMerges(folder, tell);
+          await applyPendingUpdates(folder, tell);
         }
       },
     ),
@@ -185,13 +188,16 @@ export const gitActions: Service<
 > = {
   create: ({ shell }, { checkoutServices, github, gitWork, projectAccess }) =>
     setupGitActionServiceIpc(
-      onceFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
       new GitActionService({
         ...gitWork,
         windows: shell.windows,
         readProjectSource: checkoutServices.readProjectSource,
         registerProjectAnew: (projectId) =>
-          registerProjectAnew(projectId, { ...checkoutServices, github: github.connection }),
+          registerProjectRepositoryAgain(projectId, {
+            ...checkoutServices,
+            github: github.connection,
+          }),
       }),
     ),
   close: (cleanUp) => cleanUp(),
@@ -202,7 +208,7 @@ export const hostOperations: Service<
   HostOperationRouter,
   Pick<GitWorkNeeds, 'gitWork'> & {
     codeBackups: CodeBackups;
-    permissions: Permissions;
+    permissions: PermissionPrompts;
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
@@ -211,7 +217,7 @@ export const hostOperations: Service<
     const backUp = (conversationId: string) => codeBackups.backups.turnEnded(conversationId);
     return new HostOperationRouter(
       { ...gitWork, backUp },
-      createHostApprovalRequest({ apiBaseUrl, getAccessToken, broker }),
+      createHostPermissionRequester({ apiBaseUrl, getAccessToken, broker }),
     );
   },
 };

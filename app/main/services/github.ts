@@ -1,4 +1,4 @@
-import { installNetworkEnvironment } from '../../../base/node/git';
+import { setNetworkEnvironmentProvider } from '../../../base/node/git';
 import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
@@ -11,7 +11,7 @@ import { GitHubIntegrationService } from '../../features/project-source/main/cus
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
 import {
   closeRepositoryApplications,
-  repositoryApplicationFor,
+  getGitHubRepositorySession,
 } from '../../features/project-source/main/custody/repository-application';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -23,7 +23,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { ProjectClient } from './project-client';
 import type { AgentRepositories } from './repositories';
-import { readRuntimeProof } from './runtime-proof';
+import { readRuntimeIdentityProof } from './runtime-proof';
 import type { Service } from './service';
 
 export interface GitHub {
@@ -53,7 +53,7 @@ export const github: Service<
     };
     const credentials = new GitHubProjectCredentials({
       ...backend,
-      getRuntimeProof: () => readRuntimeProof(backendLifecycle.current()),
+      getRuntimeProof: () => readRuntimeIdentityProof(backendLifecycle.current()),
       listProjects: projectCalls.listProjects,
     });
     const integration = new GitHubIntegrationService({
@@ -76,7 +76,7 @@ export const github: Service<
         sendToRenderer(mainWindow.current(), githubChannels.githubDisconnectCommitted);
       },
     });
-    const commands = createGitHubCommands(integration, repositoryApplicationFor);
+    const commands = createGitHubCommands(integration, getGitHubRepositorySession);
     const connection: GitHubAccess = {
       generation: integration.generation,
       account: integration,
@@ -92,7 +92,7 @@ export const github: Service<
 /** Provides GitHub credentials to the git commands that the application runs. */
 export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
   create: (_context, { github }) =>
-    installNetworkEnvironment(github.connection.commands.githubGitCommandEnvironment),
+    setNetworkEnvironmentProvider(github.connection.commands.githubGitCommandEnvironment),
   close: (uninstall) => uninstall(),
 };
 

@@ -3,7 +3,7 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
-import type { Permissions } from '../backend/permissions';
+import type { PermissionPrompts } from '../backend/permissions';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { setupGoogleDriveIpc } from '../google-drive/google-drive-channels';
 import { GoogleDriveCredentialStore } from '../google-drive/google-drive-credential-store';
@@ -33,7 +33,7 @@ export const hasGoogleDriveConnectionForAccount = async (
 
 export const googleDrive: Service<
   GoogleDrive,
-  { permissions: Permissions; sessionSupervisor: DesktopSessionSupervisor }
+  { permissions: PermissionPrompts; sessionSupervisor: DesktopSessionSupervisor }
 > = {
   create({ shell, env, userDataPath }, services) {
     const { broker, toolCallConversationOwners } = services.permissions;

@@ -18,7 +18,7 @@ type PreviewSettingsTransfer = Pick<
 >;
 
 /** Returns functions that copy the settings of a chat's preview when the chat moves to the cloud or back. */
-export function createPreviewTransfer(
+export function createPreviewSettingsTransfer(
   browserWorkspaces: BrowserWorkspaceService,
   cloudPreviews: Pick<CloudPreviewClient, 'snapshot'>,
 ): PreviewSettingsTransfer {

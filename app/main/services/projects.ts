@@ -10,8 +10,8 @@ import { setupFileWatchIpc } from '../../features/project-source/main/files/file
 import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
 import {
   type AccountFolders,
-  createAccountFolders,
-  onceFoldersAreKnown,
+  createAccountFolderLoader,
+  delayChannelsUntilFoldersAreKnown,
 } from '../../features/project-source/main/roots/account-folders';
 import {
   ProjectAccessCleanup,
@@ -41,7 +41,10 @@ import type { Conversations } from './backend';
 import { getBuildFolder } from './build-folder';
 import type { GitHub } from './github';
 import { createProjectClient, type ProjectClient } from './project-client';
-import { createRuntimeProjectRoots, type RuntimeProjectRoots } from './runtime-project-roots';
+import {
+  createProjectRootsForAgentRuntime,
+  type RuntimeProjectRoots,
+} from './runtime-project-roots';
 import type { Service } from './service';
 
 export const projectRoots: Service<ProjectRootRegistry> = {
@@ -59,7 +62,7 @@ export interface ProjectFolderServices extends ProjectRootServices {
 
 export const fileWatch: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
-    setupFileWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+    setupFileWatchIpc(delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders), {
       getAllowedProjectRoots: projectRoots.values,
     }),
   close: (cleanUp) => cleanUp(),
@@ -72,7 +75,7 @@ export const projectShell: Service<Unsubscribe> = {
 
 export const projectWatch: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
-    setupProjectWatchIpc(onceFoldersAreKnown(shell.channels, projectAccess.folders), {
+    setupProjectWatchIpc(delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders), {
       isProjectRootRegistered: projectRoots.isRegistered,
     }),
   close: (cleanUp) => cleanUp(),
@@ -148,7 +151,7 @@ export const projectAccess: Service<
     };
     return {
       authorizeProjectRoot: createDesktopProjectAuthorization(authorization),
-      folders: createAccountFolders({
+      folders: createAccountFolderLoader({
         ...authorization,
         restoreSignIn: sessionSupervisor.acquireAccessToken,
       }),
@@ -170,7 +173,7 @@ export const runtimeProjectRoots: Service<
   }
 > = {
   create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
-    createRuntimeProjectRoots({
+    createProjectRootsForAgentRuntime({
       registry: projectRoots,
       isRegistrationAllowed: projectAccess.isRegistrationAllowed,
       getBackend: backendLifecycle.current,
@@ -255,7 +258,10 @@ export const projectCheckouts: Service<Unsubscribe, { checkoutServices: Checkout
 export const filePreview: Service<() => Promise<void>, ProjectFolderServices> = {
   create: ({ shell, mainWindow }, { projectAccess, projectRoots }) =>
     setupFilePreviewIpc({
-      shell: { ...shell, channels: onceFoldersAreKnown(shell.channels, projectAccess.folders) },
+      shell: {
+        ...shell,
+        channels: delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      },
       getMainWindow: mainWindow.current,
       getAllowedProjectRoots: projectRoots.trustedValues,
     }),

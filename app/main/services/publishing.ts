@@ -8,14 +8,14 @@ import {
 } from '../../features/project-source/main/deployments/deployment-tool';
 import { prepareGithubDeployment } from '../../features/project-source/main/deployments/github-installation';
 import {
-  outlookOfPublish,
   publishCurrentWorkspace,
+  tryReadPublishPlan,
 } from '../../features/project-source/main/deployments/publish-current-workspace';
-import { publishesToGitHub } from '../../features/project-source/main/deployments/published-project';
+import { isPublishedToGitHub } from '../../features/project-source/main/deployments/published-project';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
 import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
-import { onceFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
-import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Unsubscribe } from '../../shell';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -33,7 +33,7 @@ export const publisherOptions: Service<
     checkoutServices: CheckoutServices;
     github: GitHub;
     managedGitConnection: GetManagedGitConnection;
-    pullRequests: PullRequests;
+    pullRequests: PullRequestService;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -63,7 +63,7 @@ export const publishingRequests: Service<
   ProjectFolderServices & { publisherOptions: DeploymentPublisherOptions }
 > = {
   create({ shell }, { projectAccess, publisherOptions }) {
-    const channels = onceFoldersAreKnown(shell.channels, projectAccess.folders);
+    const channels = delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders);
     const cleanUps = new CleanUps();
     cleanUps.add(
       channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>
@@ -72,8 +72,8 @@ export const publishingRequests: Service<
       channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
         // Assumes that code will be sent to GitHub if this can't be determined, so that the user is warned.
         const isSent = (checkout: string) =>
-          publishesToGitHub(id, checkout, publisherOptions).catch(() => true);
-        return outlookOfPublish(path, baseBranch, { ...publisherOptions, isSent });
+          isPublishedToGitHub(id, checkout, publisherOptions).catch(() => true);
+        return tryReadPublishPlan(path, baseBranch, { ...publisherOptions, isSent });
       }),
       channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
         prepareGithubDeployment(request, publisherOptions),
@@ -94,7 +94,7 @@ export const deploymentTools: Service<
       getConversation: (id, signal) =>
         services.conversations.calls.fetchConversationForPromptContext(id, signal),
       isSentToGitHub: (projectId, path) =>
-        publishesToGitHub(projectId, path, services.publisherOptions),
+        isPublishedToGitHub(projectId, path, services.publisherOptions),
       publish: (request, signal) =>
         publishCurrentWorkspace(request, services.publisherOptions, signal),
     });

@@ -1,9 +1,9 @@
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
-import type { PullRequestWriting } from '../../features/project-source/main/pull-requests/commit-for-pr';
-import { createGitHubPullRequests } from '../../features/project-source/main/pull-requests/github/github-pull-requests';
-import { createManagedPullRequests } from '../../features/project-source/main/pull-requests/managed-pull-requests';
-import { createPullRequests } from '../../features/project-source/main/pull-requests/pull-requests';
-import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import type { PullRequestDraftServices } from '../../features/project-source/main/pull-requests/commit-for-pr';
+import { createGitHubPullRequestService } from '../../features/project-source/main/pull-requests/github/github-pull-requests';
+import { createManagedPullRequestService } from '../../features/project-source/main/pull-requests/managed-pull-requests';
+import { createPullRequestService } from '../../features/project-source/main/pull-requests/pull-requests';
+import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import {
@@ -21,7 +21,7 @@ import type { Service } from './service';
 
 /** The pull requests of all projects, on GitHub and on Vostrel Git. */
 export const pullRequests: Service<
-  PullRequests,
+  PullRequestService,
   ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     github: GitHub;
@@ -32,22 +32,22 @@ export const pullRequests: Service<
 > = {
   create({ apiBaseUrl }, services) {
     const { backendLifecycle, projectRoots, sessionSupervisor } = services;
-    const writing: PullRequestWriting = {
+    const writing: PullRequestDraftServices = {
       getAllowedProjectRoots: projectRoots.trustedValues,
       generateCommitDraft: createCommitDraftGenerator(backendLifecycle.current),
       generatePullRequestDraft: createPullRequestDraftGenerator(backendLifecycle.current),
       resolveIdentity: createCommitIdentityResolver(services),
     };
-    const vostrel = createManagedPullRequests({
+    const vostrel = createManagedPullRequestService({
       apiBaseUrl,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       writing,
       connect: createProjectConnector(services),
     });
-    const github = createGitHubPullRequests({
+    const github = createGitHubPullRequestService({
       commands: services.github.connection.commands,
       writing,
     });
-    return createPullRequests({ vostrel, github });
+    return createPullRequestService({ vostrel, github });
   },
 };

@@ -14,9 +14,9 @@ import type { GetManagedGitConnection } from '../../features/project-source/main
 import { setRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-application';
 import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-session';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
-import { followAgentMerge } from '../../features/project-source/main/merged-work/follow-agent-merge';
-import { readyForAgent } from '../../features/project-source/main/pull-requests/ready-for-agent';
-import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
+import { runCommandAndUpdateProjectFolder } from '../../features/project-source/main/merged-work/follow-agent-merge';
+import { prepareForAgentCommand } from '../../features/project-source/main/pull-requests/ready-for-agent';
+import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
@@ -38,7 +38,7 @@ interface Needs extends ProjectRootServices {
   github: GitHub;
   hostOperations: HostOperationRouter;
   projectCalls: ProjectClient;
-  pullRequests: PullRequests;
+  pullRequests: PullRequestService;
   managedGitConnection: GetManagedGitConnection;
   sessionSupervisor: DesktopSessionSupervisor;
 }
@@ -118,7 +118,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
             : await services.hostOperations.folderOf(conversationId);
           if (root === null) throw new Error('The bound repository checkout is unavailable.');
           if (payload.args || payload.git_push)
-            await readyForAgent(root, payload.args, preparation);
+            await prepareForAgentCommand(root, payload.args, preparation);
           // Stops before a connection is opened if the call has been canceled.
           signal.throwIfAborted();
           const run = () =>
@@ -132,7 +132,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
             });
           const { merged, args } = payload as RepositoryToolPayload;
           const commandLine = merged ? { argv: ['pr', 'merge', ...merged] } : args;
-          return followAgentMerge(root, commandLine, run, services.pullRequests);
+          return runCommandAndUpdateProjectFolder(root, commandLine, run, services.pullRequests);
         },
       },
     };

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { makeFolder } from '../../features/project-source/main/project-fixture';
 import { createProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
-import { createRuntimeProjectRoots } from './runtime-project-roots';
+import { createProjectRootsForAgentRuntime } from './runtime-project-roots';
 
 it('agents can access a project folder exactly as long as the application can', async () => {
   const folder = await makeFolder(onTestFinished);
@@ -17,7 +17,7 @@ it('agents can access a project folder exactly as long as the application can', 
     replaceSidecarProjectPaths: vi.fn(async (_paths: Iterable<string>) => {}),
   };
   let current: typeof link | null = link;
-  const roots = createRuntimeProjectRoots({
+  const roots = createProjectRootsForAgentRuntime({
     registry,
     isRegistrationAllowed: () => true,
     getBackend: () => current,

@@ -17,10 +17,10 @@ export interface RuntimeProjectRootsOptions {
   getBackend: () => RuntimeLink | null;
 }
 
-export type RuntimeProjectRoots = ReturnType<typeof createRuntimeProjectRoots>;
+export type RuntimeProjectRoots = ReturnType<typeof createProjectRootsForAgentRuntime>;
 
 /** Returns functions that give agents access to a project folder, and that revoke this access. */
-export function createRuntimeProjectRoots({
+export function createProjectRootsForAgentRuntime({
   registry,
   isRegistrationAllowed,
   getBackend,

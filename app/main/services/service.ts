@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { DesktopShell } from '../../shell';
 import type { DiagnosticsHarness } from '../diagnostics/diagnostics-harness';
-import type { OpeningLinks } from '../sign-in/opening-links';
+import type { LaunchLinks } from '../sign-in/opening-links';
 import type { MainWindow } from '../window/main-window';
 
 /** The objects and settings that all services can use. */
@@ -11,7 +11,7 @@ export interface StartupContext {
   diagnostics: DiagnosticsHarness;
   /** The window, which is already open while the services are created. Its page is loaded afterwards. */
   mainWindow: MainWindow;
-  openingLinks: OpeningLinks;
+  openingLinks: LaunchLinks;
   env: Environment;
   apiBaseUrl: string;
   /** The folder with the scripts that run in web pages. */
@@ -20,7 +20,7 @@ export interface StartupContext {
   isPackagedApp: boolean;
   restart: () => void;
   /** Quits without asking the user for confirmation, for programs that control the application. */
-  quitWithoutQuestion: () => void;
+  quitWithoutConfirmation: () => void;
 }
 
 /** A long-lived part of the main process, which is created once. `Needs` lists the services that it uses. */

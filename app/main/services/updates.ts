@@ -84,7 +84,7 @@ export const updates: Service<
         }),
       processId: process.pid,
       // Doesn't ask for confirmation, because the user has already agreed to restart for the update.
-      quit: context.quitWithoutQuestion,
+      quit: context.quitWithoutConfirmation,
       exit: () => application.exit(0),
       onStateChanged: (state) =>
         sendToRenderer(mainWindow.current(), updateChannels.onStateChanged, state),

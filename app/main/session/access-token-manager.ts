@@ -1,11 +1,11 @@
 import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
-import { jitteredRetryDelayMs, retryDelay } from '../../../base/common/retry-delay';
+import { getRetryDelayMs, jitteredRetryDelayMs } from '../../../base/common/retry-delay';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { SESSION_EXPIRED } from '../../shared/user-messages';
 import { redactUrl } from '../release-configuration';
-import { createCurrentAccessToken } from './current-access-token';
+import { createAccessTokenHolder } from './current-access-token';
 import { createRetrySchedule } from './retry-schedule';
 import { exchangeRefreshToken, type TemporaryRefreshFailure } from './token-exchange';
 
@@ -75,7 +75,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   } = options;
   const loggedBase = redactUrl(options.apiBaseUrl);
 
-  const held = createCurrentAccessToken(options);
+  const held = createAccessTokenHolder(options);
   const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>(true);
   let isKeyStoreAway = false;
   /** The reason why the user must sign in again, or null while the session is valid. */
@@ -84,7 +84,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
   const retries = createRetrySchedule({
     nowMs,
-    delayAfter: (failures) => jitteredRetryDelayMs(retryDelay(failures), random),
+    delayAfter: (failures) => jitteredRetryDelayMs(getRetryDelayMs(failures), random),
     onDue(force) {
       if (expiryReason !== null) return;
       flight

@@ -1,6 +1,6 @@
 import { decodeJwtExpiryMs, isAccessTokenFresh } from '../../shared/access-token';
 
-export interface CurrentAccessTokenOptions {
+export interface AccessTokenHolderOptions {
   getAccessToken: () => string | null;
   setAccessToken: (token: string | null) => void;
   nowMs?: () => number;
@@ -8,7 +8,7 @@ export interface CurrentAccessTokenOptions {
 }
 
 /** Reads and replaces the current access token, and counts how often it was renewed. */
-export function createCurrentAccessToken(options: CurrentAccessTokenOptions) {
+export function createAccessTokenHolder(options: AccessTokenHolderOptions) {
   const { getAccessToken, setAccessToken, nowMs = Date.now, onAccessTokenChanged } = options;
   let generation = 0;
 

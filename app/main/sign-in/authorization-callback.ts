@@ -67,9 +67,9 @@ export async function startAuthorizationCallbackServer(
     ...(registeredPort && { host: 'localhost', port: registeredPort }),
     timeoutMs,
     onTimeout: () => reject(new Error(`${signIn} callback timed out`)),
-    refuse: (reason) =>
+    createRefusal: (reason) =>
       reason === 'address' ? failed(400, 'Invalid callback URL.') : failed(404, 'Not found.'),
-    answer(query) {
+    createResponse(query) {
       if (expectedState !== undefined && query.get('state') !== expectedState) {
         return failed(400, 'This sign-in callback is not current.');
       }

@@ -5,7 +5,7 @@ import { createRandomToken } from './pkce';
 import {
   type AuthorizationTarget,
   type LoginAttempt,
-  requestAuthorization,
+  requestAuthorizationUrl,
 } from './request-authorization';
 
 export interface BrowserLoginOptions extends AuthorizationTarget {
@@ -85,7 +85,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         servers.add(server);
         const { callbackUrl } = server;
         const request = { provider, attempt, callbackUrl, accessToken };
-        address = await requestAuthorization(options, request);
+        address = await requestAuthorizationUrl(options, request);
         if (isSuperseded()) return;
         await options.openUrl(address);
       } catch (error) {

@@ -20,12 +20,12 @@ export interface LoopbackListenerOptions {
   timeoutMs: number;
   onTimeout: () => void;
   /** Returns the response to a request that isn't the expected one. */
-  refuse: (reason: 'method' | 'address' | 'path') => LoopbackReply;
+  createRefusal: (reason: 'method' | 'address' | 'path') => LoopbackReply;
   /**
    * Returns the response to the expected request, or null to close the connection without one. The signal aborts when
    * the browser has closed the connection.
    */
-  answer: (
+  createResponse: (
     query: URLSearchParams,
     gone: AbortSignal,
   ) => LoopbackReply | Promise<LoopbackReply | null>;
@@ -51,8 +51,8 @@ export async function startLoopbackListener({
   port = 0,
   timeoutMs,
   onTimeout,
-  refuse,
-  answer,
+  createRefusal: refuse,
+  createResponse: answer,
 }: LoopbackListenerOptions): Promise<LoopbackListener> {
   const server = createServer(async (request, response) => {
     if (request.method !== 'GET') return reply(response, refuse('method'));

@@ -69,8 +69,8 @@ export async function startOAuthLoopbackServer(
     path,
     timeoutMs,
     onTimeout,
-    refuse: (reason) => REFUSALS[reason],
-    answer(query) {
+    createRefusal: (reason) => REFUSALS[reason],
+    createResponse(query) {
       const result = readCallbackResult(query);
       if (result.kind === 'refused') return { status: 400, body: result.reason };
       if (!isCurrent()) {

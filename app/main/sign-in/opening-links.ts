@@ -2,17 +2,17 @@ import type { ShellApplication, Unsubscribe } from '../../shell';
 import { resolveAppProtocolScheme } from '../release-configuration';
 
 /** Collects the links that open the application, even before its services can handle them. */
-export interface OpeningLinks {
+export interface LaunchLinks {
   /** Calls `handle` once for each link: first for those that are already waiting, then for each new one. */
   take(handle: (link: string) => void): Unsubscribe;
   /** Handles an invitation as if its link had been opened, for systems that don't pass links to the application. */
   openInvitation(token: string): void;
 }
 
-export function collectOpeningLinks(
+export function collectLaunchLinks(
   application: Pick<ShellApplication, 'on' | 'isPackaged'>,
   commandLine: string[] = process.argv,
-): OpeningLinks {
+): LaunchLinks {
   const scheme = resolveAppProtocolScheme();
   const waiting: string[] = [];
   let handler: ((link: string) => void) | null = null;

@@ -73,7 +73,7 @@ async function sendRequest(
 }
 
 /** Registers a sign-in with the cloud service. Returns the address of the page to open in the browser. */
-export async function requestAuthorization(
+export async function requestAuthorizationUrl(
   cloudService: AuthorizationTarget,
   request: AuthorizationRequest,
 ): Promise<string> {

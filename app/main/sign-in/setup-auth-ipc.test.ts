@@ -3,7 +3,7 @@ import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import { createFakeShell } from '../../shell/fake';
 import { parseDeepLink } from './deep-link';
 import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';
-import { collectOpeningLinks } from './opening-links';
+import { collectLaunchLinks } from './opening-links';
 import { type AuthIpcOptions, setupAuthIpc } from './setup-auth-ipc';
 
 beforeEach(() => {
@@ -37,7 +37,7 @@ async function setUp(options: Partial<AuthIpcOptions> = {}) {
     focusMainWindow: () => window.show(),
     getAccessToken: async () => null,
     onOAuthTicket,
-    openingLinks: collectOpeningLinks(shell.application, []),
+    openingLinks: collectLaunchLinks(shell.application, []),
     commandLine: [],
     fetchImpl: (async (_url: string, init: RequestInit) => {
       started.push(JSON.parse(String(init.body)));

@@ -9,9 +9,9 @@ import type { WindowGetter } from '../window/send-to-renderer';
 import { createBrowserLogin } from './browser-login';
 import { parseDeepLink } from './deep-link';
 import { registerLinkScheme } from './link-scheme';
-import type { OpeningLinks } from './opening-links';
+import type { LaunchLinks } from './opening-links';
 import { createPendingLink } from './pending-link';
-import { createPendingLoginError } from './pending-login-error';
+import { createPendingLoginErrorStore } from './pending-login-error';
 
 export interface AuthIpcOptions {
   shell: Pick<DesktopShell, 'application' | 'channels' | 'opener'>;
@@ -23,7 +23,7 @@ export interface AuthIpcOptions {
   /** Returns the current access token, which is needed only to add another login method. */
   getAccessToken: () => Promise<string | null>;
   onOAuthTicket: (payload: OAuthTicketPayload) => Promise<unknown>;
-  openingLinks: OpeningLinks;
+  openingLinks: LaunchLinks;
   fetchImpl?: typeof fetch;
   /** The command line of this process. */
   commandLine?: string[];
@@ -56,7 +56,7 @@ export function setupAuthIpc({
 }: AuthIpcOptions): Unsubscribe {
   const scheme = resolveAppProtocolScheme();
   const { isPackaged } = application;
-  const loginError = createPendingLoginError(getMainWindow);
+  const loginError = createPendingLoginErrorStore(getMainWindow);
   const login = createBrowserLogin({
     apiBaseUrl: apiBaseUrl.replace(/\/+$/, ''),
     isPackaged,

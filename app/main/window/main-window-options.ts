@@ -1,6 +1,6 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { WindowOptions } from '../../shell';
-import { getReviewWindowOptions } from '../development/switches';
+import { getRecordedWindowOptions } from '../development/switches';
 import type { WindowPositionStore } from './window-position';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
@@ -9,7 +9,7 @@ export function getMainWindowOptions(
   positionStore: WindowPositionStore,
   env: Environment,
 ): WindowOptions {
-  const review = getReviewWindowOptions(env);
+  const review = getRecordedWindowOptions(env);
   const last = review ? null : positionStore.last();
   return {
     title: 'Vostrel',

@@ -6,10 +6,10 @@ import {
   SETTING,
 } from '../../../base/common/setting-names';
 import { reportToStartScript } from '../../../base/node/start-script-messages';
-import { GUEST_WORLD } from '../../features/browser-workspace/contract/page-tools';
+import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
-  getReviewWindowOptions,
+  getRecordedWindowOptions,
   isHeadlessControlEnabled,
   startsWithBlankPage,
 } from '../development/switches';
@@ -73,13 +73,13 @@ export function createMainWindow(
   };
 
   const open = () => {
-    const review = getReviewWindowOptions(env);
+    const review = getRecordedWindowOptions(env);
     const window = windows.create({
       ...getMainWindowOptions(place, env),
       icon: icon(),
       bridgeScript: join(scriptFolder, 'bridge.js'),
       allowsGuests: true,
-      guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD },
+      guestScript: { path: join(scriptFolder, 'browser-guest.js'), world: GUEST_WORLD_ID },
     });
     current = window;
     onCreated(window);

@@ -35,7 +35,7 @@ export function decideNavigation(currentUrl: string, targetUrl: string): Navigat
  * Returns whether a page's request to create a guest page has the right form. Whether its browser workspace exists is
  * checked later.
  */
-export function isGuestRequestWellFormed({
+export function isValidGuestPageRequest({
   source,
   partition,
   allowsPopups,
@@ -92,7 +92,7 @@ export function setupMainWindowNavigationGuards({
   });
 
   contents.on('guest-requested', (attachment, request) => {
-    if (!isGuestRequestWellFormed(request) || !guestKeeper()?.acceptsPartition(request.partition)) {
+    if (!isValidGuestPageRequest(request) || !guestKeeper()?.acceptsPartition(request.partition)) {
       attachment.preventDefault();
     }
   });

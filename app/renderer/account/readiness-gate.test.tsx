@@ -5,13 +5,13 @@ import { AccountQueryClientProvider } from '../services/cloud/account-query-clie
 import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
 import { reply, type SentRequest, stubService } from '../services/cloud/service-fixture';
 import {
-  codingAgentToAdopt,
-  includedCreditsDefaults,
+  getDefaultsForIncludedCredits,
+  getDefaultsForNewCodexSubscription,
   needsIncludedCredits,
 } from '../services/readiness/first-defaults';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
-import { snapshotOf } from '../services/session/session-fixture';
+import { createSessionSnapshot } from '../services/session/session-fixture';
 import type { UserPreferences } from '../services/session/user-preferences';
 import { defaultUserPreferences } from './preferences/preferences-owner';
 import { UserPreferencesScope } from './preferences/user-preferences';
@@ -38,7 +38,7 @@ it.each<[string, CredentialReadiness, boolean, wasConnected: boolean | null, isA
   (_case, state, isPersisted, was, isAdopted) => {
     const chosen = { default_coding_agent: 'claude', default_model_selection: MODEL } as const;
     const preferences = { ...defaultUserPreferences, ...chosen };
-    const changes = codingAgentToAdopt(state, { preferences, isPersisted }, was);
+    const changes = getDefaultsForNewCodexSubscription(state, { preferences, isPersisted }, was);
     expect(changes).toEqual(isAdopted ? { ...chosen, default_coding_agent: 'codex' } : null);
   },
 );
@@ -90,7 +90,7 @@ describe('the application', () => {
     vi.unstubAllGlobals();
   });
 
-  const open = (session = snapshotOf()) => {
+  const open = (session = createSessionSnapshot()) => {
     bridge.answer(authChannels.bootstrapSession, () => session);
     return act(async () => {
       render(
@@ -115,7 +115,9 @@ describe('the application', () => {
         { default_funding_mode: 'managed', default_model_selection: MODEL },
       ]),
     );
-    expect(includedCreditsDefaults(readiness(), null)).toEqual({ default_funding_mode: 'managed' });
+    expect(getDefaultsForIncludedCredits(readiness(), null)).toEqual({
+      default_funding_mode: 'managed',
+    });
   });
 
   it("waits for the account's preferences before it changes them", async () => {
@@ -144,9 +146,9 @@ describe('the application', () => {
       if (path === '/projects?local_view=true') return [];
       return { preferences: { default_coding_agent: 'claude' }, is_persisted: method === 'PUT' };
     }));
-    await open(snapshotOf({ refreshStatus: 'transient' }));
+    await open(createSessionSnapshot({ refreshStatus: 'transient' }));
     isAway = false;
-    await act(async () => authSession.applyDesktopSessionSnapshot(snapshotOf()));
+    await act(async () => authSession.applyDesktopSessionSnapshot(createSessionSnapshot()));
     await vi.waitFor(() => expect(sent.map(({ method }) => method)).toContain('PUT'));
   });
 

@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../services/navigation/route-history';
-import { isInApplication } from '../services/platform/main-process';
-import { useDesktopLinks } from '../services/readiness/use-desktop-links';
-import { useIncludedCredits } from '../services/readiness/use-included-credits';
-import { useProjectFolders } from '../services/readiness/use-project-folders';
-import { useSubscriptionAgent } from '../services/readiness/use-subscription-agent';
+import { isDesktopApplication } from '../services/platform/main-process';
+import { useDeepLinkNavigation } from '../services/readiness/use-desktop-links';
+import { useIncludedCreditsDefault } from '../services/readiness/use-included-credits';
+import { useRegisterProjectFolders } from '../services/readiness/use-project-folders';
+import { useCodexSubscriptionDefault } from '../services/readiness/use-subscription-agent';
 import { hideSupportLauncher } from '../services/support-chat/support-chat';
 import { useUserPreferences } from './preferences/user-preferences';
 import { useProviderConfig } from './use-provider-config';
@@ -17,15 +17,15 @@ import { useProviderConfig } from './use-provider-config';
 export function ReadinessGate({ children }: { children: ReactNode }) {
   const preferences = useUserPreferences();
   const { readiness, isLoading, error, refreshCredentialState } = useProviderConfig();
-  useSubscriptionAgent(readiness, preferences);
-  useIncludedCredits(readiness, preferences);
-  useProjectFolders();
-  useDesktopLinks();
+  useCodexSubscriptionDefault(readiness, preferences);
+  useIncludedCreditsDefault(readiness, preferences);
+  useRegisterProjectFolders();
+  useDeepLinkNavigation();
   const isInvite = useSyncExternalStore(subscribeToNavigation, isInviteRoute);
   const hasInterface = readiness !== null || isInvite;
   useEffect(() => (hasInterface ? hideSupportLauncher() : undefined), [hasInterface]);
 
-  if (isInApplication() || readiness || isInvite) return children;
+  if (isDesktopApplication() || readiness || isInvite) return children;
   if (isLoading) return <AppLoader />;
   return (
     <ErrorBanner

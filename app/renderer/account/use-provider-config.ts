@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
-import { againIfUnanswered } from '../services/cloud/account-query-client';
+import { getRetryInterval } from '../services/cloud/account-query-client';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import {
@@ -45,7 +45,7 @@ export function useProviderConfig() {
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
     staleTime: SHORT_REFRESH_INTERVAL_MS,
-    refetchInterval: (query) => againIfUnanswered(query) || getRefreshInterval(query.state.data),
+    refetchInterval: (query) => getRetryInterval(query) || getRefreshInterval(query.state.data),
   });
   useEffect(() => {
     // Doesn't cancel a running request, because several components call this at the same time.

@@ -1,14 +1,14 @@
 import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
 import { succeeds } from '../../../base/common/succeeds';
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
-import { whenIdle } from '../kit/idle-moments';
+import { runWhenIdle } from '../kit/idle-moments';
 import type { AccountDraft } from '../services/cloud/account-query-client';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { ChosenBytes } from './chosen-bytes';
-import { type ChosenFile, ChosenFiles, storedFile } from './chosen-files';
+import { ChosenFileContents } from './chosen-bytes';
+import { type ChosenFile, ChosenFiles, getUploadedFile } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
@@ -46,25 +46,25 @@ export class AttachmentDrafts implements AccountDraft {
   private stagedFiles = 0;
   private readonly unsent: UnsentUploads;
   private readonly chosen: ChosenFiles;
-  private readonly bytes: ChosenBytes;
+  private readonly bytes: ChosenFileContents;
   private readonly stopFollowing: () => void;
 
   constructor(accountId: string | null) {
     this.unsent = new UnsentUploads(accountId);
     this.chosen = new ChosenFiles(accountId);
-    window.addEventListener('pagehide', this.leave);
-    this.bytes = new ChosenBytes(accountId ?? '');
+    window.addEventListener('pagehide', this.handlePageHide);
+    this.bytes = new ChosenFileContents(accountId ?? '');
     for (const [place, files] of this.chosen.list()) {
       for (const file of files) {
         const { filename, pastedText, stored } = file;
         if (stored) this.restore(place, [stored], { isNamed: true, ...stored });
-        else if (pastedText === undefined) this.takeBack(place, file);
+        else if (pastedText === undefined) this.restoreChosenFile(place, file);
         else this.stage(place, new File([pastedText], filename), true, 'pasted-text');
       }
     }
-    this.held.subscribe(() => this.keepChosen());
+    this.held.subscribe(() => this.storeFileList());
     this.stopFollowing = this.chosen.onChatForgotten(this.forgetChat);
-    whenIdle(this.removeBytes);
+    runWhenIdle(this.removeUnusedContents);
   }
 
   subscribe = this.held.subscribe;
@@ -93,7 +93,7 @@ export class AttachmentDrafts implements AccountDraft {
   ): string {
     const isTooLarge = file.size > MAX_ATTACHMENT_BYTES;
     const item: ComposerAttachment = {
-      ...this.newItem(),
+      ...this.createItem(),
       filename: file.name,
       size: file.size,
       mime_type: file.type || 'application/octet-stream',
@@ -103,20 +103,20 @@ export class AttachmentDrafts implements AccountDraft {
     };
     this.clear(this.list(place).filter((held) => held.isLost && held.filename === file.name));
     this.add(place, [item], { conversationId: null, isNamed: false });
-    if (item._file && !source) void this.keepBytes(item._localId, file);
+    if (item._file && !source) void this.storeContent(item._localId, file);
     return item._localId;
   }
 
-  private async keepBytes(localId: string, file: File): Promise<void> {
+  private async storeContent(localId: string, file: File): Promise<void> {
     if (await isReadable(file)) await this.bytes.keep(localId, file);
-    else this.changeItem(localId, { status: 'error', error: UNREADABLE, _file: undefined });
+    else this.updateItem(localId, { status: 'error', error: UNREADABLE, _file: undefined });
   }
 
   /**
    * Returns the file as the user has chosen it. If it has since changed on disk, the browser can't read it anymore, and
    * the stored copy is returned.
    */
-  private async asChosen(localId: string, file: File): Promise<File> {
+  private async readOriginalFile(localId: string, file: File): Promise<File> {
     if (await isReadable(file)) return file;
     const bytes = await this.bytes.read(localId, file.size);
     if (!bytes) throw new Error(UNREADABLE);
@@ -127,11 +127,11 @@ export class AttachmentDrafts implements AccountDraft {
    * Adds a file that was in the composer when the window was closed. Its content is read in the background, and the
    * prompt can't be sent before that.
    */
-  private takeBack(
+  private restoreChosenFile(
     place: string,
     { filename, size = 0, mimeType = '', ...kept }: ChosenFile,
   ): void {
-    const fresh = this.newItem();
+    const fresh = this.createItem();
     const { localId = fresh._localId } = kept;
     const item: ComposerAttachment = {
       ...fresh,
@@ -144,15 +144,15 @@ export class AttachmentDrafts implements AccountDraft {
     this.add(place, [item], { conversationId: null, isNamed: false });
     const read = async () => {
       const bytes = await this.bytes.read(localId, size);
-      this.change(localId, { upload: null });
-      this.changeItem(
+      this.updateFile(localId, { upload: null });
+      this.updateItem(
         localId,
         bytes
           ? { _file: new File([bytes], filename, { type: mimeType }) }
           : { status: 'error', error: `Choose ${filename} again.`, isLost: true },
       );
     };
-    this.change(localId, { upload: read() });
+    this.updateFile(localId, { upload: read() });
   }
 
   private forgetChat = (conversationId: string) =>
@@ -162,14 +162,14 @@ export class AttachmentDrafts implements AccountDraft {
         .flatMap(({ place, item }) => (place.endsWith(conversationId) ? [item] : [])),
     );
 
-  private removeBytes = () =>
+  private removeUnusedContents = () =>
     void this.bytes.removeUnless((localId) => this.isRetired || this.find(localId) !== undefined);
 
   /**
    * Stores the list of files, so that they can be restored after a restart. Leaves out uploaded files of prompts that
    * are being sent, because they are restored with their prompt.
    */
-  private keepChosen(): void {
+  private storeFileList(): void {
     if (this.isRetired) return;
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as HeldFile[]]));
     for (const file of this.held.getSnapshot()) {
@@ -202,7 +202,7 @@ export class AttachmentDrafts implements AccountDraft {
   ): ComposerAttachment[] {
     const items = files.map(
       ({ attachment, file }): ComposerAttachment => ({
-        ...this.newItem(),
+        ...this.createItem(),
         ...withoutMissingTime(attachment),
         status: 'ready',
         processingStatus: attachment.status,
@@ -214,23 +214,23 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   startUpload(conversationId: string, localId: string, keepsStatus = false): void {
-    const file = this.uploadable(conversationId, localId);
+    const file = this.findUploadableFile(conversationId, localId);
     if (!file) return;
-    if (!keepsStatus) this.changeItem(localId, { status: 'uploading' });
+    if (!keepsStatus) this.updateItem(localId, { status: 'uploading' });
     void this.upload(conversationId, localId);
   }
 
   failStagedUpload(localId: string, error: string): void {
     const file = this.find(localId);
     if (!file || file.upload || file.isSubmitted) return;
-    this.changeItem(localId, { status: 'error', error });
+    this.updateItem(localId, { status: 'error', error });
   }
 
   retry(conversationId: string, localId: string): void {
-    const file = this.uploadable(conversationId, localId);
+    const file = this.findUploadableFile(conversationId, localId);
     if (!file) return;
-    this.change(localId, { attempt: file.attempt + 1 });
-    this.changeItem(localId, { status: 'uploading', error: null, warning: null });
+    this.updateFile(localId, { attempt: file.attempt + 1 });
+    this.updateItem(localId, { status: 'uploading', error: null, warning: null });
     void this.upload(conversationId, localId);
   }
 
@@ -241,7 +241,7 @@ export class AttachmentDrafts implements AccountDraft {
     const file = this.find(localId);
     if (!file || file.isSubmitted) return;
     this.clear([file.item]);
-    this.dropRecord(file, 'attachment');
+    this.deleteUpload(file, 'attachment');
   }
 
   /** Uploads files that aren't in the conversation yet. */
@@ -250,19 +250,19 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   markSubmitted(items: readonly PromptAttachment[]): void {
-    for (const { _localId } of items) this.change(_localId, { isSubmitted: true });
+    for (const { _localId } of items) this.updateFile(_localId, { isSubmitted: true });
   }
 
   /** Puts the files of a prompt that could not be sent back into the composer of its chat. */
   rollBack(place: string, items: readonly PromptAttachment[]): void {
-    for (const { _localId } of items) this.change(_localId, { place, isSubmitted: false });
+    for (const { _localId } of items) this.updateFile(_localId, { place, isSubmitted: false });
   }
 
   /** Removes files from the composer, but keeps their uploads. */
   clear(items: readonly PromptAttachment[]): void {
     const gone = new Set(items.map(({ _localId }) => _localId));
     this.held.publish((held) => held.filter(({ item }) => !gone.has(item._localId)));
-    if (gone.size > 0) this.removeBytes();
+    if (gone.size > 0) this.removeUnusedContents();
   }
 
   move = (from: string, to: string): void =>
@@ -274,8 +274,8 @@ export class AttachmentDrafts implements AccountDraft {
 
   retire(): void {
     this.stopFollowing();
-    window.removeEventListener('pagehide', this.leave);
-    this.keepUnsent();
+    window.removeEventListener('pagehide', this.handlePageHide);
+    this.storeUnsentUploads();
     this.isRetired = true;
     this.held.publish([]);
   }
@@ -284,18 +284,18 @@ export class AttachmentDrafts implements AccountDraft {
    * Called when the page is hidden or closed. If `persisted` is true, the browser may show the page again, so its files
    * are kept.
    */
-  private leave = ({ persisted }: PageTransitionEvent): void => {
-    if (!persisted) this.keepUnsent();
+  private handlePageHide = ({ persisted }: PageTransitionEvent): void => {
+    if (!persisted) this.storeUnsentUploads();
   };
 
-  private keepUnsent(): void {
+  private storeUnsentUploads(): void {
     const waiting = this.held
       .getSnapshot()
-      .filter((file) => !file.isSubmitted && !storedFile(file));
+      .filter((file) => !file.isSubmitted && !getUploadedFile(file));
     this.unsent.keep(waiting.flatMap((file) => unsentUploadOf(file) ?? []));
   }
 
-  private dropRecord(file: HeldFile, what: string): void {
+  private deleteUpload(file: HeldFile, what: string): void {
     const upload = unsentUploadOf(file);
     if (upload) this.unsent.discard(upload, what);
   }
@@ -303,7 +303,7 @@ export class AttachmentDrafts implements AccountDraft {
   private find = (localId: string): HeldFile | undefined =>
     this.held.getSnapshot().find(({ item }) => item._localId === localId);
 
-  private newItem() {
+  private createItem() {
     const now = new Date();
     return {
       _localId: `composer-attachment-${now.getTime()}-${++this.stagedFiles}`,
@@ -328,24 +328,24 @@ export class AttachmentDrafts implements AccountDraft {
     this.held.publish((held) => [...held, ...added]);
   }
 
-  private change(localId: string, news: Partial<HeldFile>): void {
+  private updateFile(localId: string, news: Partial<HeldFile>): void {
     this.held.publish((held) =>
       held.map((file) => (file.item._localId === localId ? { ...file, ...news } : file)),
     );
   }
 
-  private changeItem(localId: string, news: Partial<ComposerAttachment>): void {
+  private updateItem(localId: string, news: Partial<ComposerAttachment>): void {
     const file = this.find(localId);
-    if (file) this.change(localId, { item: { ...file.item, ...news } });
+    if (file) this.updateFile(localId, { item: { ...file.item, ...news } });
   }
 
-  private uploadable(conversationId: string, localId: string): HeldFile | null {
+  private findUploadableFile(conversationId: string, localId: string): HeldFile | null {
     const file = this.find(localId);
     if (!file?.item._file || file.upload || file.isSubmitted) return null;
     return file.conversationId && file.conversationId !== conversationId ? null : file;
   }
 
-  private refuseRetired(): void {
+  private assertNotRetired(): void {
     if (this.isRetired) throw new Error('Attachment draft is no longer active');
   }
 
@@ -354,21 +354,21 @@ export class AttachmentDrafts implements AccountDraft {
     given: PromptAttachment,
   ): Promise<PromptAttachment> {
     const { _localId } = given;
-    this.refuseRetired();
+    this.assertNotRetired();
     await this.find(_localId)?.upload;
-    this.refuseRetired();
+    this.assertNotRetired();
     const file = this.find(_localId);
     if (!file) return given;
     if (file.conversationId && file.conversationId !== conversationId) {
       if (!file.item._file) throw new Error(OTHER_CONVERSATION);
-      this.dropRecord(file, 'restaged attachment');
-      this.change(_localId, { attempt: file.attempt + 1, isNamed: false });
-      this.changeItem(_localId, { attachment_id: undefined });
+      this.deleteUpload(file, 'restaged attachment');
+      this.updateFile(_localId, { attempt: file.attempt + 1, isNamed: false });
+      this.updateItem(_localId, { attachment_id: undefined });
     }
     const item = this.find(_localId)?.item ?? given;
     if (!item._file || item.attachment_id) return item;
     await this.upload(conversationId, _localId);
-    this.refuseRetired();
+    this.assertNotRetired();
     const sent = this.find(_localId)?.item;
     if (sent?.status !== 'ready') throw new Error(sent?.error || 'Upload failed');
     return sent;
@@ -376,7 +376,7 @@ export class AttachmentDrafts implements AccountDraft {
 
   private upload(conversationId: string, localId: string): Promise<void> {
     const upload = this.runUpload(conversationId, localId);
-    this.change(localId, { conversationId, upload });
+    this.updateFile(localId, { conversationId, upload });
     return upload;
   }
 
@@ -390,7 +390,7 @@ export class AttachmentDrafts implements AccountDraft {
       return file?.attempt === attempt ? file : null;
     };
     try {
-      const chosen = await this.asChosen(localId, begun.item._file);
+      const chosen = await this.readOriginalFile(localId, begun.item._file);
       const record = await cloudApi.uploadAttachment(conversationId, chosen);
       const upload = { conversationId, attachmentId: record.attachment_id };
       if (this.isRetired) {
@@ -408,13 +408,16 @@ export class AttachmentDrafts implements AccountDraft {
         ...normalizeUploadStatus(record),
         processingStatus: record.status,
       };
-      this.change(localId, { item, upload: null, isNamed: false });
+      this.updateFile(localId, { item, upload: null, isNamed: false });
       if (file.item.attachment_id !== record.attachment_id)
-        this.dropRecord(file, 'replaced upload');
+        this.deleteUpload(file, 'replaced upload');
     } catch (error) {
       if (!current()) return;
-      this.change(localId, { upload: null });
-      this.changeItem(localId, { status: 'error', error: failureText(error, 'Upload failed') });
+      this.updateFile(localId, { upload: null });
+      this.updateItem(localId, {
+        status: 'error',
+        error: getFailureMessage(error, 'Upload failed'),
+      });
     }
   }
 }

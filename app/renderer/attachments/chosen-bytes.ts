@@ -2,7 +2,7 @@
  * Stores copies of the files that the user has attached to unsent prompts. They are in the browser's private file
  * system, so that they can be restored after a restart.
  */
-export class ChosenBytes {
+export class ChosenFileContents {
   constructor(private readonly accountId: string) {}
 
   async keep(id: string, file: File): Promise<void> {

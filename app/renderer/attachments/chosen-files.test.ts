@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { AttachmentDrafts } from './attachment-drafts';
 
 afterEach(() => {
@@ -9,12 +9,12 @@ afterEach(() => {
 });
 
 it('restores pasted texts after a restart, and asks the user to choose files again whose content was not stored', async () => {
-  const save = vi.spyOn(keptTexts('ada'), 'save');
+  const save = vi.spyOn(getUnsentTexts('ada'), 'save');
   const before = new AttachmentDrafts('ada');
   before.stage('new', new File(['x'], 'notes.pdf'), true);
   before.stage('new', new File(['A long letter'], 'Pasted text.txt'), true, 'pasted-text');
   before.remove(before.stage('new', new File(['x'], 'gone.txt'), true));
-  await vi.waitFor(() => expect(keptTexts('ada').read('files', 'new')).toContain('letter'));
+  await vi.waitFor(() => expect(getUnsentTexts('ada').read('files', 'new')).toContain('letter'));
   expect(save).toHaveBeenCalled();
 
   const after = new AttachmentDrafts('ada');
@@ -42,7 +42,7 @@ it('restores the files of a recalled message after a restart', async () => {
   };
   const before = new AttachmentDrafts('eve');
   before.restoreQueued('c1', 'c1', [{ attachment, file: new File(['x'], 'plan.png') }]);
-  await vi.waitFor(() => expect(keptTexts('eve').read('files', 'c1')).toContain('att-1'));
+  await vi.waitFor(() => expect(getUnsentTexts('eve').read('files', 'c1')).toContain('att-1'));
 
   const after = new AttachmentDrafts('eve');
   const [plan, ...others] = after.list('c1');
@@ -57,7 +57,7 @@ it('restores uploaded files after a restart, and deletes them when the user remo
   const remove = vi.spyOn(cloudApi, 'deleteAttachment').mockResolvedValue();
   const before = new AttachmentDrafts('kim');
   before.startUpload('c1', before.stage('c1', new File(['x'], 'logo.png'), false));
-  await vi.waitFor(() => expect(keptTexts('kim').read('files', 'c1')).toContain('att-1'));
+  await vi.waitFor(() => expect(getUnsentTexts('kim').read('files', 'c1')).toContain('att-1'));
 
   const after = new AttachmentDrafts('kim');
   const [logo, ...others] = after.list('c1');
@@ -73,16 +73,16 @@ it('removes the files of a deleted chat permanently', async () => {
   const choose = (place: string) => drafts.stage(place, new File(['x'], 'plan.txt'), true);
   choose('chat:c1');
   const isKept = (place: string) =>
-    vi.waitFor(() => expect(keptTexts('bob').read('files', place)).toContain('plan.txt'));
+    vi.waitFor(() => expect(getUnsentTexts('bob').read('files', place)).toContain('plan.txt'));
   await isKept('chat:c1');
   vi.useFakeTimers();
-  keptTexts('bob').forgetChat('c1');
+  getUnsentTexts('bob').deleteTextsOfChat('c1');
   vi.advanceTimersByTime(10_000);
   vi.useRealTimers();
   choose('chat:c2');
   await isKept('chat:c2');
   expect(
-    keptTexts('bob')
+    getUnsentTexts('bob')
       .list('files')
       .map(([place]) => place),
   ).toEqual(['chat:c2']);

@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import type { ComposerAttachment } from './composer-attachment';
 
 /** A file that was uploaded to the cloud service. */
@@ -28,7 +28,7 @@ interface HeldFile {
   isNamed: boolean;
 }
 
-export function storedFile({ item, conversationId, isNamed }: HeldFile): UploadedFile | null {
+export function getUploadedFile({ item, conversationId, isNamed }: HeldFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
   // Pasted texts and screenshots are uploaded again after a restart, so their uploads aren't stored.
@@ -39,7 +39,7 @@ export function storedFile({ item, conversationId, isNamed }: HeldFile): Uploade
 
 async function chosenFile(held: HeldFile): Promise<ChosenFile> {
   const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = held.item;
-  const stored = storedFile(held);
+  const stored = getUploadedFile(held);
   return {
     filename,
     size,
@@ -57,11 +57,11 @@ export class ChosenFiles {
   private latest: ReadonlyMap<string, readonly HeldFile[]> | undefined;
 
   constructor(accountId: string | null) {
-    this.kept = keptTexts(accountId ?? '');
+    this.kept = getUnsentTexts(accountId ?? '');
   }
 
   onChatForgotten = (listener: (conversationId: string) => void) =>
-    this.kept.onChatForgotten(listener);
+    this.kept.onChatDeleted(listener);
 
   list = (): [place: string, files: ChosenFile[]][] =>
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);

@@ -12,7 +12,7 @@ import {
 import { formatFileSize } from '../kit/file-size';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { attachmentFileKind } from './attachment-file-kind';
-import { useImageAddress } from './use-image-address';
+import { useImageUrl } from './use-image-address';
 import './chips.css';
 import './composer-attachment-chip.css';
 
@@ -109,7 +109,7 @@ export function ComposerAttachmentChip(props: ComposerAttachmentChipProps) {
   const isWarning = !isFailed && Boolean(label);
 
   const isImage = variant === 'image';
-  const image = useImageAddress(isImage ? { file, attachment, mimeType, loadContent } : null);
+  const image = useImageUrl(isImage ? { file, attachment, mimeType, loadContent } : null);
   // The URL of an image that the browser could not display.
   const [brokenAddress, setBrokenAddress] = useState<string | null>(null);
   const [isPreviewOpen, setPreviewOpen] = useState(false);

@@ -4,7 +4,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { ComposerAttachment } from './composer-attachment';
 import type { AttachmentListing } from './resolve-attachment';
-import { downloadVerified } from './verified-content';
+import { downloadVerifiedAttachment } from './verified-content';
 
 const CONFIRM_INTERVAL_MS = 250;
 const RETRY_MS = 1000;
@@ -50,7 +50,7 @@ export class ConversationAttachments {
         const records = await cloudApi.listAttachments(conversationId);
         if (isOver) return;
         this.failures = 0;
-        const missing = this.missingIn(records, read);
+        const missing = this.listUnconfirmed(records, read);
         this.publish({ state: 'ready', records: [...records, ...missing] });
         if (missing.length > 0) timer = setTimeout(ask, CONFIRM_INTERVAL_MS);
       } catch (error) {
@@ -97,7 +97,8 @@ export class ConversationAttachments {
     }
     const { attachment_id, generation, content_hash } = attachment;
     const key = [attachment_id, generation, content_hash].join(':');
-    const content = this.contents.get(key) ?? downloadVerified(this.conversationId, attachment);
+    const content =
+      this.contents.get(key) ?? downloadVerifiedAttachment(this.conversationId, attachment);
     this.contents.delete(key);
     this.contents.set(key, content);
     content.catch(() => this.contents.get(key) === content && this.contents.delete(key));
@@ -107,7 +108,7 @@ export class ConversationAttachments {
     return content;
   };
 
-  private missingIn(records: readonly AttachmentRecord[], read: number): AttachmentRecord[] {
+  private listUnconfirmed(records: readonly AttachmentRecord[], read: number): AttachmentRecord[] {
     for (const [id, entry] of this.unconfirmed) {
       const isListed = records.some(({ attachment_id }) => attachment_id === id);
       if (read > entry.readsBefore) entry.misses++;

@@ -1,9 +1,9 @@
 import { cloudApi } from '../services/cloud/cloud-api';
 import {
+  getWindowStorage,
   parseStoredList,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../services/navigation/window-storage';
 import { isAuthRejection } from '../services/session/api-error';
 
@@ -18,7 +18,7 @@ export interface UnsentUpload {
  * account is opened.
  */
 export class UnsentUploads {
-  private readonly storage = windowStorage('localStorage');
+  private readonly storage = getWindowStorage('localStorage');
   private readonly key: string;
 
   constructor(accountId: string | null) {
@@ -48,10 +48,10 @@ export class UnsentUploads {
   }
 
   private read(): UnsentUpload[] {
-    return parseStoredList(readStored(this.storage, this.key)) as UnsentUpload[];
+    return parseStoredList(readStoredText(this.storage, this.key)) as UnsentUpload[];
   }
 
   private write(uploads: readonly UnsentUpload[]): void {
-    writeStored(this.storage, this.key, uploads.length > 0 ? JSON.stringify(uploads) : null);
+    writeStoredText(this.storage, this.key, uploads.length > 0 ? JSON.stringify(uploads) : null);
   }
 }

@@ -1,7 +1,7 @@
 import { act, cleanup } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
-import { openComposer } from '../composer/composer-chat-fixture';
+import { renderComposerHook } from '../composer/composer-chat-fixture';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ComposerAttachment } from './composer-attachment';
@@ -19,7 +19,7 @@ afterEach(async () => {
 });
 
 function openFiles() {
-  const composer = openComposer(useAttachments);
+  const composer = renderComposerHook(useAttachments);
   const { held } = composer;
   return {
     ...composer,

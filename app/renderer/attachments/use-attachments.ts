@@ -1,15 +1,15 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import {
   type ComposerChat,
-  type ComposerPlace,
-  useComposerPlace,
+  type ComposerDraftKey,
+  useComposerDraftKey,
 } from '../conversation/composer-place';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';
 import type { ComposerAttachment } from './composer-attachment';
 
-function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
+function attachmentOperations(drafts: AttachmentDrafts, place: ComposerDraftKey) {
   const { key } = place;
   const submission: NonNullable<SubmissionInputs['attachments']> = {
     list: () => drafts.list(key),
@@ -44,7 +44,7 @@ function attachmentOperations(drafts: AttachmentDrafts, place: ComposerPlace) {
 /** Provides the files that are attached to a chat's next prompt. `submission` contains what is needed to send them. */
 export function useAttachments(chat: ComposerChat) {
   const drafts = useAccountDraft(AttachmentDrafts);
-  const place = useComposerPlace(chat, drafts.move);
+  const place = useComposerDraftKey(chat, drafts.move);
   const held = useSyncExternalStore(drafts.subscribe, drafts.getSnapshot);
   const operations = useMemo(() => attachmentOperations(drafts, place), [drafts, place]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `drafts.list` returns a new result when `held` changes

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { IpcResult } from '../../shared/ipc-result';
 import { toast } from '../kit';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { joinPath } from '../services/links/project-path';
 import { usePlatform } from '../services/platform/platform-provider';
 import type { PlatformService } from '../services/platform/platform-service';
@@ -10,7 +10,7 @@ import type { AttachmentResolution, AttachmentSource } from './composer-attachme
 import { ConversationAttachments } from './conversation-attachments';
 import { loadQueuedAttachments } from './load-queued-attachments';
 import { resolveAttachment } from './resolve-attachment';
-import { downloadVerified } from './verified-content';
+import { downloadVerifiedAttachment } from './verified-content';
 
 /** Identifies the stored content of a file that an agent has created. */
 export interface ArtifactReference {
@@ -46,7 +46,7 @@ async function openArtifact(
   const { attachmentId, conversationId, size, contentHash } = artifact;
   if (attachmentId && conversationId) {
     const record = { attachment_id: attachmentId, size, content_hash: contentHash };
-    const bytes = await downloadVerified(conversationId, record);
+    const bytes = await downloadVerifiedAttachment(conversationId, record);
     const name = path.split(/[\\/]/).at(-1) || path;
     expectSuccess(await platform.openBytesDefault(bytes, name), NOT_OPENED);
     return;
@@ -73,7 +73,7 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
     openAttachmentWith,
     openAttachment: (attachment: AttachmentRecord) =>
       void openAttachmentWith(attachment).catch((error) =>
-        toast.error(failureText(error, NOT_OPENED)),
+        toast.error(getFailureMessage(error, NOT_OPENED)),
       ),
     openArtifactWith: (path: string, artifact: ArtifactReference = {}, projectPath?: string) =>
       withErrorLog(

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
-import { tryUntilDone } from '../services/try-until-done';
+import { retryUntilSuccess } from '../services/try-until-done';
 
 const RETRY_INTERVAL_MS = 5000;
 
@@ -25,7 +25,7 @@ export interface ImageSource {
 }
 
 /** Returns the URL of an image, or null for other files. Only downloads the image if there is no local file. */
-export function useImageAddress(source: ImageSource | null): {
+export function useImageUrl(source: ImageSource | null): {
   address: string | null;
   isLoading: boolean;
 } {
@@ -54,7 +54,7 @@ export function useImageAddress(source: ImageSource | null): {
           if (error.retryable) throw error;
         },
       );
-    const stop = tryUntilDone(load, RETRY_INTERVAL_MS);
+    const stop = retryUntilSuccess(load, RETRY_INTERVAL_MS);
     return () => {
       isCurrent = false;
       stop();

@@ -33,7 +33,7 @@ export interface ChatAlert {
 }
 
 /** A file that could not be processed, or only partly, with an explanation for the user. */
-export interface AttachmentTrouble {
+export interface AttachmentProblem {
   attachment: ComposerAttachment;
   message: string;
 }
@@ -51,13 +51,13 @@ export interface AlertSources {
   modelChange: { label: string; provider: string } | null;
   repeatOffer?: ChatAlert | null;
   removedPrompts?: ChatAlert | null;
-  failedAttachments: readonly AttachmentTrouble[];
-  partialAttachments: readonly AttachmentTrouble[];
+  failedAttachments: readonly AttachmentProblem[];
+  partialAttachments: readonly AttachmentProblem[];
   onRetryAttachment(localId: string): void;
   codingAgentError: string | null;
 }
 
-const joinMessages = (troubles: readonly AttachmentTrouble[], separator: string) =>
+const joinMessages = (troubles: readonly AttachmentProblem[], separator: string) =>
   troubles
     .map(({ attachment: { filename, isLost }, message }) =>
       isLost ? message : `${filename}${separator}${message}`,

@@ -8,34 +8,34 @@ import { SuggestedPrompts } from '../composer/landing/suggested-prompts';
 import { NextActionPills } from '../composer/models/next-action-pills';
 import { EnvVarRequestCard } from '../composer/requests/env-var-request-card';
 import { ComposerTray } from '../composer/trays/composer-tray';
-import { lockOf, sendRefusal } from '../conversation/sending/send-obstacles';
+import { getSendBlockReason, getTypingBlockReason } from '../conversation/sending/send-obstacles';
 import { classNames } from '../kit';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
-import { type AlertSources, type AttachmentTrouble, buildChatAlerts } from './chat-alerts';
+import { type AlertSources, type AttachmentProblem, buildChatAlerts } from './chat-alerts';
 import type { ChatPageProps } from './chat-page-props';
-import { MissingProvider } from './missing-provider';
+import { MissingProviderNotice } from './missing-provider';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import { TurnStatusRow } from './turn-status/turn-status-row';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
-import type { useComposerGate } from './use-composer-gate';
-import { useFocusAfterCard } from './use-focus-after-card';
-import { useFocusAfterPress } from './use-focus-after-press';
+import type { useComposerAvailability } from './use-composer-gate';
+import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
+import { useFocusComposerAfterRemoval } from './use-focus-after-press';
 import { useGitBar } from './use-git-bar';
-import { useRemovedPrompts } from './use-removed-prompts';
-import { useRepeatOffer } from './use-repeat-offer';
-import { suggestedNextActions } from './visible-rows';
+import { useRestoreRemovedPromptsOffer } from './use-removed-prompts';
+import { useRepeatPromptOffer } from './use-repeat-offer';
+import { getSuggestedNextActions } from './visible-rows';
 
-interface ChatControlsProps extends ReturnType<typeof useComposerGate> {
+interface ChatControlsProps extends ReturnType<typeof useComposerAvailability> {
   ref: RefObject<HTMLDivElement | null>;
   page: ChatPageProps;
   session: ChatSession;
   composing: ReturnType<typeof useChatInput>;
 }
 
-const describeAttachment = (attachment: ComposerAttachment): AttachmentTrouble => ({
+const describeAttachment = (attachment: ComposerAttachment): AttachmentProblem => ({
   attachment,
   message: attachmentProcessingNotice(attachment)?.message ?? '',
 });
@@ -89,20 +89,20 @@ export function ChatControls(props: ChatControlsProps) {
   const question = chat.pendingPermissionPrompt;
   const envValues = chat.pendingEnvRequest;
   const replacesComposer = sendFacts.isQuestionOpen === true;
-  useFocusAfterCard(replacesComposer || envValues !== null, composing.focusComposer);
-  const focusAfterPress = useFocusAfterPress(props.ref, composing.focusComposer);
+  useFocusComposerAfterCardCloses(replacesComposer || envValues !== null, composing.focusComposer);
+  const focusAfterPress = useFocusComposerAfterRemoval(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const asksAboveField = (question || envValues) && !replacesComposer && !isReadOnly;
   // Whether a turn has run since the chat was opened. The status of earlier turns isn't shown.
   const [hasWorked, setHasWorked] = useState(isTurnActive);
   if (isTurnActive && !hasWorked) setHasWorked(true);
-  const refusal = sendRefusal(sendFacts);
+  const refusal = getSendBlockReason(sendFacts);
   const fillIn = (prompt: string) => {
     parts.draft.offerText(prompt);
     composing.focusComposer();
   };
-  const repeatOffer = useRepeatOffer(session, page.availableProviders);
-  const removedPrompts = useRemovedPrompts(session, composing.focusComposer);
+  const repeatOffer = useRepeatPromptOffer(session, page.availableProviders);
+  const removedPrompts = useRestoreRemovedPromptsOffer(session, composing.focusComposer);
   return (
     <div
       ref={props.ref}
@@ -111,7 +111,7 @@ export function ChatControls(props: ChatControlsProps) {
     >
       <SearchHistoryBar history={history} />
       {!isReadOnly && (
-        <MissingProvider
+        <MissingProviderNotice
           isBeforeFirstPrompt={composer.showChatLanding}
           isForHost={composing.input.isForHost}
           onNavigateToSettings={page.onNavigateToSettings}
@@ -124,7 +124,7 @@ export function ChatControls(props: ChatControlsProps) {
       />
       <NextActionPills
         key={`actions ${conversation?.id}`}
-        actions={suggestedNextActions(session.liveRows)}
+        actions={getSuggestedNextActions(session.liveRows)}
         open={!isReadOnly && !question && !envValues && !isTurnActive}
         disabled={refusal !== undefined || isTurnActive}
         disabledReason={refusal}
@@ -189,7 +189,7 @@ export function ChatControls(props: ChatControlsProps) {
           key={parts.draft.composerScopeKey}
           scopeKey={parts.draft.composerScopeKey}
           mode={page.activeProject?.project_origin}
-          disabled={lockOf(sendFacts) !== undefined}
+          disabled={getTypingBlockReason(sendFacts) !== undefined}
           onSelect={fillIn}
         />
       )}

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { FindViewport } from '../conversation/find/find-viewport';
 import type {
-  ChatReach,
+  ChatActions,
   DeploymentTool,
   FileViewer,
   SettingsSectionLink,
@@ -41,7 +41,7 @@ export interface ChatPageProps {
   providersLoaded: boolean;
   latestUserTurnChannel: SnapshotStore<LatestUserTurn | null>;
   findViewportChannel: SnapshotStore<FindViewport | null>;
-  chatReachChannel: SnapshotStore<ChatReach | null>;
+  chatReachChannel: SnapshotStore<ChatActions | null>;
   fileViewer: FileViewer;
   clearFinishedBackgroundTasks(): void;
   /** Called when an agent in this chat has used a deployment tool. */

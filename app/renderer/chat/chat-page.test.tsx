@@ -9,8 +9,8 @@ import type { PermissionSnapshot } from '../../shared/permission-prompt';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
 import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
-import { untilRead } from '../kit/until-read-fixture';
-import type { ChatReach } from '../regions';
+import { waitUntilClickable } from '../kit/until-read-fixture';
+import type { ChatActions } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
@@ -18,7 +18,7 @@ import { reply, stubService } from '../services/cloud/service-fixture';
 import { setSearchTarget } from '../services/navigation/search-target';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
-import { snapshotOf } from '../services/session/session-fixture';
+import { createSessionSnapshot } from '../services/session/session-fixture';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { ChatPage } from './chat-page';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
@@ -48,7 +48,7 @@ function openWindow(answer: Parameters<typeof stubService>[0]) {
       : answer(request) || reply({}, 404),
   );
   const { bridge } = service;
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   bridge.answer(sessionChannels.getId, () => ({ success: true as const, sessionId: 'runtime' }));
   bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
   return service;
@@ -176,7 +176,7 @@ it.each([
   const button = await screen.findByRole('button', { name: 'Allow once' });
   expect(screen.queryAllByRole('textbox')).toHaveLength(isAway ? 0 : 1);
   if (!isAway) return;
-  await untilRead(button);
+  await waitUntilClickable(button);
   await userEvent.click(button);
   const field = await screen.findByRole('textbox');
   await waitFor(() => expect(document.activeElement).toBe(field));
@@ -213,7 +213,7 @@ it('keeps the composer visible if the user is writing when the agent asks a ques
 
 it('focuses the composer each time that a passage from the side panel is added', async () => {
   openWindow(({ path }) => path === '/chat/conversations/c1' && CONVERSATION);
-  const chatReachChannel = createSnapshotStore<ChatReach | null>(null);
+  const chatReachChannel = createSnapshotStore<ChatActions | null>(null);
   render(drawn({ conversationId: 'c1', chatReachChannel }));
   const field = await screen.findByRole('textbox');
   for (let time = 0; time < 2; time += 1) {

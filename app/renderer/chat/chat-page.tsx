@@ -3,9 +3,9 @@ import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
-import { withNewestWords } from '../conversation/rows/growing-answer';
+import { withLatestAnswerText } from '../conversation/rows/growing-answer';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import { useNewestState } from '../conversation/rows/use-newest-state';
+import { useLatestConversationState } from '../conversation/rows/use-newest-state';
 import { classNames } from '../kit';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { PreviewLinks } from '../services/links/preview-links';
@@ -16,15 +16,20 @@ import { ChatControls } from './chat-controls';
 import type { ChatPageProps } from './chat-page-props';
 import { ChatTranscript } from './chat-transcript';
 import { isAwaitingMessages } from './turn-progress';
-import { isActiveTurnRow, previewRunOf, questionElsewhere, withQuestionsAs } from './turn-rows';
+import {
+  findPreviewStartCall,
+  getRemotePermissionStatus,
+  isActiveTurnRow,
+  replacePermissionStatus,
+} from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
-import { useChatReach } from './use-chat-reach';
+import { usePublishedChatActions } from './use-chat-reach';
 import { type ChatSession, useChatSession } from './use-chat-session';
-import { useCloudPreview } from './use-cloud-preview';
-import { useComposerGate } from './use-composer-gate';
+import { useCloudPreviewRefresh } from './use-cloud-preview';
+import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
-import { useRowActions } from './use-row-actions';
+import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
 
 type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
@@ -39,7 +44,7 @@ function ChatLinks({
   page: ChatPageProps;
   children: ReactNode;
 }) {
-  const findCloudPreview = useCloudPreview(thread, runtime);
+  const findCloudPreview = useCloudPreviewRefresh(thread, runtime);
   return (
     <PreviewLinks
       conversationId={conversationId}
@@ -61,11 +66,11 @@ interface StreamingRowProps extends ChatMessageRowProps {
 
 /** Shows a message. While it is growing, only this component is rendered again, not the whole page. */
 function StreamingRow({ thread, message, question, ...answer }: StreamingRowProps) {
-  const state = useNewestState(thread, message.type === 'ai' && message.isStreaming);
-  const newest = withNewestWords(message, state);
+  const state = useLatestConversationState(thread, message.type === 'ai' && message.isStreaming);
+  const newest = withLatestAnswerText(message, state);
   return (
     <ChatMessageRow
-      message={question === null ? newest : withQuestionsAs(question, newest)}
+      message={question === null ? newest : replacePermissionStatus(question, newest)}
       {...answer}
     />
   );
@@ -89,10 +94,10 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { conversationId, findViewportChannel } = page;
   const session = useChatSession(viewer, page);
   const { thread, shownRows: rows, parts } = session;
-  const composerGate = useComposerGate(session, page);
+  const composerGate = useComposerAvailability(session, page);
   const { access, composer } = composerGate;
   const composing = useChatInput({ ...composerGate, viewerId: viewer.id, session, page });
-  const actions = useRowActions(session, page, composing.focusComposer);
+  const actions = useTranscriptRowActions(session, page, composing.focusComposer);
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
 
@@ -102,7 +107,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     return () => findViewportChannel.publish(null);
   }, [findViewportChannel, findViewport]);
 
-  useChatReach(page, {
+  usePublishedChatActions(page, {
     pageMarking: session.marking,
     prefillPrompt(text) {
       parts.draft.offerText(text);
@@ -148,10 +153,12 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const openPreview = useOpenPreview(page, session);
   // Hides the text "waiting for permission" once the user has answered, even if the agent hasn't received the answer
   // yet.
-  const question = session.chat.isPermissionAnswered ? '' : questionElsewhere(thread.conversation);
+  const question = session.chat.isPermissionAnswered
+    ? ''
+    : getRemotePermissionStatus(thread.conversation);
   const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
-    const hasPreview = openPreview && !isLive && previewRunOf(row);
+    const hasPreview = openPreview && !isLive && findPreviewStartCall(row);
     return (
       <StreamingRow
         thread={thread.threadStore}

@@ -1,6 +1,6 @@
 import { ArrowDown, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useCallback } from 'react';
-import { withNewestWords } from '../conversation/rows/growing-answer';
+import { withLatestAnswerText } from '../conversation/rows/growing-answer';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { Icon, WorkingIndicator } from '../kit';
 import { ChatViewportLatestButton } from '../transcript/scrolling/chat-latest-button';
@@ -95,7 +95,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
           scrollState={scrollState}
           scrollContainerRef={messagesContainerRef}
           onNavigateSection={onNavigateSection}
-          newest={(row) => withNewestWords(row, thread.threadStore.readState())}
+          newest={(row) => withLatestAnswerText(row, thread.threadStore.readState())}
         />
       )}
       <ChatViewportLatestButton

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { CreditWallet } from '../services/cloud/credentials/credits';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { type CreditFacts, creditAccess, modelAccess } from './credit-access';
+import { type CreditFacts, getCreditAccess, getModelAccess } from './credit-access';
 
 const entry = (id: string) => ({
   model_selection: { provider: 'openrouter', model_id: id } as const,
@@ -70,13 +70,13 @@ it.each<[string, CreditFacts, free: object, paid: object]>([
     { isModelUnavailable: true, isBalanceUnconfirmed: false, hasUsableModel: false },
   ],
 ])('lets the user use %s', (_, credits, free, paid) => {
-  const reach = creditAccess(credits, null, own);
-  expect(modelAccess(select('free'), reach, own)).toMatchObject(free);
-  expect(modelAccess(select('paid'), reach, own)).toMatchObject(paid);
+  const reach = getCreditAccess(credits, null, own);
+  expect(getModelAccess(select('free'), reach, own)).toMatchObject(free);
+  expect(getModelAccess(select('paid'), reach, own)).toMatchObject(paid);
 });
 
 it('does not use credits if the user has chosen not to pay with them', () => {
   const credits = { ...wallet(bought), walletSpendMode: 'user_choice' };
-  expect(creditAccess(credits, false, own).isWalletOn).toBe(false);
-  expect(creditAccess(credits, null, own).isWalletOn).toBe(true);
+  expect(getCreditAccess(credits, false, own).isWalletOn).toBe(false);
+  expect(getCreditAccess(credits, null, own).isWalletOn).toBe(true);
 });

@@ -50,7 +50,7 @@ function withPaidModels(
 }
 
 /** Determines which models are available to the user through their own providers and through credits. */
-export function creditAccess(
+export function getCreditAccess(
   { status, summary, billingEnabled, walletSpendMode }: CreditFacts,
   /** Whether the user wants to pay with credits. Null if they haven't decided. */
   walletPreference: boolean | null | undefined,
@@ -86,7 +86,7 @@ export interface ModelAccess {
   hasUsableModel: boolean;
 }
 
-export function modelAccess(
+export function getModelAccess(
   selection: ModelSelection,
   credits: CreditAccess,
   ownProviders: ProviderAvailability,

@@ -13,11 +13,11 @@ function getTitleAndText(prompt: string): Pick<LatestUserTurn, 'title' | 'text'>
   return { title: line.trim().slice(0, MAX_TITLE) || null, text: text || null };
 }
 
-export const latestUserRow = (rows: readonly TranscriptRow[]) =>
+export const findLatestUserRow = (rows: readonly TranscriptRow[]) =>
   rows.findLast((row) => row.type === 'user');
 
-export const latestPrompt = (rows: readonly TranscriptRow[]): string | null =>
-  latestUserRow(rows)?.content.trim() || null;
+export const getLatestPrompt = (rows: readonly TranscriptRow[]): string | null =>
+  findLatestUserRow(rows)?.content.trim() || null;
 
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
@@ -28,7 +28,7 @@ const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): Lat
   title: ifSameChat(known, turn)?.title ?? turn.title,
 });
 
-export const preparingTurn = (
+export const createPreparingTurn = (
   previous: LatestUserTurn | null,
   chat: Chat,
   { commandId, goal }: Pick<TurnPreparation, 'commandId' | 'goal'>,
@@ -36,7 +36,7 @@ export const preparingTurn = (
   withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, previous);
 
 /** Returns the latest prompt to publish after the rows of the chat have changed. */
-export function nextLatestTurn(
+export function updateLatestTurn(
   previous: LatestUserTurn | null,
   chat: Chat,
   prompt: string | null,

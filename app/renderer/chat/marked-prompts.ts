@@ -1,8 +1,8 @@
 import {
+  getWindowStorage,
   parseStoredList,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../services/navigation/window-storage';
 
 /** The maximum number of stored prompts. The oldest ones are removed first. */
@@ -11,13 +11,13 @@ const MAX_PROMPTS = 50;
 /** Creates a stored list of prompt IDs. It is kept after a restart. */
 function createPromptMarks(key: string) {
   const list = (): string[] =>
-    parseStoredList(readStored(windowStorage('localStorage'), key)).filter(
+    parseStoredList(readStoredText(getWindowStorage('localStorage'), key)).filter(
       (id) => typeof id === 'string',
     );
   const others = (commandId: string) => list().filter((id) => id !== commandId);
   const store = (ids: string[]) =>
-    writeStored(
-      windowStorage('localStorage'),
+    writeStoredText(
+      getWindowStorage('localStorage'),
       key,
       ids.length > 0 ? JSON.stringify(ids.slice(-MAX_PROMPTS)) : null,
     );
@@ -30,7 +30,7 @@ function createPromptMarks(key: string) {
 }
 
 /** Prompts that no AI has read. They are kept, because the user may connect an AI provider days later. */
-export const unheardPrompts = createPromptMarks('vostrel.unheard-prompts');
+export const promptsUnreadByAi = createPromptMarks('vostrel.unheard-prompts');
 
 /** The user's prompts that were in the queue when the chat was last open. */
 export const queuedPrompts = createPromptMarks('vostrel.queued-prompts');

@@ -1,13 +1,13 @@
 import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
-import { useNudgeLeftToChat, useProviderNudge } from '../account/nudges/use-provider-nudge';
+import { useHideSidebarNudge, useProviderNudge } from '../account/nudges/use-provider-nudge';
 import { useAuth } from '../services/session/auth-provider';
 import type { ChatPageProps } from './chat-page-props';
-import { useFocusAfterCard } from './use-focus-after-card';
+import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
 
 /**
  * Suggests connecting an AI provider before the first prompt of a chat. After that, the sidebar shows this suggestion.
  */
-export function MissingProvider({
+export function MissingProviderNotice({
   isBeforeFirstPrompt,
   isForHost = false,
   onNavigateToSettings,
@@ -20,9 +20,9 @@ export function MissingProvider({
 }) {
   const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
   const isHere = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  useNudgeLeftToChat(isHere || isForHost);
+  useHideSidebarNudge(isHere || isForHost);
   // Moves the focus to the composer after the suggestion was closed, either here or in the sidebar.
-  useFocusAfterCard(isHere || isShown, focusComposer);
+  useFocusComposerAfterCardCloses(isHere || isShown, focusComposer);
   if (!isHere) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;
 }

@@ -1,29 +1,29 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
+  createPlacement,
   noWorkspace,
   type PlaceFacts,
-  placeOf,
   shared,
   sleeping,
-  stubThisDevice,
+  stubDeviceIdentity,
 } from '../conversation/runtime/place-fixture';
-import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
-import { type Means, obstacleNotice } from './obstacle-notice';
+import { listSendObstacles, type SendConditions } from '../conversation/sending/send-obstacles';
+import { createObstacleNotice, type ObstacleRemedies } from './obstacle-notice';
 
-beforeEach(stubThisDevice);
+beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
 const gone = { status: 'disconnected', isAvailable: false, composerMessage: 'Gone' } as const;
 const moveHere = { disabled: false, onClick() {} };
 
-function notice(at: PlaceFacts, facts: SendFacts = {}, means: Partial<Means> = {}) {
-  const place = placeOf(at);
+function notice(at: PlaceFacts, facts: SendConditions = {}, means: Partial<ObstacleRemedies> = {}) {
+  const place = createPlacement(at);
   const credits = { isRefreshing: false, refresh() {} };
-  return obstacleNotice(obstaclesTo({ place, ...facts }), { place, credits, ...means });
+  return createObstacleNotice(listSendObstacles({ place, ...facts }), { place, credits, ...means });
 }
 
-it.each<[string, PlaceFacts, offers: string[], SendFacts?]>([
+it.each<[string, PlaceFacts, offers: string[], SendConditions?]>([
   [
     'if the host is offline',
     { conversation: shared('offline') },

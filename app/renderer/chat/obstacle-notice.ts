@@ -1,8 +1,8 @@
 import type { ConversationRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
-import type { Obstacle, WayOn } from '../conversation/sending/send-obstacles';
+import type { Obstacle, ObstacleAction } from '../conversation/sending/send-obstacles';
 import type { ChatAlert } from './chat-alerts';
 
-export interface Means {
+export interface ObstacleRemedies {
   place: ConversationRuntimeAccess;
   credits: { isRefreshing: boolean; refresh(): void };
   /** Moves the chat to this computer. */
@@ -25,7 +25,7 @@ function createWakeButton({
   runtimeHandoff,
   cloudLifecycleTransitioning,
   wakeAgent,
-}: Means['place']) {
+}: ObstacleRemedies['place']) {
   const { cloudRuntimeState, isWaking } = runtimeHandoff;
   const running = cloudRuntimeState === 'stopping' ? 'Pausing…' : 'Getting ready…';
   const label = cloudRuntimeState === 'degraded' ? 'Try again' : 'Resume';
@@ -33,7 +33,7 @@ function createWakeButton({
 }
 
 /** Functions that create the button for an obstacle. They return null if the action can't help at the moment. */
-const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
+const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),
   retry_workspace: ({ place }) =>
     place.runtimeActions.includes('retry_workspace')
@@ -73,9 +73,9 @@ const BUTTONS: Record<WayOn, (means: Means) => Button | null> = {
  * Creates the notice above the composer for the most important obstacle. The notice can have a button that removes the
  * obstacle.
  */
-export function obstacleNotice(
+export function createObstacleNotice(
   obstacles: readonly Obstacle[],
-  remedies: Means,
+  remedies: ObstacleRemedies,
 ): Omit<ChatAlert, 'id'> | null {
   const obstacle = obstacles.find(({ tone }) => tone !== undefined);
   if (!obstacle?.tone) return null;

@@ -1,5 +1,5 @@
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { parseStoredRecord } from '../services/navigation/window-storage';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -21,8 +21,8 @@ function parseRecord(
 }
 
 /** Stores a queued message while it is moved back to the composer, so that it isn't lost if the window closes. */
-export function createQueuedRecallRecord(viewerId: string, conversationId: string) {
-  const drafts = keptTexts(viewerId);
+export function createRecalledMessageStore(viewerId: string, conversationId: string) {
+  const drafts = getUnsentTexts(viewerId);
   const current = createSnapshotStore(
     parseRecord(drafts.read('recall', conversationId), viewerId, conversationId),
   );
@@ -43,4 +43,4 @@ export function createQueuedRecallRecord(viewerId: string, conversationId: strin
   };
 }
 
-export type QueuedRecallRecord = ReturnType<typeof createQueuedRecallRecord>;
+export type QueuedRecallRecord = ReturnType<typeof createRecalledMessageStore>;

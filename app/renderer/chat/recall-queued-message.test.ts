@@ -3,9 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ActorCommandState } from '../conversation/actor/actor-state';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { createQueuedRecallRecord } from './queued-recall-record';
+import { createRecalledMessageStore } from './queued-recall-record';
 import { type RecallInputs, recallQueuedMessage } from './recall-queued-message';
-import { useQueuedRecall } from './use-queued-recall';
+import { useRecallQueuedMessage } from './use-queued-recall';
 
 const message = {
   inputId: 'm1',
@@ -17,7 +17,7 @@ const message = {
 } as unknown as QueuedMessageView;
 
 const NOTHING: never[] = [];
-const record = () => createQueuedRecallRecord('ada', 'c1');
+const record = () => createRecalledMessageStore('ada', 'c1');
 
 let isAllowed: boolean;
 let state: ActorCommandState | null;
@@ -94,7 +94,7 @@ it('restores the message when the user opens the chat again after an interrupted
   state = 'canceled';
   const restoreDraft = vi.fn();
   const back = { ...page, viewerId: 'ada', queuedMessages: NOTHING, restoreDraft };
-  renderHook(() => useQueuedRecall(back));
+  renderHook(() => useRecallQueuedMessage(back));
   await waitFor(() => expect(restoreDraft.mock.calls).toEqual([[null, 'Keep the drafts']]));
   expect(restored).toHaveLength(1);
   expect(record().read()).toBeNull();
@@ -108,7 +108,7 @@ it('recalls a message that is still being queued as soon as it is in the queue',
     ...inputs,
     queuedMessages: [{ ...message, status }],
   });
-  const hook = renderHook(useQueuedRecall, { initialProps: inState('submitting') });
+  const hook = renderHook(useRecallQueuedMessage, { initialProps: inState('submitting') });
   expect(await hook.result.current?.()).toBeNull();
   expect(cancelled).toBe(0);
   hook.rerender(inState('queued'));

@@ -1,10 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { unheardPrompts } from './marked-prompts';
-import { canBeHeard, isUnheard } from './repeat-offer';
+import { promptsUnreadByAi } from './marked-prompts';
+import { canBeReadByAi, isUnreadByAi } from './repeat-offer';
 import type { ChatSession } from './use-chat-session';
-import { useRepeatOffer } from './use-repeat-offer';
+import { useRepeatPromptOffer } from './use-repeat-offer';
 
 const sol = { provider: 'openai', model_id: 'sol' };
 const opus = { provider: 'anthropic', model_id: 'opus' };
@@ -40,17 +40,17 @@ it.each([
       prompt: 'Build it',
       isTurnActive: false,
     };
-    expect(isUnheard(facts)).toBe(unheard);
-    expect(canBeHeard(facts)).toBe(heard);
-    expect(canBeHeard({ ...facts, isTurnActive: true })).toBe(false);
+    expect(isUnreadByAi(facts)).toBe(unheard);
+    expect(canBeReadByAi(facts)).toBe(heard);
+    expect(canBeReadByAi({ ...facts, isTurnActive: true })).toBe(false);
   },
 );
 
 it('remembers after a restart which prompts no AI has read', async () => {
-  for (let count = 0; count <= 50; count++) unheardPrompts.add(`prompt ${count}`);
-  unheardPrompts.delete('prompt 7');
+  for (let count = 0; count <= 50; count++) promptsUnreadByAi.add(`prompt ${count}`);
+  promptsUnreadByAi.delete('prompt 7');
   vi.resetModules();
-  const { unheardPrompts: later } = await import('./marked-prompts');
+  const { promptsUnreadByAi: later } = await import('./marked-prompts');
   expect(['prompt 0', 'prompt 1', 'prompt 7', 'prompt 50'].map(later.has)).toEqual([
     false,
     true,
@@ -81,7 +81,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    ([chat, connected]) => useRepeatOffer(chat, providers(connected)),
+    ([chat, connected]) => useRepeatPromptOffer(chat, providers(connected)),
     { initialProps: [session(['a']), {}] as [ChatSession, Partial<ProviderAvailability>] },
   );
   expect(result.current).toBeNull();

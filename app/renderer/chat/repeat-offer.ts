@@ -1,7 +1,7 @@
 import {
+  isFallbackToRehearsalModel,
   isModelUsable,
-  isRehearsal,
-  isStandIn,
+  isRehearsalModel,
   type ModelSelection,
   type ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
@@ -17,14 +17,14 @@ interface RepeatFacts {
 }
 
 /** Returns whether no AI has read the last prompt. In this case, the rehearsal model has answered it. */
-export const isUnheard = ({ selection, providers, prompt }: RepeatFacts): boolean =>
-  prompt !== null && isStandIn(selection, providers);
+export const isUnreadByAi = ({ selection, providers, prompt }: RepeatFacts): boolean =>
+  prompt !== null && isFallbackToRehearsalModel(selection, providers);
 
 /** Returns whether an AI is available now that could answer the last prompt. */
-export const canBeHeard = (facts: RepeatFacts): boolean => {
+export const canBeReadByAi = (facts: RepeatFacts): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = facts;
   if (prompt === null || isTurnActive) return false;
   return (
-    isAuto || (!isRehearsal(selection, providers) && isModelUsable(selection, providers, true))
+    isAuto || (!isRehearsalModel(selection, providers) && isModelUsable(selection, providers, true))
   );
 };

@@ -17,7 +17,7 @@ const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8
  * Creates a notice at the end of the transcript. It refers to several rows, because some of them may disappear or never
  * arrive: a canceled answer is removed, for example.
  */
-export const noticeAfter = (
+export const createNoticeAfter = (
   rows: readonly TranscriptRow[],
   notice: TranscriptNotice['notice'],
   awaitedRowIds: readonly string[] = [],
@@ -28,7 +28,7 @@ export const noticeAfter = (
 });
 
 /** Adds a notice about a change of the model. Before the first message, only the latest of these notices is kept. */
-export const withModelChange = (
+export const addModelChangeNotice = (
   notices: readonly TranscriptNotice[],
   added: TranscriptNotice,
 ): TranscriptNotice[] => [
@@ -47,7 +47,7 @@ const createNoticeRow = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow 
  * Inserts notices into the transcript. If all rows that a notice refers to are gone, the notice is left out. One about
  * summarized messages is placed at the end instead.
  */
-export function withNotices(
+export function insertNotices(
   rows: TranscriptRow[],
   notices: readonly TranscriptNotice[],
   showsLatestRows = true,

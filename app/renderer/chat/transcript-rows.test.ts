@@ -6,12 +6,12 @@ import type { Conversation } from '../services/cloud/conversations/conversation'
 import { loadDeviceIdentity } from '../services/session/device-identity';
 import type { LatestUserTurn } from './chat-page-props';
 import { FinishedCommands } from './finished-commands';
-import { nextLatestTurn, preparingTurn } from './latest-user-turn';
-import { noticeAfter, withModelChange, withNotices } from './transcript-notices';
+import { createPreparingTurn, updateLatestTurn } from './latest-user-turn';
+import { addModelChangeNotice, createNoticeAfter, insertNotices } from './transcript-notices';
 import { isAwaitingMessages } from './turn-progress';
-import { questionElsewhere, withQuestionsAs } from './turn-rows';
+import { getRemotePermissionStatus, replacePermissionStatus } from './turn-rows';
 import { useTranscriptNotices } from './use-transcript-notices';
-import { suggestedNextActions, visibleRows } from './visible-rows';
+import { getSuggestedNextActions, getVisibleRows } from './visible-rows';
 
 const prompt = (id: string, content = 'Hello', facts = {}) =>
   ({
@@ -42,7 +42,7 @@ const answer = (id: string, facts = {}) =>
 const idsOf = (rows: readonly TranscriptRow[]) => rows.map(({ rowId }) => rowId);
 
 it('shows only messages with content, and includes a prompt before it is part of the conversation', () => {
-  const rows = visibleRows({
+  const rows = getVisibleRows({
     messages: [
       prompt('p1'),
       answer('empty', { content: ' ' }),
@@ -55,23 +55,23 @@ it('shows only messages with content, and includes a prompt before it is part of
   });
   expect(idsOf(rows)).toEqual(['p1', 'files', 'live', 'next']);
   expect(rows[2]).toMatchObject({ answerText: { text: 'Well' } });
-  expect(suggestedNextActions(rows)).toEqual([]);
-  expect(suggestedNextActions([answer('a')])).toHaveLength(1);
+  expect(getSuggestedNextActions(rows)).toEqual([]);
+  expect(getSuggestedNextActions([answer('a')])).toHaveLength(1);
 });
 
 it('inserts notices after the messages that they followed', () => {
   const rows = [prompt('p'), answer('a')];
   const model = (label: string) => ({ kind: 'model-change', label, provider: 'openai' }) as const;
-  const [first, second] = ['One', 'Two'].map((label) => noticeAfter([], model(label)));
-  const later = noticeAfter(rows.slice(0, 1), model('Three'));
-  const summed = noticeAfter([answer('gone')], { kind: 'context-compacted' });
+  const [first, second] = ['One', 'Two'].map((label) => createNoticeAfter([], model(label)));
+  const later = createNoticeAfter(rows.slice(0, 1), model('Three'));
+  const summed = createNoticeAfter([answer('gone')], { kind: 'context-compacted' });
   if (!first || !second) throw new Error('No notices');
-  const notices = [first, second, later].reduce<(typeof first)[]>(withModelChange, []);
+  const notices = [first, second, later].reduce<(typeof first)[]>(addModelChangeNotice, []);
   // `first` was replaced, because the model was changed again before the first message.
   expect(notices.map(({ id }) => id)).toEqual([second.id, later.id]);
-  expect(withNotices([], notices)).toEqual([]);
-  expect(withNotices(rows, [])).toBe(rows);
-  expect(idsOf(withNotices(rows, [...notices, summed]))).toEqual([
+  expect(insertNotices([], notices)).toEqual([]);
+  expect(insertNotices(rows, [])).toBe(rows);
+  expect(idsOf(insertNotices(rows, [...notices, summed]))).toEqual([
     `model-change:${second.id}`,
     'p',
     `model-change:${later.id}`,
@@ -100,22 +100,25 @@ it('shows a change of the model after the prompts that were queued for the previ
 
 it('names a new chat after its first prompt, even if more prompts follow immediately', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
-  const first = preparingTurn(null, chat, { commandId: 'a', goal: 'Build it' });
+  const first = createPreparingTurn(null, chat, { commandId: 'a', goal: 'Build it' });
   const next = { title: 'Build it', text: 'Test it' };
-  expect(preparingTurn(first, chat, { commandId: 'b', goal: 'Test it' })).toMatchObject(next);
-  expect(nextLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
+  expect(createPreparingTurn(first, chat, { commandId: 'b', goal: 'Test it' })).toMatchObject(next);
+  expect(updateLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
 });
 
 it('provides the latest prompt of the open chat only, and keeps it when the chat gets its ID', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
-  const preparing = preparingTurn(null, chat, { commandId: 'c', goal: 'Build it\nwith care' });
+  const preparing = createPreparingTurn(null, chat, {
+    commandId: 'c',
+    goal: 'Build it\nwith care',
+  });
   expect(preparing).toMatchObject({ title: 'Build it', text: 'Build it\nwith care' });
   const named = { ...chat, conversationId: 'c1' };
-  expect(nextLatestTurn(preparing, named, null, true)).toEqual({ ...preparing, ...named });
-  expect(nextLatestTurn(preparing, chat, null, false)).toBeNull();
+  expect(updateLatestTurn(preparing, named, null, true)).toEqual({ ...preparing, ...named });
+  expect(updateLatestTurn(preparing, chat, null, false)).toBeNull();
   const other: LatestUserTurn = { ...preparing, chatSessionKey: 'other' };
-  expect(nextLatestTurn(other, chat, null, false)).toBe(other);
-  expect(nextLatestTurn(other, chat, 'Next', false)).toMatchObject({ ...chat, text: 'Next' });
+  expect(updateLatestTurn(other, chat, null, false)).toBe(other);
+  expect(updateLatestTurn(other, chat, 'Next', false)).toMatchObject({ ...chat, text: 'Next' });
 });
 
 it('reports each finished command once, and whether it ran while the chat was open', () => {
@@ -161,17 +164,17 @@ it('replaces the status of steps that wait for a permission after the user has g
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running', 'The host is asked');
-  expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running', ''));
+  expect(replacePermissionStatus('', asked)).toEqual(steps('', 'Running', ''));
   // A row without steps that wait for a permission must stay the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');
-  expect(withQuestionsAs('', other)).toBe(other);
+  expect(replacePermissionStatus('', other)).toBe(other);
 });
 
 it('names the other computer on which the user is asked for a permission', async () => {
   vi.stubGlobal('DesktopBridge', { getDeviceIdentity: async () => ({ device_id: 'laptop' }) });
   await loadDeviceIdentity(false);
   const on = (host_runtime: Conversation['host_runtime'], access_role = 'host') =>
-    questionElsewhere({ access_role, host_runtime } as Conversation);
+    getRemotePermissionStatus({ access_role, host_runtime } as Conversation);
   const desk = { device_id: 'desk', device_name: 'Desk' };
   expect(on(desk)).toBe('Waiting for permission on Desk');
   expect(on({ device_id: 'laptop', device_name: 'Laptop' })).toBeNull();

@@ -1,5 +1,5 @@
 import { AWAITS_PERMISSION, isAwaitingPermission } from '../../../base/common/permission-status';
-import { type ToolCall, toolCallsOf } from '../conversation/rows/timeline-block';
+import { listToolCalls, type ToolCall } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { currentDeviceId } from '../services/session/device-identity';
@@ -23,7 +23,7 @@ const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(sta
  * Returns a status text that names the other computer on which the user is asked for permission. Returns null if this
  * isn't the case.
  */
-export function questionElsewhere(conversation: Conversation | null): string | null {
+export function getRemotePermissionStatus(conversation: Conversation | null): string | null {
   const { location, device_id, device_name } = conversation?.host_runtime ?? {};
   const here = currentDeviceId();
   const isElsewhere = here !== null && device_id && device_id !== here && location !== 'cloud';
@@ -32,8 +32,8 @@ export function questionElsewhere(conversation: Conversation | null): string | n
 }
 
 /** Replaces the status text of all steps that wait for a permission. */
-export function withQuestionsAs(text: string, row: TranscriptRow): TranscriptRow {
-  if (row.type !== 'ai' || !toolCallsOf(row.timelineBlocks ?? []).some(awaitsPermission)) {
+export function replacePermissionStatus(text: string, row: TranscriptRow): TranscriptRow {
+  if (row.type !== 'ai' || !listToolCalls(row.timelineBlocks ?? []).some(awaitsPermission)) {
     return row;
   }
   const saying = (call: ToolCall) =>
@@ -49,9 +49,9 @@ export function withQuestionsAs(text: string, row: TranscriptRow): TranscriptRow
  * Returns the last successful tool call in an answer that started the project's app. The answer then shows a button
  * that opens the app.
  */
-export const previewRunOf = (row: TranscriptRow | undefined): ToolCall | undefined =>
+export const findPreviewStartCall = (row: TranscriptRow | undefined): ToolCall | undefined =>
   row?.type === 'ai'
-    ? toolCallsOf(row.timelineBlocks ?? []).findLast(
+    ? listToolCalls(row.timelineBlocks ?? []).findLast(
         ({ tool_name, status }) => tool_name === 'preview_run' && status === 'completed',
       )
     : undefined;

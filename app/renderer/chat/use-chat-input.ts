@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { permissionModeFor } from '../../../base/common/guest-permissions';
+import { getPermissionMode } from '../../../base/common/guest-permissions';
 import type { ChatInputProps } from '../composer/chat-input-props';
 import { CLASSIFIER } from '../composer/models/auto-access';
 import type { AutoRouteOption } from '../composer/models/auto-route-option';
@@ -8,19 +8,19 @@ import { TurnPreparationCancelledError } from '../conversation/sending/submissio
 import { isModalOpen } from '../kit';
 import { useLatest } from '../kit/use-latest';
 import {
-  isRehearsal,
+  isRehearsalModel,
   isSameModel,
   type ModelSelection,
   modelLabel,
   modelProviderOf,
 } from '../services/cloud/credentials/model-selection';
-import { isOnHostDesktop } from '../services/placement/can-use-project-here';
+import { runsOnHostComputer } from '../services/placement/can-use-project-here';
 import { platformService } from '../services/platform/platform-service';
 import type { ChatPageProps } from './chat-page-props';
 import { useAttachmentHandlers } from './use-attachment-handlers';
 import type { ChatSession } from './use-chat-session';
-import type { useComposerGate } from './use-composer-gate';
-import { useQueuedRecall } from './use-queued-recall';
+import type { useComposerAvailability } from './use-composer-gate';
+import { useRecallQueuedMessage } from './use-queued-recall';
 
 /**
  * Handles the keyboard shortcuts for the composer and for dictation anywhere on the page. Returns how often each was
@@ -48,7 +48,7 @@ function useComposerShortcuts(isOnScreen: boolean) {
 }
 
 interface ChatInputInputs
-  extends Pick<ReturnType<typeof useComposerGate>, 'composer' | 'sendFacts'> {
+  extends Pick<ReturnType<typeof useComposerAvailability>, 'composer' | 'sendFacts'> {
   viewerId: string;
   session: ChatSession;
   page: Pick<
@@ -79,7 +79,7 @@ export function useChatInput(inputs: ChatInputInputs) {
     ensureConversation: session.ensureConversation,
     attachments,
   });
-  const onRecallQueuedMessage = useQueuedRecall({
+  const onRecallQueuedMessage = useRecallQueuedMessage({
     viewerId: inputs.viewerId,
     conversationId: page.conversationId,
     queuedMessages: thread.queuedMessages,
@@ -140,9 +140,9 @@ export function useChatInput(inputs: ChatInputInputs) {
     } satisfies Partial<ChatInputProps>;
   }, [latest]);
 
-  const isNewOnHost = page.conversationId === null && isOnHostDesktop(page.activeProject);
+  const isNewOnHost = page.conversationId === null && runsOnHostComputer(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
-  const isRehearsing = isRehearsal(model.modelSelection, reach.providers);
+  const isRehearsing = isRehearsalModel(model.modelSelection, reach.providers);
   // Props that don't change while an answer grows. This keeps the composer from being rendered again each time.
   const input: ChatInputProps = {
     ...handlers,
@@ -170,7 +170,7 @@ export function useChatInput(inputs: ChatInputInputs) {
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
     onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,
-    permissionMode: permissionModeFor(isForHost, permission.permissionMode),
+    permissionMode: getPermissionMode(isForHost, permission.permissionMode),
     isPermissionModeSaving: permission.isPermissionModeSaving,
     hostControlsDisabled: isForHost || !parts.arePreferencesResolved,
     isForHost,

@@ -1,5 +1,5 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { heightInCorner, observeSize, reserveCorner } from '../kit';
+import { getHeightInMessageCorner, keepMessagesAbove, observeSize } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
 /** The space above and below the controls, in pixels. */
@@ -7,7 +7,7 @@ const DOCK_MARGIN = 32;
 /** Matches parts of the controls that may cover the transcript. Their height is subtracted from `offset`. */
 const OVERLAY = '[data-overlay-extent]';
 
-export function overlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
+export function calculateOverlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
   const covered = overlayHeights.reduce((sum, height) => sum + height, 0);
   return {
     /** The full height of the controls. The transcript needs this much space at its end. */
@@ -18,7 +18,7 @@ export function overlayOffsets(controlsHeight: number, overlayHeights: readonly 
 
 const getHeight = (element: Element) => element.getBoundingClientRect().height;
 
-const createStyle = ({ clearance, offset }: ReturnType<typeof overlayOffsets>) => ({
+const createStyle = ({ clearance, offset }: ReturnType<typeof calculateOverlayOffsets>) => ({
   '--chat-scroll-clearance': `${clearance}px`,
   '--chat-controls-offset': `${offset}px`,
 });
@@ -30,7 +30,7 @@ const USUAL_HEIGHT = 110;
  * The last calculated CSS properties. The next chat starts with them, because its controls usually have the same
  * height. A correction would render the page again.
  */
-let latest = createStyle(overlayOffsets(USUAL_HEIGHT, []));
+let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
 
@@ -80,13 +80,13 @@ export function useChatOverlayOffsets(
     const publish = () => {
       // Measures everything before changing styles. In another order, the browser would have to calculate the layout
       // twice.
-      const offsets = overlayOffsets(getHeight(element), overlays.map(getHeight));
-      const cornerHeight = heightInCorner(element);
+      const offsets = calculateOverlayOffsets(getHeight(element), overlays.map(getHeight));
+      const cornerHeight = getHeightInMessageCorner(element);
       keepSpace(offsets.clearance, hasQuestion, getIsWorking());
       const style = createStyle(offsets);
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
-      reserveCorner(element, cornerHeight);
+      keepMessagesAbove(element, cornerHeight);
       // The controls of a new chat are in the middle of the page. Their height isn't used for the next chat.
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
@@ -118,7 +118,7 @@ export function useChatOverlayOffsets(
       mutations.disconnect();
       stopObserving();
       // Waits one frame, in which another chat may reserve the corner. This keeps notifications from jumping.
-      requestAnimationFrame(() => reserveCorner(element, 0));
+      requestAnimationFrame(() => keepMessagesAbove(element, 0));
     };
   }, [controls, conversation, getIsWorking]);
   useLayoutEffect(() => {

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import { useLatest } from '../kit/use-latest';
-import type { ChatReach } from '../regions';
+import type { ChatActions } from '../regions';
 import type { ChatPageProps } from './chat-page-props';
 
 /** Gives the side panel access to functions of the open chat. */
-export function useChatReach(
+export function usePublishedChatActions(
   { chatReachChannel }: Pick<ChatPageProps, 'chatReachChannel'>,
-  reach: ChatReach,
+  reach: ChatActions,
 ): void {
   const latest = useLatest(reach);
   const { pageMarking } = reach;

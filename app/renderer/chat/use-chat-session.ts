@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react';
 import type { AuthUser } from '../../shared/channels/auth';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
-import { preparingRows } from '../conversation/sending/preparing-rows';
+import { createTemporaryPromptRows } from '../conversation/sending/preparing-rows';
 import type { Viewer } from '../conversation/thread/author-of-prompt';
 import { useChatThread } from '../conversation/thread/use-chat-thread';
 import { useChatConnection } from '../conversation/use-chat-connection';
@@ -10,11 +10,11 @@ import { useChatUiState } from '../conversation/use-chat-ui-state';
 import { useOpenConversation } from '../conversation/use-open-conversation';
 import { useSessionId } from '../services/session/use-session-id';
 import type { ChatPageProps } from './chat-page-props';
-import { finishedDocument } from './finished-document';
+import { findFinishedDocument } from './finished-document';
 import { useComposerParts } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
-import { usePutBackPrompt } from './use-put-back-prompt';
-import { useSubmission } from './use-submission';
+import { useRestorePrompt } from './use-put-back-prompt';
+import { useSubmissionInputs } from './use-submission';
 import { useTranscriptView } from './use-transcript-view';
 
 const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer =>
@@ -85,7 +85,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     showError,
   });
   const { arePreferencesResolved, agent, auto, context } = parts;
-  const putBackPrompt = usePutBackPrompt({ parts, showError });
+  const putBackPrompt = useRestorePrompt({ parts, showError });
   const { setupKickoff } = props;
   // The rows of the first prompt in a new project. They are shown at once, even if the prompt is sent later.
   const heldRows = useMemo(() => {
@@ -93,7 +93,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     const { clientMessageId: commandId, message: content } = setupKickoff;
     const createdAt = new Date().toISOString();
     const draft = { commandId, content, createdAt, attachmentFilenames: [], pills: [] };
-    return preparingRows(draft, viewer.id);
+    return createTemporaryPromptRows(draft, viewer.id);
   }, [setupKickoff, viewer.id]);
   const view = useTranscriptView({
     conversationId,
@@ -121,11 +121,11 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     thread,
     onContextUsage: context.applyRealtimeContextUsage,
     onDocumentEvent(event) {
-      const path = finishedDocument(event);
+      const path = findFinishedDocument(event);
       if (path) props.fileViewer.openDocument(path, '');
     },
   });
-  const submission = useSubmission({
+  const submission = useSubmissionInputs({
     page: props,
     open,
     projectId,

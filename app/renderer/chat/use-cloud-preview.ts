@@ -1,13 +1,13 @@
 import { useEffect, useRef } from 'react';
 import type { ConversationRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
 import type { ChatThread } from '../conversation/thread/chat-thread';
-import { previewRunOf } from './turn-rows';
+import { findPreviewStartCall } from './turn-rows';
 
 /**
  * Refreshes the preview of a chat in the cloud after its agent has started the project's app, because there is no event
  * for that. Returns a function that refreshes the preview again, or undefined if the chat isn't in the cloud.
  */
-export function useCloudPreview(
+export function useCloudPreviewRefresh(
   { messages, activeAssistantMessageId }: Pick<ChatThread, 'messages' | 'activeAssistantMessageId'>,
   { usesCloudRuntime, runtimeHandoff }: ConversationRuntimeAccess,
 ): (() => Promise<string | null>) | undefined {
@@ -21,7 +21,7 @@ export function useCloudPreview(
     const answer = messages.find(
       (row) => row.type === 'ai' && row.messageId === followedId.current,
     );
-    const run = previewRunOf(answer)?.tool_call_id ?? null;
+    const run = findPreviewStartCall(answer)?.tool_call_id ?? null;
     if (!run || run === foundRun.current) return;
     foundRun.current = run;
     void find();

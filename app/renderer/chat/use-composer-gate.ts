@@ -4,14 +4,14 @@ import {
   subscribeGitHubSyncInFlight,
 } from '../changes/git-bar/github-sync-registry';
 import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-access';
-import { obstaclesTo, type SendFacts } from '../conversation/sending/send-obstacles';
+import { listSendObstacles, type SendConditions } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from './chat-page-props';
 import { deriveComposerState } from './composer-state';
-import { obstacleNotice } from './obstacle-notice';
+import { createObstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
-import { useNewChatHost } from './use-new-chat-host';
-import { useQuestionInPlace } from './use-question-in-place';
+import { useNewChatHostStatus } from './use-new-chat-host';
+import { useIsComposerReplaced } from './use-question-in-place';
 
 const nothing = () => () => {};
 
@@ -28,7 +28,7 @@ function useSendFacts(
   const { isModelUnavailable } = modelAccess;
   const { access: place } = runtime;
   const isLoadingChat = thread.isLoading;
-  const isQuestionOpen = useQuestionInPlace(chat.pendingPermissionPrompt, conversationId);
+  const isQuestionOpen = useIsComposerReplaced(chat.pendingPermissionPrompt, conversationId);
   const areSettingsLoading = !parts.arePreferencesResolved;
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;
@@ -42,13 +42,13 @@ function useSendFacts(
     () => marking?.phase.getSnapshot() === 'preparing',
   );
   const isNew = conversationId === null && thread.conversation === null;
-  const isNewChatHostAway = useNewChatHost(isNew ? activeProject : null).isAway;
+  const isNewChatHostAway = useNewChatHostStatus(isNew ? activeProject : null).isAway;
   const projectId = activeProject?.id ?? null;
   const isGitHubSyncing = useSyncExternalStore(subscribeGitHubSyncInFlight, () =>
     isGitHubSyncInFlight(projectId),
   );
   return useMemo(
-    (): SendFacts => ({
+    (): SendConditions => ({
       place,
       isTurnInterrupted,
       isLoadingChat,
@@ -85,7 +85,7 @@ function useSendFacts(
 }
 
 /** Determines what the composer can currently do, and which notices are shown about it. */
-export function useComposerGate(session: ChatSession, page: ChatPageProps) {
+export function useComposerAvailability(session: ChatSession, page: ChatPageProps) {
   const { thread, chat, runtime, ui, liveRows, isTurnActive, parts } = session;
   const { credits } = parts;
   const stop = useStopProgressNotice(thread.threadStore.state, chat.isActorStopping);
@@ -111,7 +111,7 @@ export function useComposerGate(session: ChatSession, page: ChatPageProps) {
   const sendFacts = useSendFacts(session, access.turnConnectionInterrupted, page);
   const { sendGate } = session;
   useLayoutEffect(() => sendGate.publish(sendFacts), [sendGate, sendFacts]);
-  const notice = obstacleNotice(obstaclesTo(sendFacts), {
+  const notice = createObstacleNotice(listSendObstacles(sendFacts), {
     place: runtime.access,
     credits: { isRefreshing: credits.refreshing, refresh: credits.refresh },
   });

@@ -14,10 +14,10 @@ import { usePermissionMode } from '../composer/settings/use-permission-mode';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import { useContextPills } from '../quotes/use-context-pills';
-import { isStandIn } from '../services/cloud/credentials/model-selection';
+import { isFallbackToRehearsalModel } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
-import { creditAccess, modelAccess } from './credit-access';
-import { useDraftsApart } from './use-drafts-apart';
+import { getCreditAccess, getModelAccess } from './credit-access';
+import { useSeparateDraftsForNewChat } from './use-drafts-apart';
 
 interface ComposerPartsInputs
   extends Pick<
@@ -73,10 +73,11 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
   // Memoized, because a new object would render all rows of the transcript again.
   const reach = useMemo(() => {
     const facts = { status, summary, billingEnabled, walletSpendMode };
-    return creditAccess(facts, walletPreference, availableProviders);
+    return getCreditAccess(facts, walletPreference, availableProviders);
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
-  const { apartKey, madeId, keepApart, rejoin } = useDraftsApart(activeConversationIdRef);
+  const { apartKey, madeId, keepApart, rejoin } =
+    useSeparateDraftsForNewChat(activeConversationIdRef);
   const ofChat = { conversationId: conversationId ?? madeId, activeConversationIdRef };
   const draft = useComposerDraft({ ...ofChat, projectId: inputs.projectId, apartKey });
   const chat = { ...ofChat, scopeKey: apartKey ?? draft.composerScopeKey };
@@ -110,7 +111,9 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     model: {
       selection: () => model.modelSelection,
       lastingSelection: () =>
-        isStandIn(model.modelSelection, reach.providers) ? null : model.modelSelection,
+        isFallbackToRehearsalModel(model.modelSelection, reach.providers)
+          ? null
+          : model.modelSelection,
       codingAgent: () => agent.codingAgent,
       permissionMode: () => permission.permissionMode,
       ...(auto.option && { route: auto.resolve }),
@@ -127,7 +130,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     },
     pills: pills.submission,
   } satisfies SubmissionInputs;
-  const access = modelAccess(model.modelSelection, reach, inputs.availableProviders);
+  const access = getModelAccess(model.modelSelection, reach, inputs.availableProviders);
   // False if the chat could not be loaded. Its model is unknown then, so no warning about it is shown.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { toolCallsOf } from '../conversation/rows/timeline-block';
+import { listToolCalls } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatest } from '../kit/use-latest';
 import type { DeploymentTool } from '../regions';
@@ -15,7 +15,7 @@ const TOOLS: readonly DeploymentTool[] = [
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const last = rows.findLast(({ type }) => type === 'ai');
-  const calls = last?.type === 'ai' ? toolCallsOf(last.timelineBlocks ?? []) : [];
+  const calls = last?.type === 'ai' ? listToolCalls(last.timelineBlocks ?? []) : [];
   return calls.flatMap(({ tool_call_id: id, tool_name, status, summary }) => {
     const hasBegun = status === 'completed' || (status !== 'canceled' && summary !== undefined);
     const tool = hasBegun && TOOLS.find((name) => name === tool_name);

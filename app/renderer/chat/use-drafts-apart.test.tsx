@@ -1,11 +1,11 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
-import { recoverLeavingPrompts } from '../conversation/sending/leaving-prompt';
+import { recoverOutgoingPrompts } from '../conversation/sending/leaving-prompt';
 import { useContextPills } from '../quotes/use-context-pills';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
-import { useDraftsApart } from './use-drafts-apart';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
+import { useSeparateDraftsForNewChat } from './use-drafts-apart';
 
 const SHARED = 'p:new-conversation';
 
@@ -22,7 +22,7 @@ it.each([
     const activeConversationIdRef = { current: null as string | null };
     const { result, unmount } = renderHook(
       () => {
-        const apart = useDraftsApart(activeConversationIdRef);
+        const apart = useSeparateDraftsForNewChat(activeConversationIdRef);
         const scopeKey = apart.apartKey ?? SHARED;
         const chat = { scopeKey, conversationId: apart.madeId, activeConversationIdRef };
         return { ...apart, ...useContextPills(chat) };
@@ -36,12 +36,12 @@ it.each([
     const { keepApart, rejoin } = result.current;
     act(() => keepApart(SHARED, 'cmsg-1'));
     act(() => void result.current.addSelectedTextPill(selectedTextPillFrom(passage, 'm1')));
-    const kept = keptTexts(accountId);
+    const kept = getUnsentTexts(accountId);
     expect(kept.read('quotes', SHARED)).toBeNull();
 
     if (made === undefined) {
       unmount();
-      recoverLeavingPrompts(accountId);
+      recoverOutgoingPrompts(accountId);
     } else {
       activeConversationIdRef.current = made;
       act(rejoin);

@@ -1,12 +1,12 @@
 import { type RefObject, useMemo, useState, useSyncExternalStore } from 'react';
 import { AttachmentDrafts } from '../attachments/attachment-drafts';
-import { OpenDrafts } from '../composer/settings/open-drafts';
+import { DraftStore } from '../composer/settings/open-drafts';
 import { ContextPillDrafts } from '../quotes/context-pill-drafts';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import {
-  apartScopeKey,
   composerDraftScopeKey,
-  sharedScopeKey,
+  getDraftKeyWhileSending,
+  getSharedDraftKey,
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -24,8 +24,8 @@ interface DraftPlace {
  * Stores what the user writes in separate drafts while the first prompt of a new chat creates the conversation. The
  * drafts then move to the conversation, even if the user has opened another chat.
  */
-export function useDraftsApart(activeConversationIdRef: RefObject<string | null>) {
-  const texts = useAccountDraft(OpenDrafts);
+export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<string | null>) {
+  const texts = useAccountDraft(DraftStore);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);
   const [place] = useState(() => createSnapshotStore<DraftPlace>({ apartKey: null, madeId: null }));
@@ -33,7 +33,7 @@ export function useDraftsApart(activeConversationIdRef: RefObject<string | null>
     () => ({
       keepApart(scopeKey: string, commandId: string) {
         if (place.getSnapshot().apartKey) return;
-        const apartKey = apartScopeKey(scopeKey, commandId);
+        const apartKey = getDraftKeyWhileSending(scopeKey, commandId);
         for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, apartKey);
         place.publish({ apartKey, madeId: null });
       },
@@ -41,11 +41,11 @@ export function useDraftsApart(activeConversationIdRef: RefObject<string | null>
         const { apartKey } = place.getSnapshot();
         if (!apartKey) return;
         const madeId = activeConversationIdRef.current;
-        const sharedKey = sharedScopeKey(apartKey);
+        const sharedKey = getSharedDraftKey(apartKey);
         place.publish({ apartKey: null, madeId });
         for (const drafts of [files, quotes]) drafts.move(apartKey, madeId ?? sharedKey);
         if (madeId) texts.move(apartKey, composerDraftScopeKey(null, madeId));
-        else texts.giveBack(apartKey, sharedKey);
+        else texts.moveBack(apartKey, sharedKey);
       },
     }),
     [texts, files, quotes, place, activeConversationIdRef],

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 
 /** Focuses the composer when a card above it disappears while the focus is in the card. */
-export function useFocusAfterCard(isShown: boolean, focusComposer: () => void): void {
+export function useFocusComposerAfterCardCloses(isShown: boolean, focusComposer: () => void): void {
   useEffect(() => {
     if (!isShown) return;
     return () => {

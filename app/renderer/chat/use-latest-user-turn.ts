@@ -4,10 +4,10 @@ import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../conversation/sending/submission-inputs';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useLateSnapshot } from '../services/use-late-snapshot';
+import { useDeferredSnapshot } from '../services/use-late-snapshot';
 import { recordTurnSendClick } from '../transcript/turn-timing';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
-import { latestPrompt, nextLatestTurn, preparingTurn } from './latest-user-turn';
+import { createPreparingTurn, getLatestPrompt, updateLatestTurn } from './latest-user-turn';
 
 interface LatestUserTurnInputs {
   channel: ChatPageProps['latestUserTurnChannel'];
@@ -26,7 +26,7 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { conversationId, chatSessionKey, projectId } = inputs.chat;
   const latest = useLatest(inputs);
   const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
-  const prepared = useLateSnapshot(preparation);
+  const prepared = useDeferredSnapshot(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
   // A confirmed command still counts as pending until the chat reports that an agent is working.
   const isPending =
@@ -36,10 +36,10 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const pendingTurn = isPending ? prepared : null;
   const isPreparing = pendingTurn !== null;
 
-  const prompt = latestPrompt(rows);
+  const prompt = getLatestPrompt(rows);
   useEffect(() => {
     const chat = { conversationId, chatSessionKey, projectId };
-    channel.publish((known) => nextLatestTurn(known, chat, prompt, isPreparing));
+    channel.publish((known) => updateLatestTurn(known, chat, prompt, isPreparing));
   }, [channel, conversationId, chatSessionKey, projectId, prompt, isPreparing]);
   useEffect(
     () => () => channel.publish((turn) => (turn?.chatSessionKey === chatSessionKey ? null : turn)),
@@ -52,7 +52,7 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
       if (clickMonotonicMs !== undefined) recordTurnSendClick(commandId, clickMonotonicMs);
       if (latest().isActorBusy) return false;
       preparation.publish(turn);
-      latest().channel.publish((known) => preparingTurn(known, latest().chat, turn));
+      latest().channel.publish((known) => createPreparingTurn(known, latest().chat, turn));
       return true;
     },
     [latest, preparation],

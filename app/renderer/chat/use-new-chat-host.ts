@@ -1,15 +1,15 @@
 import { useQuery } from '@tanstack/react-query';
 import type { Project } from '../services/cloud/projects/project';
-import { isOnHostDesktop } from '../services/placement/can-use-project-here';
-import { projectQuery } from '../services/placement/project-query';
+import { runsOnHostComputer } from '../services/placement/can-use-project-here';
+import { getProjectQuery } from '../services/placement/project-query';
 
 const REFRESH_INTERVAL_MS = 5000;
 
 /** Returns whether a new chat would work on the computer of the project's owner, and that computer is offline. */
-export function useNewChatHost(project: Project | null): { isAway: boolean } {
-  const isAsked = isOnHostDesktop(project);
+export function useNewChatHostStatus(project: Project | null): { isAway: boolean } {
+  const isAsked = runsOnHostComputer(project);
   const { data } = useQuery({
-    ...projectQuery(project?.id ?? 'inactive'),
+    ...getProjectQuery(project?.id ?? 'inactive'),
     enabled: isAsked,
     refetchInterval: REFRESH_INTERVAL_MS,
   });

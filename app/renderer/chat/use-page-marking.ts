@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { AnnotationPicker } from '../composer/annotations/annotation-picker';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
 import { useLatest } from '../kit/use-latest';
-import { browserWorkspaces } from '../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../services/platform/main-process';
 import type { useComposerParts } from './use-composer-parts';
 
 interface PageMarkingInputs {
@@ -12,7 +12,7 @@ interface PageMarkingInputs {
 }
 
 function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null {
-  const annotations = browserWorkspaces()?.annotations;
+  const annotations = getBrowserWorkspacesApi()?.annotations;
   if (!annotations) return null;
   const pills = () => latest().parts.pills;
   const attachments = () => latest().parts.attachments;
@@ -34,7 +34,7 @@ function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null 
 }
 
 /** Lets the user annotate pages in the side panel. The annotations are added to the next prompt. */
-export function usePageMarking(inputs: PageMarkingInputs): AnnotationPicker | null {
+export function usePageAnnotations(inputs: PageMarkingInputs): AnnotationPicker | null {
   const latest = useLatest(inputs);
   const [picker] = useState(() => createPicker(latest));
   const { contextPills, reservedContextPills } = inputs.parts.pills;

@@ -1,10 +1,10 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { hostFiles } from '../services/cloud/host-operations/host-files';
-import { openIfFolder } from '../services/links/open-if-folder';
+import { openLinkedFolder } from '../services/links/open-if-folder';
 import { joinPath, pathBaseName } from '../services/links/project-path';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { usePlatform } from '../services/platform/platform-provider';
-import type { FileExistence } from '../transcript/markdown/file-existence';
+import type { FileExistenceCheck } from '../transcript/markdown/file-existence';
 
 const NOT_OPENED = 'The file could not be opened.';
 
@@ -18,11 +18,11 @@ export function useProjectFiles(
   const platform = usePlatform();
   /** Increases whenever files may have changed. */
   const [revision, setRevision] = useState(0);
-  const schedulerScope = useRef<FileExistence | null>(null);
+  const schedulerScope = useRef<FileExistenceCheck | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new function makes callers check all files again
   const fileExists = useMemo(() => {
-    const exists: FileExistence = async (path) => {
+    const exists: FileExistenceCheck = async (path) => {
       if (remoteConversationId) await hostFiles.statProjectFile(remoteConversationId, path);
       else if (projectPath) await platform.statFile(joinPath(projectPath, path));
       return Boolean(remoteConversationId || projectPath);
@@ -52,7 +52,7 @@ export function useProjectFiles(
   return {
     openIfFolder: useCallback(
       (path: string) =>
-        openIfFolder(platform, { projectPath, remoteConversationId }, path, onError),
+        openLinkedFolder(platform, { projectPath, remoteConversationId }, path, onError),
       [platform, projectPath, remoteConversationId, onError],
     ),
     fileExists,

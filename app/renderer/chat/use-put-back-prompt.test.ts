@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { reply, stubService } from '../services/cloud/service-fixture';
-import { usePutBackPrompt } from './use-put-back-prompt';
+import { useRestorePrompt } from './use-put-back-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -21,8 +21,8 @@ it('restores the text of a prompt, and shows an error if its files could not be 
       pills: { setContextPills() {} },
       attachments: { attachments: [], restoreQueued: vi.fn() },
     },
-  } as unknown as Parameters<typeof usePutBackPrompt>[0];
-  const { result } = renderHook(() => usePutBackPrompt(inputs));
+  } as unknown as Parameters<typeof useRestorePrompt>[0];
+  const { result } = renderHook(() => useRestorePrompt(inputs));
   await result.current(command as never);
   expect(restoreDraft).toHaveBeenCalledWith(null, 'Read my notes');
   expect(showError).toHaveBeenCalledWith(

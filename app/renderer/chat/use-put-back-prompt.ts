@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
 import { loadQueuedAttachments } from '../attachments/load-queued-attachments';
-import { attachmentNamesOf } from '../conversation/actor/actor-command';
+import { getAttachmentNames } from '../conversation/actor/actor-command';
 import type { ContextPill } from '../conversation/pills/context-pill';
 import { parseContextPills } from '../conversation/pills/parse-context-pills';
 import { useLatest } from '../kit/use-latest';
@@ -15,7 +15,7 @@ interface PutBackInputs {
 const FILES_MISSING = 'The files of this message could not be restored. Attach them again.';
 
 /** Returns a function that restores a canceled prompt in the composer, with its files and context items. */
-export function usePutBackPrompt(inputs: PutBackInputs): (command: ActorCommand) => Promise<void> {
+export function useRestorePrompt(inputs: PutBackInputs): (command: ActorCommand) => Promise<void> {
   const latest = useLatest(inputs);
   return useCallback(
     async (command) => {
@@ -29,7 +29,7 @@ export function usePutBackPrompt(inputs: PutBackInputs): (command: ActorCommand)
         return [...own.filter((pill) => !isHeld(pill)), ...held];
       });
       const held = attachments.attachments.map(({ attachment_id }) => attachment_id);
-      const missing = attachmentNamesOf(command)?.filter((id) => !held.includes(id)) ?? [];
+      const missing = getAttachmentNames(command)?.filter((id) => !held.includes(id)) ?? [];
       try {
         const files = await loadQueuedAttachments(conversation_id, missing);
         attachments.restoreQueued(conversation_id, files);

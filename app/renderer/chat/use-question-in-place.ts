@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { leavesComposer } from '../conversation/permissions/open-question';
+import { keepsComposerAvailable } from '../conversation/permissions/open-question';
 
 const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 
@@ -16,7 +16,7 @@ const isWriting = (wasFieldKept: boolean): boolean =>
  * Returns whether a permission request is shown in place of the composer. If the user was writing when the first
  * request appeared, the composer stays visible for it and for those that follow directly.
  */
-export function useQuestionInPlace(
+export function useIsComposerReplaced(
   question: PermissionPrompt | null,
   conversationId: string | null,
 ): boolean {
@@ -26,5 +26,5 @@ export function useQuestionInPlace(
     const isNew = requestId !== null && asked.conversationId === conversationId;
     setAsked({ requestId, conversationId, keepsField: isNew && isWriting(asked.keepsField) });
   }
-  return question !== null && !leavesComposer(question) && !asked.keepsField;
+  return question !== null && !keepsComposerAvailable(question) && !asked.keepsField;
 }

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { useLatest } from '../kit/use-latest';
-import { createQueuedRecallRecord } from './queued-recall-record';
+import { createRecalledMessageStore } from './queued-recall-record';
 import { type RecallInputs, recallQueuedMessage } from './recall-queued-message';
 
 const NOT_RECALLED = 'Could not recall the queued message. Press Up again to retry.';
@@ -16,12 +16,12 @@ interface QueuedRecallInputs
 }
 
 /** Returns a function that recalls the latest queued message, or undefined if there is none. */
-export function useQueuedRecall(
+export function useRecallQueuedMessage(
   inputs: QueuedRecallInputs,
 ): (() => Promise<string | null>) | undefined {
   const { viewerId, conversationId, queuedMessages } = inputs;
   const record = useMemo(
-    () => (conversationId ? createQueuedRecallRecord(viewerId, conversationId) : null),
+    () => (conversationId ? createRecalledMessageStore(viewerId, conversationId) : null),
     [viewerId, conversationId],
   );
   const interrupted = useSyncExternalStore(record ? record.subscribe : nothing, () =>

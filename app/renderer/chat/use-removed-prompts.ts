@@ -5,7 +5,7 @@ import { queuedPrompts } from './marked-prompts';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers the user to restore queued prompts that another person in a shared chat has removed. */
-export function useRemovedPrompts(
+export function useRestoreRemovedPromptsOffer(
   { thread, putBackPrompt }: Pick<ChatSession, 'thread' | 'putBackPrompt'>,
   focusComposer: () => void,
 ): ChatAlert | null {

@@ -1,18 +1,18 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
-import { latestUserRow } from './latest-user-turn';
-import { unheardPrompts } from './marked-prompts';
-import { canBeHeard, isUnheard } from './repeat-offer';
+import { findLatestUserRow } from './latest-user-turn';
+import { promptsUnreadByAi } from './marked-prompts';
+import { canBeReadByAi, isUnreadByAi } from './repeat-offer';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers to repeat the last prompt if no AI could read it, and one is available now. */
-export function useRepeatOffer(
+export function useRepeatPromptOffer(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
-  providers: Parameters<typeof isUnheard>[0]['providers'],
+  providers: Parameters<typeof isUnreadByAi>[0]['providers'],
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   // Collaborators get no offer, because only the host can connect an AI.
-  const row = runtime.isCollaboratorConversation ? undefined : latestUserRow(liveRows);
+  const row = runtime.isCollaboratorConversation ? undefined : findLatestUserRow(liveRows);
   const commandId = row?.clientMessageId;
   const prompt = row?.content.trim() || null;
   const facts = {
@@ -26,14 +26,15 @@ export function useRepeatOffer(
   const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
   // Checks the model that was used for the prompt, not the current one. The user may have disconnected the AI after it
   // had answered.
-  const isUnheardNow = asked ? isUnheard({ ...facts, selection: asked }) : false;
+  const isUnheardNow = asked ? isUnreadByAi({ ...facts, selection: asked }) : false;
   useEffect(() => {
-    if (commandId && isUnheardNow) unheardPrompts.add(commandId);
+    if (commandId && isUnheardNow) promptsUnreadByAi.add(commandId);
   }, [commandId, isUnheardNow]);
 
-  if (!canBeHeard(facts) || !commandId || !prompt || !unheardPrompts.has(commandId)) return null;
+  if (!canBeReadByAi(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
+    return null;
   const forget = () => {
-    unheardPrompts.delete(commandId);
+    promptsUnreadByAi.delete(commandId);
     setAnswered((count) => count + 1);
   };
   return {

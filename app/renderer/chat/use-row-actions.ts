@@ -7,7 +7,7 @@ import { useFinishedCommands } from './use-finished-commands';
 import { useProjectFiles } from './use-project-files';
 
 /** Returns the actions that rows of the transcript offer. The object stays the same while the rows change. */
-export function useRowActions(
+export function useTranscriptRowActions(
   { thread, chat, parts, runtime, showError, putBackPrompt }: ChatSession,
   { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
   focusComposer: () => void,

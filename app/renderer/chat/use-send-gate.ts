@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
-import { passGate } from '../conversation/sending/send-gate';
-import { leavingDelay, type SendFacts } from '../conversation/sending/send-obstacles';
-import { useArrival } from '../conversation/use-arrival';
+import { waitForSendGate } from '../conversation/sending/send-gate';
+import { getSendDelayReason, type SendConditions } from '../conversation/sending/send-obstacles';
+import { useConditionPromise } from '../conversation/use-arrival';
 import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -11,16 +11,16 @@ const NO_MODELS = 'Your models could not be loaded. Check your connection and tr
 
 /** Delays the prompts of a chat page until they can be sent. */
 export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
-  const [sendGate] = useState(() => createSnapshotStore<SendFacts>({}));
+  const [sendGate] = useState(() => createSnapshotStore<SendConditions>({}));
   // When the page is closed, waiting prompts are sent at once, because they would get no more updates.
   useEffect(() => () => sendGate.publish({}), [sendGate]);
-  const modelsArrival = useArrival(areModelsKnown);
+  const modelsArrival = useConditionPromise(areModelsKnown);
   return {
     sendGate,
-    isHeldBack: () => leavingDelay(sendGate.getSnapshot()) !== undefined,
+    isHeldBack: () => getSendDelayReason(sendGate.getSnapshot()) !== undefined,
     // Waits until the prompt can be sent and its model is known.
     async beforeSend() {
-      await passGate(sendGate);
+      await waitForSendGate(sendGate);
       if (hasModel) return;
       const arrival = withDeadline(() => modelsArrival, MODELS_TIMEOUT_MS, NO_MODELS);
       await arrival.catch(() => {

@@ -1,4 +1,4 @@
-import { answerRowId } from '../conversation/rows/build-assistant-row';
+import { getAnswerRowId } from '../conversation/rows/build-assistant-row';
 import type { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import { useConversationOpener } from '../conversation/sending/use-conversation-opener';
@@ -9,8 +9,8 @@ import { refreshProjectCheckout } from '../services/placement/refresh-project-ch
 import type { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
 import type { ChatPageProps } from './chat-page-props';
 import type { useComposerParts } from './use-composer-parts';
-import { usePageMarking } from './use-page-marking';
-import type { usePutBackPrompt } from './use-put-back-prompt';
+import { usePageAnnotations } from './use-page-marking';
+import type { useRestorePrompt } from './use-put-back-prompt';
 import { useSendGate } from './use-send-gate';
 
 interface SubmissionSetting {
@@ -26,12 +26,12 @@ interface SubmissionSetting {
   connection: ChatConnection;
   viewport: ReturnType<typeof useChatViewport>;
   preparation: Pick<SubmissionInputs, 'onTurnPreparing' | 'onTurnPreparationFailed'>;
-  putBackPrompt: ReturnType<typeof usePutBackPrompt>;
+  putBackPrompt: ReturnType<typeof useRestorePrompt>;
   showError(message: string | null): void;
 }
 
 /** Returns the functions that send the chat's prompts and create its conversation. */
-export function useSubmission(setting: SubmissionSetting) {
+export function useSubmissionInputs(setting: SubmissionSetting) {
   const { page, open, projectId, thread, runtime, parts, connection, viewport } = setting;
   const { preparation, putBackPrompt, showError } = setting;
   const { conversationId, activeProject } = page;
@@ -57,7 +57,7 @@ export function useSubmission(setting: SubmissionSetting) {
     onConversationChanged: page.onConversationCreated,
     showError,
   });
-  const marking = usePageMarking({ parts, ensureConversation, showError });
+  const marking = usePageAnnotations({ parts, ensureConversation, showError });
 
   const { sendGate, isHeldBack, beforeSend } = useSendGate(
     Boolean(thread.conversation?.model_selection),
@@ -69,7 +69,7 @@ export function useSubmission(setting: SubmissionSetting) {
     putBack: (command) => void putBackPrompt(command),
     beforeSend,
     isHeldBack,
-    showSent: ({ command_id }) => viewport.viewport.expectAnswer(answerRowId(command_id)),
+    showSent: ({ command_id }) => viewport.viewport.expectAnswer(getAnswerRowId(command_id)),
     clearFinishedBackgroundTasks: page.clearFinishedBackgroundTasks,
     ...(marking && { cancelAnnotations: () => marking.cancel() }),
     ...preparation,

@@ -1,12 +1,12 @@
 import { useCallback, useMemo, useState } from 'react';
-import { answerRowId } from '../conversation/rows/build-assistant-row';
+import { getAnswerRowId } from '../conversation/rows/build-assistant-row';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatest } from '../kit/use-latest';
 import {
-  noticeAfter,
+  addModelChangeNotice,
+  createNoticeAfter,
+  insertNotices,
   type TranscriptNotice,
-  withModelChange,
-  withNotices,
 } from './transcript-notices';
 
 /** Adds notices to the transcript when the model changes, and when older messages are summarized. */
@@ -24,7 +24,7 @@ export function useTranscriptNotices(
     setShownId(conversationId);
     setCompaction(null);
   } else if (isCompacted !== (compaction !== null)) {
-    setCompaction(isCompacted ? noticeAfter(liveRows, { kind: 'context-compacted' }) : null);
+    setCompaction(isCompacted ? createNoticeAfter(liveRows, { kind: 'context-compacted' }) : null);
   }
 
   const latest = useLatest({ liveRows, queuedMessages });
@@ -32,10 +32,10 @@ export function useTranscriptNotices(
     (label: string, provider: string) => {
       const { liveRows, queuedMessages } = latest();
       // Places the notice after the queued prompts, because they still use the previous model.
-      const waiting = queuedMessages.map(({ inputId }) => answerRowId(inputId));
+      const waiting = queuedMessages.map(({ inputId }) => getAnswerRowId(inputId));
       const notice = { kind: 'model-change', label, provider } as const;
-      const added = noticeAfter(liveRows, notice, waiting);
-      setModels((notices) => withModelChange(notices, added));
+      const added = createNoticeAfter(liveRows, notice, waiting);
+      setModels((notices) => addModelChangeNotice(notices, added));
     },
     [latest],
   );
@@ -46,7 +46,7 @@ export function useTranscriptNotices(
   const changes = models.flatMap(({ notice }) => (notice.kind === 'model-change' ? notice : []));
   return {
     shownRows: useMemo(
-      () => withNotices(rows, notices, rows === liveRows),
+      () => insertNotices(rows, notices, rows === liveRows),
       [rows, liveRows, notices],
     ),
     latestModelChange: changes.at(-1) ?? null,

@@ -5,7 +5,7 @@ import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
 import { useFindViewport } from '../transcript/scrolling/use-find-viewport';
 import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
 import { useTranscriptNotices } from './use-transcript-notices';
-import { visibleRows } from './visible-rows';
+import { getVisibleRows } from './visible-rows';
 
 interface TranscriptViewInputs {
   conversationId: string | null;
@@ -25,9 +25,12 @@ function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
   const { messages, liveMessages, answerPreview, previewConversationId } = thread;
   return useMemo(() => {
     const present = { preparingMessages, answerPreview, previewConversationId };
-    const rows = visibleRows({ messages, ...present });
+    const rows = getVisibleRows({ messages, ...present });
     const isLive = messages === liveMessages;
-    return { rows, liveRows: isLive ? rows : visibleRows({ messages: liveMessages, ...present }) };
+    return {
+      rows,
+      liveRows: isLive ? rows : getVisibleRows({ messages: liveMessages, ...present }),
+    };
   }, [messages, liveMessages, preparingMessages, answerPreview, previewConversationId]);
 }
 

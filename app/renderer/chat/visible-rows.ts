@@ -23,7 +23,7 @@ export interface RowSources {
 }
 
 /** Returns the rows that have visible content. */
-export function visibleRows({
+export function getVisibleRows({
   messages,
   preparingMessages,
   answerPreview,
@@ -41,7 +41,7 @@ export function visibleRows({
 const NO_ACTIONS: readonly NextAction[] = [];
 
 /** Returns the next steps that the agent suggests after its latest answer. */
-export function suggestedNextActions(rows: readonly TranscriptRow[]): readonly NextAction[] {
+export function getSuggestedNextActions(rows: readonly TranscriptRow[]): readonly NextAction[] {
   const last = rows.at(-1);
   return last?.type === 'ai' && !last.isStreaming ? last.nextActions : NO_ACTIONS;
 }

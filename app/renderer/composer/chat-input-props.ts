@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { PermissionMode } from '../../shared/permission-mode';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import type { ContextPill } from '../conversation/pills/context-pill';
-import type { SendFacts } from '../conversation/sending/send-obstacles';
+import type { SendConditions } from '../conversation/sending/send-obstacles';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import type {
   ModelSelection,
@@ -25,7 +25,7 @@ export interface ChatInputProps {
   isSteerReady?: boolean;
   onCancel?(): void;
   /** The state of the chat that may prevent the user from sending a prompt. */
-  sendFacts?: SendFacts;
+  sendFacts?: SendConditions;
   isThinking?: boolean;
   /** Whether a turn is running. */
   showStopButton?: boolean;

@@ -6,7 +6,7 @@ import { ComposerChips } from './composer-chips';
 import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-foot';
 import { ComposerFooter } from './composer-footer';
 import { ComposerModel, ComposerPermissions } from './composer-settings';
-import { composerPlaceholder } from './composer-words';
+import { getComposerPlaceholder } from './composer-words';
 import { PromptEditor } from './editor/prompt-editor';
 import { UnsavedNotice } from './unsaved-notice';
 import { useComposer } from './use-composer';
@@ -65,7 +65,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 onBlankChange={draft.onBlankChange}
                 onKeyDown={composer.onKeyDown}
                 onPaste={files.onPaste}
-                placeholder={composerPlaceholder(facts, {
+                placeholder={getComposerPlaceholder(facts, {
                   isDragging: files.isDragging,
                   placeholderText: props.placeholderText,
                 })}

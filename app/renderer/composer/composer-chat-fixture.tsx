@@ -2,7 +2,7 @@ import { renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import type { ComposerChat } from '../conversation/composer-place';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { forgetAllTexts } from '../services/kept-texts/kept-texts-fixture';
+import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
 
 type ChatName = 'new' | 'made' | 'other';
 
@@ -10,7 +10,7 @@ type ChatName = 'new' | 'made' | 'other';
  * Renders a hook of the composer in a new chat. Tests can then create the chat's conversation, and switch chats or
  * accounts.
  */
-export function openComposer<Result>(useHook: (chat: ComposerChat) => Result) {
+export function renderComposerHook<Result>(useHook: (chat: ComposerChat) => Result) {
   const activeConversationIdRef = { current: null as string | null };
   const chats: Record<ChatName, ComposerChat> = {
     new: { scopeKey: 'new', conversationId: null, activeConversationIdRef },
@@ -18,7 +18,7 @@ export function openComposer<Result>(useHook: (chat: ComposerChat) => Result) {
     other: { scopeKey: 'other', conversationId: 'c2', activeConversationIdRef: { current: 'c2' } },
   };
   let accountId = 'ada';
-  forgetAllTexts(accountId);
+  deleteUnsentTexts(accountId);
   const wrapper = ({ children }: { children: ReactNode }) => (
     <AccountQueryClientProvider accountId={accountId}>{children}</AccountQueryClientProvider>
   );

@@ -1,11 +1,11 @@
 import { useMemo } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import { keepSecondPress } from '../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../kit/keep-second-press';
 import { useFocusAfterRemoval } from '../kit/use-focus-after-removal';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';
 import { ComposerContextChips } from './composer-context-chips';
-import type { ComposerFacts } from './composer-facts';
+import type { ComposerStatus } from './composer-facts';
 
 /** The attachments and context items of the next prompt. */
 export function ComposerChips({
@@ -16,7 +16,7 @@ export function ComposerChips({
   ChatInputProps,
   'onRemoveContextPill' | 'onUpdateSelectedTextComment' | 'onRemoveAttachment' | 'onOpenAttachment'
 > & {
-  facts: ComposerFacts;
+  facts: ComposerStatus;
   onEdit(attachment: ComposerAttachment): void;
 }) {
   const chips = useMemo(() => [attachments, contextPills], [attachments, contextPills]);
@@ -40,7 +40,7 @@ export function ComposerChips({
       // Ignores the second click of a double click on “remove”: the next item has moved into that place.
       onClickCapture={(event) => {
         const button = (event.target as Element).closest('.u-prompt__chip-action');
-        if (button && event.detail) keepSecondPress(button, event);
+        if (button && event.detail) ignoreSecondPressOutside(button, event);
       }}
     >
       {visiblePills.length > 0 && (

@@ -1,10 +1,14 @@
 import { expect, it } from 'vitest';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import { type ComposerSituation, composerFacts } from './composer-facts';
-import { keyAction, type PromptKey } from './composer-keys';
-import { attachWords, composerPlaceholder, voiceWords } from './composer-words';
+import { type ComposerConditions, getComposerStatus } from './composer-facts';
+import { getKeyAction, type PromptKey } from './composer-keys';
+import {
+  getAttachButtonLabel,
+  getComposerPlaceholder,
+  getVoiceButtonLabel,
+} from './composer-words';
 
-const idle: ComposerSituation = {
+const idle: ComposerConditions = {
   hasText: false,
   attachments: [],
   contextPills: [],
@@ -25,7 +29,8 @@ const locked = { chat: { isQuestionOpen: true } };
 const loading = { chat: { isLoadingChat: true, areSettingsLoading: true } };
 const blocked = { chat: { isModelUnavailable: true } };
 
-const factsOf = (situation: Partial<ComposerSituation>) => composerFacts({ ...idle, ...situation });
+const factsOf = (situation: Partial<ComposerConditions>) =>
+  getComposerStatus({ ...idle, ...situation });
 
 const press = (keys: string, more: Partial<PromptKey> = {}): PromptKey => ({
   key: keys.split('-').at(-1) ?? '',
@@ -64,30 +69,32 @@ it.each([
 ] as const)(
   'for the key %s in the situation %j, returns the action: %s',
   (keys, situation, action) => {
-    expect(keyAction(press(keys), factsOf(situation))).toBe(action);
+    expect(getKeyAction(press(keys), factsOf(situation))).toBe(action);
   },
 );
 
 it('recalls a queued message only into an empty prompt, and only before the user browses earlier prompts', () => {
   const canRecall = true;
-  expect(keyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
-  expect(keyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
-  expect(keyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe('older');
+  expect(getKeyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
+  expect(getKeyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
+  expect(getKeyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe(
+    'older',
+  );
   const caret = { atStart: false, atEnd: false, isInBlock: false };
-  expect(keyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
+  expect(getKeyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
 });
 
 it('leaves Enter in an empty list item or quotation to the editor, which ends the list or quotation', () => {
   const caret = { atStart: true, atEnd: true, isInBlock: true };
-  expect(keyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
+  expect(getKeyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
 });
 
 it.each(['ArrowUp', 'ArrowDown'])(
   'uses %s in a list to move the cursor, unless the user is browsing earlier prompts',
   (key) => {
     const caret = { atStart: true, atEnd: true, isInBlock: true };
-    expect(keyAction(press(key, { caret }), factsOf(text))).toBeNull();
-    expect(keyAction(press(key, { caret, isBrowsing: true }), factsOf(text))).not.toBeNull();
+    expect(getKeyAction(press(key, { caret }), factsOf(text))).toBeNull();
+    expect(getKeyAction(press(key, { caret, isBrowsing: true }), factsOf(text))).not.toBeNull();
   },
 );
 
@@ -101,8 +108,8 @@ it.each([
   [{ ...running, ...locked }, 'Waiting for chat...'],
 ])('in the situation %j, shows the placeholder: %s', (situation, placeholder) => {
   const facts = factsOf(situation);
-  expect(composerPlaceholder(facts, { isDragging: false })).toBe(placeholder);
-  expect(composerPlaceholder(facts, { isDragging: true })).toBe('Drop files here...');
+  expect(getComposerPlaceholder(facts, { isDragging: false })).toBe(placeholder);
+  expect(getComposerPlaceholder(facts, { isDragging: true })).toBe('Drop files here...');
 });
 
 it.each([
@@ -124,18 +131,20 @@ it.each([
 
 it('explains why no more files can be attached, and why no recording can be started', () => {
   const full = factsOf({ attachments: Array.from({ length: 20 }, () => file('ready')) });
-  expect(attachWords(full)).toEqual({
+  expect(getAttachButtonLabel(full)).toEqual({
     title: 'Maximum 20 attachments',
     disabledReason: 'Remove an attachment first. The limit is 20.',
   });
-  expect(attachWords(factsOf(ready))).toEqual({ title: 'Attach file' });
-  expect(attachWords(factsOf({ takesFiles: false })).title).toBe('Local tools are not ready');
+  expect(getAttachButtonLabel(factsOf(ready))).toEqual({ title: 'Attach file' });
+  expect(getAttachButtonLabel(factsOf({ takesFiles: false })).title).toBe(
+    'Local tools are not ready',
+  );
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
-  expect(voiceWords(factsOf({}), recorder).disabledReason).toBeUndefined();
-  expect(voiceWords(factsOf(locked), recorder).disabledReason).toBe(
+  expect(getVoiceButtonLabel(factsOf({}), recorder).disabledReason).toBeUndefined();
+  expect(getVoiceButtonLabel(factsOf(locked), recorder).disabledReason).toBe(
     'Answer the question of the agent first.',
   );
-  expect(voiceWords(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
+  expect(getVoiceButtonLabel(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
     title: 'Transcribing…',
     disabledReason: 'The previous recording is being transcribed.',
   });

@@ -1,16 +1,20 @@
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ContextPill, hasSubstantiveContextPill } from '../conversation/pills/context-pill';
-import { lockOf, type SendFacts, sendRefusal } from '../conversation/sending/send-obstacles';
+import {
+  getSendBlockReason,
+  getTypingBlockReason,
+  type SendConditions,
+} from '../conversation/sending/send-obstacles';
 
 export const MAX_ATTACHMENTS = 20;
 
 /** Everything that determines what the user can do in the composer. */
-export interface ComposerSituation {
+export interface ComposerConditions {
   hasText: boolean;
   attachments: readonly ComposerAttachment[];
   contextPills: readonly ContextPill[];
   /** What is known about the chat and may prevent the user from sending a prompt. */
-  chat: SendFacts;
+  chat: SendConditions;
   /** Whether files can be attached, which requires the agent runtime. */
   takesFiles: boolean;
   /** Whether the previous prompt has not been accepted yet. */
@@ -21,7 +25,7 @@ export interface ComposerSituation {
 }
 
 /** What the user can do in the composer, derived from its situation. */
-export interface ComposerFacts extends ComposerSituation {
+export interface ComposerStatus extends ComposerConditions {
   /** Why the text field is disabled; undefined if it isn't. */
   lockedReason: string | undefined;
   isTextDisabled: boolean;
@@ -49,7 +53,7 @@ const isScreenshotUploading = (pill: ContextPill) =>
   !pill.screenshotAttachmentId &&
   !pill.warning;
 
-export function composerFacts(situation: ComposerSituation): ComposerFacts {
+export function getComposerStatus(situation: ComposerConditions): ComposerStatus {
   const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = situation;
   const areAttachmentsBusy =
     attachments.some(({ status }) => status !== 'ready') ||
@@ -58,19 +62,24 @@ export function composerFacts(situation: ComposerSituation): ComposerFacts {
     attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
   const hasContent =
     situation.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
-  const canSend = sendRefusal({ ...chat, areAttachmentsBusy }) === undefined;
-  const lockedReason = lockOf(chat);
+  const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
+  const lockedReason = getTypingBlockReason(chat);
   return {
     ...situation,
     lockedReason,
     isTextDisabled: lockedReason !== undefined,
-    isSendBlocked: sendRefusal(chat) !== undefined,
+    isSendBlocked: getSendBlockReason(chat) !== undefined,
     areAttachmentsBusy,
     hasReadyAttachments,
     freeSlots: Math.max(0, MAX_ATTACHMENTS - attachments.length),
     hasContent,
     isReadyToSend: hasContent && canSend,
-    sendRefusal: sendRefusal({ ...chat, isSubmitting, areAttachmentsBusy, isEmpty: !hasContent }),
+    sendRefusal: getSendBlockReason({
+      ...chat,
+      isSubmitting,
+      areAttachmentsBusy,
+      isEmpty: !hasContent,
+    }),
     canSteer:
       isTurnRunning &&
       situation.takesSteers &&

@@ -2,11 +2,16 @@ import { LoaderCircle, Mic } from 'lucide-react';
 import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import type { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { ArrowUpIcon, Button, classNames, Icon, PlusIcon, useAnimatedIconHover } from '../kit';
-import type { ComposerFacts } from './composer-facts';
-import { attachWords, type ControlWords, stopWords, voiceWords } from './composer-words';
+import type { ComposerStatus } from './composer-facts';
+import {
+  type ControlLabel,
+  getAttachButtonLabel,
+  getStopButtonLabel,
+  getVoiceButtonLabel,
+} from './composer-words';
 
 type ComposerButtonProps = Omit<ComponentProps<typeof Button>, 'title'> & {
-  words: ControlWords;
+  words: ControlLabel;
   label?: string;
 };
 
@@ -29,10 +34,10 @@ function ComposerButton({
   );
 }
 
-export function AttachButton({ facts, onClick }: { facts: ComposerFacts; onClick(): void }) {
+export function AttachButton({ facts, onClick }: { facts: ComposerStatus; onClick(): void }) {
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
-    <ComposerButton words={attachWords(facts)} onClick={onClick} {...hoverProps}>
+    <ComposerButton words={getAttachButtonLabel(facts)} onClick={onClick} {...hoverProps}>
       <PlusIcon ref={ref} />
     </ComposerButton>
   );
@@ -42,13 +47,13 @@ export function VoiceButton({
   facts,
   recorder,
 }: {
-  facts: ComposerFacts;
+  facts: ComposerStatus;
   recorder: ReturnType<typeof useVoiceRecorder>;
 }) {
   const isWaiting = recorder.isStarting || recorder.isTranscribing;
   return (
     <ComposerButton
-      words={voiceWords(facts, recorder)}
+      words={getVoiceButtonLabel(facts, recorder)}
       label="Voice input"
       onClick={() => void recorder.startRecording()}
     >
@@ -62,7 +67,7 @@ export function SendButton({
   isThinking,
   onClick,
 }: {
-  facts: ComposerFacts;
+  facts: ComposerStatus;
   isThinking: boolean;
   onClick(): void;
 }) {
@@ -94,7 +99,7 @@ export function StopButton({
 }): ReactNode {
   return (
     <ComposerButton
-      words={stopWords({ isStopping, isThinking })}
+      words={getStopButtonLabel({ isStopping, isThinking })}
       className="u-prompt__send u-prompt__stop is-stop"
       onClick={onClick}
     >

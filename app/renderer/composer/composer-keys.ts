@@ -1,4 +1,4 @@
-import type { ComposerFacts } from './composer-facts';
+import type { ComposerStatus } from './composer-facts';
 import type { CaretPlace } from './editor/prompt-field';
 
 /** The action of a key press. Null leaves the key to the editor; "nothing" ignores it and keeps it from the editor. */
@@ -13,7 +13,7 @@ export interface PromptKey
   canRecall: boolean;
 }
 
-export function keyAction(press: PromptKey, facts: ComposerFacts): KeyAction {
+export function getKeyAction(press: PromptKey, facts: ComposerStatus): KeyAction {
   const { key, shiftKey, metaKey, ctrlKey, altKey, caret, isBrowsing } = press;
   // In a list or code, arrow keys move the caret, except while the user browses earlier prompts.
   const isLeftToEditor =

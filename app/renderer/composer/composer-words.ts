@@ -1,15 +1,15 @@
-import { systemWords } from '../services/platform/system-words';
-import { type ComposerFacts, MAX_ATTACHMENTS } from './composer-facts';
+import { getSystemTerms } from '../services/platform/system-words';
+import { type ComposerStatus, MAX_ATTACHMENTS } from './composer-facts';
 
 /** The texts of the composer: its placeholder, and the title of each control with the reason why it is disabled. */
 
-export interface ControlWords {
+export interface ControlLabel {
   title: string;
   disabledReason?: string;
 }
 
-export function composerPlaceholder(
-  facts: ComposerFacts,
+export function getComposerPlaceholder(
+  facts: ComposerStatus,
   { isDragging, placeholderText }: { isDragging: boolean; placeholderText?: string },
 ): string {
   if (isDragging) return 'Drop files here...';
@@ -18,13 +18,13 @@ export function composerPlaceholder(
   if (facts.isTurnRunning && facts.takesSteers) {
     if (facts.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
     return facts.canSteer
-      ? `Enter to queue • ${systemWords().shortcut('Enter')} to steer`
+      ? `Enter to queue • ${getSystemTerms().shortcut('Enter')} to steer`
       : 'Enter to queue';
   }
   return facts.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';
 }
 
-export function attachWords(facts: ComposerFacts): ControlWords {
+export function getAttachButtonLabel(facts: ComposerStatus): ControlLabel {
   const { isTextDisabled, takesFiles, freeSlots } = facts;
   if (isTextDisabled || !takesFiles) {
     return {
@@ -39,10 +39,10 @@ export function attachWords(facts: ComposerFacts): ControlWords {
   };
 }
 
-export function voiceWords(
-  { lockedReason }: ComposerFacts,
+export function getVoiceButtonLabel(
+  { lockedReason }: ComposerStatus,
   recorder: { isSupported: boolean; isStarting: boolean; isTranscribing: boolean },
-): ControlWords {
+): ControlLabel {
   const title = recorder.isTranscribing ? 'Transcribing…' : 'Voice input';
   const reasons = [
     !recorder.isSupported && 'Voice input is not supported on this device.',
@@ -53,7 +53,10 @@ export function voiceWords(
   return { title, disabledReason: reasons.find(Boolean) || undefined };
 }
 
-export function stopWords(turn: { isStopping: boolean; isThinking: boolean }): ControlWords {
+export function getStopButtonLabel(turn: {
+  isStopping: boolean;
+  isThinking: boolean;
+}): ControlLabel {
   if (turn.isStopping) {
     return { title: 'Stopping…', disabledReason: 'The current task is already stopping.' };
   }

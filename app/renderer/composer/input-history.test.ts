@@ -1,10 +1,10 @@
 import { beforeEach, expect, it } from 'vitest';
 import { listSentTexts, moveSentText } from '../conversation/sending/sent-texts';
-import { forgetAllTexts } from '../services/kept-texts/kept-texts-fixture';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { createInputHistory } from './input-history';
 
-beforeEach(() => forgetAllTexts());
+beforeEach(() => deleteUnsentTexts());
 
 const sent = (...texts: string[]) => {
   const history = createInputHistory();
@@ -32,11 +32,11 @@ it('contains the prompts of all chats, except deleted ones', () => {
   moveSentText('p:new-conversation', 'p:c8', (text) => text === 'Begin');
   history.sent('p:c9', 'Go on');
   expect(listSentTexts()).toEqual(['Begin', 'Go on']);
-  keptTexts().forgetChat('c8');
+  getUnsentTexts().deleteTextsOfChat('c8');
   expect(listSentTexts()).toEqual(['Go on']);
 });
 
 it.each(['{', 'null'])('starts with an empty history if %s is stored', (stored) => {
-  keptTexts().write('sent', '', stored);
+  getUnsentTexts().write('sent', '', stored);
   expect(listSentTexts()).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { keepSentText, listSentTexts } from '../conversation/sending/sent-texts';
+import { listSentTexts, storeSentText } from '../conversation/sending/sent-texts';
 
 const NOT_BROWSING = -1;
 
@@ -37,7 +37,7 @@ export function createInputHistory(): InputHistory {
     sent(place, text) {
       index = NOT_BROWSING;
       savedDraft = '';
-      keepSentText(place, text);
+      storeSentText(place, text);
     },
   };
 }

@@ -1,17 +1,17 @@
 /** Appends dictated text to the draft, separated by a space. */
-export function withTranscript(draft: string, transcript: string): string {
+export function appendTranscript(draft: string, transcript: string): string {
   const trimmedDraft = draft.trim();
   return trimmedDraft ? `${trimmedDraft} ${transcript}` : transcript;
 }
 
 /** Appends a pasted text to the draft, as a new paragraph unless there is white space between them already. */
-export function withPastedText(draft: string, text: string): string {
+export function appendPastedText(draft: string, text: string): string {
   const isSeparated = !draft || /\s$/.test(draft) || /^\s/.test(text);
   return `${draft}${isSeparated ? '' : '\n\n'}${text}`;
 }
 
 /** Adds a message that was recalled from the queue to the draft, before any text that was written in the meantime. */
-export function withRecalledMessage(
+export function prependRecalledMessage(
   draft: string,
   draftBeforeRecall: string,
   message: string,

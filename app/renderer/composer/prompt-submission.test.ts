@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type ComposerSituation, composerFacts } from './composer-facts';
+import { type ComposerConditions, getComposerStatus } from './composer-facts';
 import { createPromptSubmission } from './prompt-submission';
 
 beforeEach(() => {
@@ -9,14 +9,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const ATTACHMENT = { status: 'ready' } as ComposerSituation['attachments'][number];
+const ATTACHMENT = { status: 'ready' } as ComposerConditions['attachments'][number];
 
 function createComposer() {
   const state = {
     draft: '',
     isSendBlocked: false,
     isSteerReady: false,
-    attachments: [] as ComposerSituation['attachments'],
+    attachments: [] as ComposerConditions['attachments'],
   };
   const delivered: string[] = [];
   const answers: ((refusal?: Error) => void)[] = [];
@@ -30,7 +30,7 @@ function createComposer() {
       state.draft = rest;
     },
     facts: (text) =>
-      composerFacts({
+      getComposerStatus({
         hasText: text.trim() !== '',
         attachments: state.attachments,
         contextPills: [],

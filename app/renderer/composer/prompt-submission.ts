@@ -1,4 +1,4 @@
-import type { ComposerFacts } from './composer-facts';
+import type { ComposerStatus } from './composer-facts';
 
 export type SubmitMode = 'send' | 'steer';
 
@@ -9,14 +9,14 @@ interface Prompt {
 }
 
 /** The functions of the composer that sending a prompt requires. */
-export interface SubmissionHost {
+export interface PromptSubmissionInputs {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
   /** Removes the prompts that are being sent from the draft. `rest` is what remains of it. */
   leaveInDraft(rest: string): void;
   /** Returns what the user could do if the draft were this text. */
-  facts(text: string): ComposerFacts;
+  facts(text: string): ComposerStatus;
   /** Sends a prompt. Rejects if the chat refuses it. Prompts from several calls are sent in order. */
   deliver(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void>;
   onStart(text: string): void;
@@ -36,7 +36,7 @@ export interface PromptSubmission {
 
 const STOP_GUARD_MS = 750;
 
-export function createPromptSubmission(composer: SubmissionHost): PromptSubmission {
+export function createPromptSubmission(composer: PromptSubmissionInputs): PromptSubmission {
   /** The number of prompts that are being sent. */
   let pendingCount = 0;
   let stopGuardedUntil = 0;

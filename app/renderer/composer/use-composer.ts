@@ -2,19 +2,19 @@ import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } fro
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
-import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
+import { EarlyInputContext, type EarlyText } from '../kit/awaited-field';
 import { isFocusReturning } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useLateSnapshot } from '../services/use-late-snapshot';
+import { useDeferredSnapshot } from '../services/use-late-snapshot';
 import type { ChatInputProps } from './chat-input-props';
-import { type ComposerFacts, composerFacts } from './composer-facts';
-import { keyAction } from './composer-keys';
+import { type ComposerStatus, getComposerStatus } from './composer-facts';
+import { getKeyAction } from './composer-keys';
 import type { CaretPlace } from './editor/prompt-field';
 import { createInputHistory } from './input-history';
-import { withRecalledMessage, withTranscript } from './joined-draft';
-import { createPromptSubmission, type SubmissionHost } from './prompt-submission';
+import { appendTranscript, prependRecalledMessage } from './joined-draft';
+import { createPromptSubmission, type PromptSubmissionInputs } from './prompt-submission';
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
@@ -27,8 +27,8 @@ const NO_SEND_FACTS = {};
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
 const NO_PILLS: NonNullable<ChatInputProps['contextPills']> = [];
 
-const getFacts = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerFacts =>
-  composerFacts({
+const getFacts = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerStatus =>
+  getComposerStatus({
     hasText,
     isSubmitting,
     attachments: props.attachments ?? NO_ATTACHMENTS,
@@ -55,7 +55,7 @@ function useRunOnChange(key: number, run: () => void): void {
 export function useComposer(props: ChatInputProps) {
   const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
   const [submitting] = useState(() => createSnapshotStore(false));
-  const isSubmitting = useLateSnapshot(submitting);
+  const isSubmitting = useDeferredSnapshot(submitting);
   const facts = getFacts(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, facts, isSubmitting, recorder });
@@ -65,7 +65,7 @@ export function useComposer(props: ChatInputProps) {
     const history = createInputHistory();
     const factsFor = (text: string) =>
       getFacts(latest().props, text.trim() !== '', latest().isSubmitting);
-    const host: SubmissionHost = {
+    const host: PromptSubmissionInputs = {
       hasDraft: hasText,
       readDraft: read,
       writeDraft: write,
@@ -90,7 +90,7 @@ export function useComposer(props: ChatInputProps) {
       const message = await latest().props.onRecallQueuedMessage?.();
       // The message is no longer in the queue, so it has to be stored in the draft, even if a question from the agent
       // has replaced the text field in the meantime.
-      if (message) leave(withRecalledMessage(read(), before, message));
+      if (message) leave(prependRecalledMessage(read(), before, message));
     };
     const show = (entry: string | null, caret: 'start' | 'end') => {
       if (entry !== null) write(entry, caret);
@@ -98,7 +98,7 @@ export function useComposer(props: ChatInputProps) {
     };
     const transcribe = async () => {
       const transcript = await latest().recorder.stopAndTranscribe();
-      if (transcript) write(withTranscript(read(), transcript));
+      if (transcript) write(appendTranscript(read(), transcript));
       focusSoon();
       return transcript !== null;
     };
@@ -111,7 +111,7 @@ export function useComposer(props: ChatInputProps) {
        * Inserts the text that the user typed before the chat appeared, and sends its prompts. If the chat already has a
        * draft, nothing is sent, because the user couldn't see the draft when pressing Enter.
        */
-      take({ sent, rest }: AwaitedText) {
+      take({ sent, rest }: EarlyText) {
         const draft = read();
         const isAlone = !factsFor(draft).hasContent;
         const typed = [...sent, rest].filter(Boolean).join('\n\n');
@@ -131,7 +131,7 @@ export function useComposer(props: ChatInputProps) {
         // Ignores Enter while it is held down after sending a prompt, or after opening this chat from the search.
         if (key === 'Enter' && press.repeat && !shiftKey) return press.preventDefault();
         const known = factsFor(read());
-        const action = keyAction(
+        const action = getKeyAction(
           {
             key,
             shiftKey,
@@ -182,7 +182,7 @@ export function useComposer(props: ChatInputProps) {
   }, [recorder.isRecording, focusSoon]);
 
   const wantsFocus = useRef(props.autoFocus ?? false);
-  const awaitedField = useContext(AwaitedField);
+  const awaitedField = useContext(EarlyInputContext);
   useLayoutEffect(() => {
     const awaited = awaitedField.read();
     const keyboard = awaitedField.keyboard();

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useLateSnapshot } from '../services/use-late-snapshot';
+import { useDeferredSnapshot } from '../services/use-late-snapshot';
 import type { PromptField } from './editor/prompt-field';
 
 export interface DraftText {
@@ -70,9 +70,9 @@ export function useDraftText(
 
   return {
     field,
-    text: useLateSnapshot(known),
+    text: useDeferredSnapshot(known),
     // Updated without delay, so that the send button is enabled as soon as the first letter is typed.
-    isBlank: useLateSnapshot(blank, false),
+    isBlank: useDeferredSnapshot(blank, false),
     ...access,
     onChange,
     onBlankChange: blank.publish,

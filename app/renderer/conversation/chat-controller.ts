@@ -1,5 +1,5 @@
 import type {
-  AskedEnvRequest,
+  DisplayedEnvRequest,
   EnvRequestSubmission,
 } from '../../features/browser-workspace/contract/env-requests';
 import type { PermissionChoice, PermissionPrompt } from '../../shared/permission-prompt';
@@ -12,7 +12,7 @@ import type { QueuedMessageView } from './thread/chat-thread';
 
 /** The request of an agent for environment variables, with functions to provide or refuse their values. */
 export interface PendingEnvValues {
-  request: AskedEnvRequest;
+  request: DisplayedEnvRequest;
   busy: boolean;
   /** Why the values could not be saved. */
   error: string | null;

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
-import { sharedScopeKey } from '../services/navigation/chat-session-key';
+import { getSharedDraftKey } from '../services/navigation/chat-session-key';
 
 /** The chat that a composer belongs to. */
 export interface ComposerChat {
@@ -12,7 +12,7 @@ export interface ComposerChat {
   activeConversationIdRef: RefObject<string | null>;
 }
 
-export interface ComposerPlace {
+export interface ComposerDraftKey {
   /** The key under which the drafts of this chat are stored. */
   key: string;
   /**
@@ -23,10 +23,10 @@ export interface ComposerPlace {
 }
 
 /** Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes. */
-export function useComposerPlace(
+export function useComposerDraftKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
   onKeyChange: (from: string, to: string) => void,
-): ComposerPlace {
+): ComposerDraftKey {
   const key = conversationId ?? scopeKey;
   const before = useRef({ key, conversationId });
   const latestKey = useLatest(key);
@@ -37,7 +37,10 @@ export function useComposerPlace(
     if (!hadConversation && conversationId) onKeyChange(from, key);
   }, [key, conversationId, onKeyChange]);
   return useMemo(
-    () => ({ key, latest: () => activeConversationIdRef.current ?? sharedScopeKey(latestKey()) }),
+    () => ({
+      key,
+      latest: () => activeConversationIdRef.current ?? getSharedDraftKey(latestKey()),
+    }),
     [key, activeConversationIdRef, latestKey],
   );
 }

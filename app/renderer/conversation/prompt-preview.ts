@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { truncateText } from '../../../base/common/truncate-text';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../services/snapshot-store';
 
 const MAX_CHARS = 160;
@@ -8,10 +8,10 @@ const MAX_CHARS = 160;
 const previews = createSnapshotStore<ReadonlyMap<string, string | null>>(new Map());
 
 const readPreview = (conversationId: string): string | null =>
-  previews.getSnapshot().get(conversationId) ?? keptTexts().read('preview', conversationId);
+  previews.getSnapshot().get(conversationId) ?? getUnsentTexts().read('preview', conversationId);
 
 function writePreview(conversationId: string, preview: string | null): void {
-  keptTexts().write('preview', conversationId, preview);
+  getUnsentTexts().write('preview', conversationId, preview);
   previews.publish((held) => new Map(held).set(conversationId, preview));
 }
 

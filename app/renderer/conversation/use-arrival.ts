@@ -14,7 +14,7 @@ function expectArrival(): Arrival {
 }
 
 /** Returns a promise that resolves once `isFulfilled` was true, or the component was removed. */
-export function useArrival(isFulfilled: boolean): Promise<void> {
+export function useConditionPromise(isFulfilled: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
   const isMounted = useRef(false);
   useEffect(() => {

@@ -3,7 +3,7 @@ import type { ChatController } from './chat-controller';
 import { usePermissionChoice } from './permissions/use-permission-choice';
 import { usePermissionPrompt } from './permissions/use-permission-prompt';
 import { readCachedConversation } from './records/conversation-metadata';
-import { pendingPromptsOf } from './sending/account-prompts';
+import { getPendingPrompts } from './sending/account-prompts';
 import type { SendingPage } from './sending/sending-page';
 import type { SubmissionInputs } from './sending/submission-inputs';
 import { useEnvRequestResumption } from './sending/use-env-request-resumption';
@@ -82,7 +82,7 @@ export function useChatController(inputs: ChatControllerInputs): ChatController 
     conversationId,
     shownConversationId,
     thread: threadStore,
-    prompts: pendingPromptsOf(thread.bootstrapCache),
+    prompts: getPendingPrompts(thread.bootstrapCache),
     inputs: submission,
     presence,
     ensureConversation,

@@ -1,8 +1,8 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { failureText } from '../services/cloud/errors/failure-text';
-import { useVoiceOffer } from '../services/voice-offer';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
+import { useIsVoiceInputAvailable } from '../services/voice-offer';
 import {
   createVoiceRecorder,
   isVoiceRecordingSupported,
@@ -14,7 +14,7 @@ const createRecorder = () =>
   createVoiceRecorder({
     transcribe: cloudApi.transcribeAudio,
     onFailure: (error) =>
-      toast.error(failureText(error, 'The recording could not be transcribed.')),
+      toast.error(getFailureMessage(error, 'The recording could not be transcribed.')),
   });
 
 /** Records the user's speech and returns it as text. Escape cancels the recording. */
@@ -38,7 +38,7 @@ export function useVoiceRecorder(): VoiceRecorderState &
   }, [isUnderWay, recorder]);
 
   const { startRecording, stopAndTranscribe, cancelRecording } = recorder;
-  const isOffered = useVoiceOffer();
+  const isOffered = useIsVoiceInputAvailable();
   return {
     ...state,
     isOffered,

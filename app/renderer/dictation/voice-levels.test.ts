@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest';
-import { levelOf, quietLevels, shiftLevels } from './voice-levels';
+import { addVolumeLevels, createSilentVolumeLevels, measureVolume } from './voice-levels';
 
 it('adds one volume bar for every 60 ms, regardless of the time between frames', () => {
-  const at = (wave: ReturnType<typeof quietLevels>, now: number) => shiftLevels(wave, now, () => 1);
-  const loud = ({ levels }: ReturnType<typeof quietLevels>) =>
+  const at = (wave: ReturnType<typeof createSilentVolumeLevels>, now: number) =>
+    addVolumeLevels(wave, now, () => 1);
+  const loud = ({ levels }: ReturnType<typeof createSilentVolumeLevels>) =>
     levels.filter((level) => level === 1).length;
-  const first = at(quietLevels(), 1000);
+  const first = at(createSilentVolumeLevels(), 1000);
   expect(loud(first)).toBe(1);
   expect(loud(at(first, 1059))).toBe(1);
   const later = at(first, 1130);
@@ -14,7 +15,7 @@ it('adds one volume bar for every 60 ms, regardless of the time between frames',
 });
 
 it('converts frequencies to a volume between silence and the maximum', () => {
-  expect(levelOf(null)).toBe(0.04);
-  expect(levelOf(new Uint8Array([0, 0]))).toBe(0);
-  expect(levelOf(new Uint8Array([255, 255]))).toBe(1);
+  expect(measureVolume(null)).toBe(0.04);
+  expect(measureVolume(new Uint8Array([0, 0]))).toBe(0);
+  expect(measureVolume(new Uint8Array([255, 255]))).toBe(1);
 });

@@ -4,28 +4,28 @@ export const BAR_COUNT = 80;
 const QUIET = 0.04;
 const STEP_MS = 60;
 
-export interface VoiceLevels {
+export interface VolumeLevels {
   levels: number[];
   shiftedAt: number | null;
 }
 
-export const quietLevels = (): VoiceLevels => ({
+export const createSilentVolumeLevels = (): VolumeLevels => ({
   levels: Array.from({ length: BAR_COUNT }, () => QUIET),
   shiftedAt: null,
 });
 
-export function levelOf(frequencies: Uint8Array | null): number {
+export function measureVolume(frequencies: Uint8Array | null): number {
   if (!frequencies?.length) return QUIET;
   const sum = frequencies.reduce((total, value) => total + value, 0);
   return Math.min(1, (sum / frequencies.length / 255) * 3.2);
 }
 
 /** Adds as many levels as there were time steps since the last call. */
-export function shiftLevels(
-  { levels, shiftedAt }: VoiceLevels,
+export function addVolumeLevels(
+  { levels, shiftedAt }: VolumeLevels,
   now: number,
   getLevel: () => number,
-): VoiceLevels {
+): VolumeLevels {
   const steps = shiftedAt === null ? 1 : Math.floor((now - shiftedAt) / STEP_MS);
   if (steps < 1) return { levels, shiftedAt };
   const added = Array.from({ length: Math.min(steps, BAR_COUNT) }, getLevel);
@@ -35,4 +35,4 @@ export function shiftLevels(
   };
 }
 
-export const halfHeightOf = (level: number): number => 0.5 + level * 9.5;
+export const getHalfBarHeight = (level: number): number => 0.5 + level * 9.5;

@@ -1,6 +1,12 @@
 import { useEffect, useRef } from 'react';
 import { prefersReducedMotion } from '../kit';
-import { BAR_COUNT, halfHeightOf, levelOf, quietLevels, shiftLevels } from './voice-levels';
+import {
+  addVolumeLevels,
+  BAR_COUNT,
+  createSilentVolumeLevels,
+  getHalfBarHeight,
+  measureVolume,
+} from './voice-levels';
 
 const WIDTH = 100;
 const HEIGHT = 24;
@@ -14,17 +20,17 @@ export function VoiceSignalWave({ analyser }: { analyser: AnalyserNode | null })
     const frequencies = analyser && new Uint8Array(analyser.frequencyBinCount);
     const sample = () => {
       if (frequencies) analyser?.getByteFrequencyData(frequencies);
-      return levelOf(frequencies);
+      return measureVolume(frequencies);
     };
-    let wave = quietLevels();
+    let wave = createSilentVolumeLevels();
     let frame = 0;
     const draw = (now: number) => {
-      const next = shiftLevels(wave, now, sample);
+      const next = addVolumeLevels(wave, now, sample);
       if (next.levels !== wave.levels) {
         for (const [index, level] of next.levels.entries()) {
           const bar = drawing.current?.children[index];
-          bar?.setAttribute('y1', String(MIDDLE - halfHeightOf(level)));
-          bar?.setAttribute('y2', String(MIDDLE + halfHeightOf(level)));
+          bar?.setAttribute('y1', String(MIDDLE - getHalfBarHeight(level)));
+          bar?.setAttribute('y2', String(MIDDLE + getHalfBarHeight(level)));
         }
       }
       wave = next;

@@ -7,12 +7,12 @@ import { sessionChannels } from '../../shared/channels/session';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ThemeRoot } from '../kit';
-import type { ChatReach } from '../regions';
+import type { ChatActions } from '../regions';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { reply, stubService } from '../services/cloud/service-fixture';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
-import { snapshotOf } from '../services/session/session-fixture';
+import { createSessionSnapshot } from '../services/session/session-fixture';
 import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 import { App } from './app';
 
@@ -72,7 +72,7 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
     }
     return reply({}, 404);
   });
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   bridge.answer(sessionChannels.getId, () => ({ success: true as const, sessionId: 'runtime' }));
   bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
   render(
@@ -104,6 +104,6 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   await screen.findByRole('dialog');
 
   // Each chat provides a new object to the side panel when it is opened.
-  const reach = { pageMarking: {} } as ChatReach;
+  const reach = { pageMarking: {} } as ChatActions;
   expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

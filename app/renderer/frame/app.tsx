@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
-import { OpenDrafts } from '../composer/settings/open-drafts';
+import { DraftStore } from '../composer/settings/open-drafts';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
 import { useAccountDraft } from '../services/cloud/account-query-client';
@@ -10,33 +10,33 @@ import { subscribeCatalogChannel } from '../services/realtime/catalog-channel';
 import { BrowserPages } from './browser-pages';
 import { HomePage } from './home-page';
 import { AppLayout } from './layout/app-layout';
-import { createConfirmation } from './messages/confirmation';
-import { createOverlays } from './overlays';
+import { createConfirmationService } from './messages/confirmation';
+import { createOverlayState } from './overlays';
 import { openConversation } from './selection/selection';
 import { useWorkspace } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
 import { createUpdateStatus } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
-import { useChatNews } from './use-chat-news';
+import { useOpenChatState } from './use-chat-news';
 import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
-import { usePublishHelp } from './use-publish-help';
+import { usePublishFailureActions } from './use-publish-help';
 import { useRefreshKeys } from './use-refresh-keys';
-import { useScreenViews } from './use-screen-views';
-import { useSettings } from './use-settings';
+import { useScreenViewTracking } from './use-screen-views';
+import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
-import { useVoiceDecision } from './use-voice-decision';
+import { useDictationAvailability } from './use-voice-decision';
 
 /** The window of a signed-in user. Holds the current selection, and passes each screen its properties. */
 export function App() {
   const client = useQueryClient();
   useEffect(() => subscribeCatalogChannel(client), [client]);
-  const [confirmation] = useState(createConfirmation);
-  const [overlays] = useState(createOverlays);
+  const [confirmation] = useState(createConfirmationService);
+  const [overlays] = useState(createOverlayState);
   const [updates] = useState(createUpdateStatus);
   useEffect(() => updates.follow(), [updates]);
-  const drafts = useAccountDraft(OpenDrafts);
+  const drafts = useAccountDraft(DraftStore);
   const openSearch = () => overlays.search.publish(true);
   const { sidebarKey, collaboratorKey, ...refresh } = useRefreshKeys();
   const { invalidateSidebar, accessChanged } = refresh;
@@ -44,10 +44,10 @@ export function App() {
   const workspace = useWorkspace(confirmation, refresh);
   const { owner, selection, actions, activeProject, known, hasNowhereToChat } = workspace;
   const { tabs, activeTabId, isReadingTabs, tabsOwner } = workspace.tabs;
-  const chat = useChatNews(workspace);
+  const chat = useOpenChatState(workspace);
   const providers = useProviderConfig();
-  const { openSettings, ...settings } = useSettings(owner);
-  const publishHelp = usePublishHelp(workspace, openSettings, invalidateSidebar);
+  const { openSettings, ...settings } = useSettingsNavigation(owner);
+  const publishHelp = usePublishFailureActions(workspace, openSettings, invalidateSidebar);
   const panel = useSidePanel(
     workspace,
     chat.latestUserText,
@@ -57,8 +57,8 @@ export function App() {
   );
   const find = useFindInChat(selection.project?.id ?? null);
   const isHome = selection.page === 'home';
-  useScreenViews(selection);
-  useVoiceDecision();
+  useScreenViewTracking(selection);
+  useDictationAvailability();
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };
@@ -160,7 +160,7 @@ export function App() {
           inviteJoinProps={{
             token: selection.inviteToken ?? '',
             onJoined(id) {
-              owner.take((current) => openConversation(current, id));
+              owner.applyChange((current) => openConversation(current, id));
               invalidateSidebar();
             },
           }}

@@ -2,18 +2,18 @@ import { type ReactNode, use, useSyncExternalStore } from 'react';
 import { ChatPage } from '../chat/chat-page';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
-import { OpenDrafts } from '../composer/settings/open-drafts';
+import { DraftStore } from '../composer/settings/open-drafts';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import type { FindBarProps } from '../conversation/find/find-viewport';
-import { useNewestTurns } from '../conversation/thread/use-newest-turns';
+import { usePreloadedTurns } from '../conversation/thread/use-newest-turns';
 import { ErrorBanner } from '../kit';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
-import { PanelPlace } from '../rail/panel/panel-place';
+import { PanelPlaceholder } from '../rail/panel/panel-place';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
-import { LatePage } from './late-page';
-import { OpenCheckout } from './open-checkout';
+import { PageSwitcher } from './late-page';
+import { ActiveCheckoutProvider } from './open-checkout';
 
 interface HomePageProps {
   header: ReactNode;
@@ -54,12 +54,12 @@ export function HomePage({
   focusRequest,
   retryProjects,
 }: HomePageProps) {
-  const drafts = useAccountDraft(OpenDrafts);
-  const turns = useNewestTurns(chatProps?.chatSessionKey, chatProps?.conversationId);
+  const drafts = useAccountDraft(DraftStore);
+  const turns = usePreloadedTurns(chatProps?.chatSessionKey, chatProps?.conversationId);
   return (
     <main className="sheet">
       {chatProps ? (
-        <LatePage
+        <PageSwitcher
           session={chatProps.chatSessionKey}
           beginsWithText={chatProps.conversationId === null}
           focusRequest={focusRequest}
@@ -69,13 +69,13 @@ export function HomePage({
             drafts.add(composerDraftScopeKey(projectId, conversationId), text);
           }}
           placeholder={
-            <PanelPlace rail={panelProps.tabs.rail}>
+            <PanelPlaceholder rail={panelProps.tabs.rail}>
               <ChatPlaceholder header={header} isNew={chatProps.conversationId === null} />
-            </PanelPlace>
+            </PanelPlaceholder>
           }
         >
           <RenderAfter read={turns}>
-            <OpenCheckout
+            <ActiveCheckoutProvider
               conversationId={chatProps.conversationId}
               projectSurface={chatProps.projectSurface}
               onConversationUpdated={chatProps.onConversationUpdated}
@@ -99,9 +99,9 @@ export function HomePage({
                   />
                 </ChatPageLayout>
               </PullRequestLinkProvider>
-            </OpenCheckout>
+            </ActiveCheckoutProvider>
           </RenderAfter>
-        </LatePage>
+        </PageSwitcher>
       ) : (
         header
       )}

@@ -3,8 +3,8 @@ import { use } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ChatInput } from '../composer/chat-input';
 import { AppModal } from '../kit';
-import { placeOf, returnFocusTo } from '../kit/focus-place';
-import { LatePage } from './late-page';
+import { getFocusPlace, returnFocusTo } from '../kit/focus-place';
+import { PageSwitcher } from './late-page';
 
 // Replaces the editor, which needs a real browser, by the plain text field that is shown until the editor has loaded.
 vi.mock('../composer/editor/prompt-editor', async () => {
@@ -27,10 +27,10 @@ it.each([
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
-      <LatePage session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
         <ChatInput key={session} onSubmit={onSubmit} initialDraft={expected.draft} />
         <Slow until={until} />
-      </LatePage>
+      </PageSwitcher>
     );
     const { rerender } = await act(async () => render(page('one', Promise.resolve())));
     expect(screen.queryByText('Skeleton')).toBeNull();
@@ -61,14 +61,14 @@ it.each([
 it('stores text that was typed for a chat page if the user leaves before it appears', async () => {
   const kept: string[] = [];
   const page = (session: string) => (
-    <LatePage
+    <PageSwitcher
       session={session}
       beginsWithText
       placeholder="Skeleton"
       keepText={(text) => kept.push(`${session}: ${text}`)}
     >
       <Slow until={session === 'one' ? drawn : never} />
-    </LatePage>
+    </PageSwitcher>
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
@@ -98,9 +98,9 @@ it('stores text that was typed for a chat page if the user leaves before it appe
 it('stores text that was typed for a chat page if it appears without a message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
-    <LatePage session={session} beginsWithText placeholder="Skeleton" keepText={keepText}>
+    <PageSwitcher session={session} beginsWithText placeholder="Skeleton" keepText={keepText}>
       <Slow until={until} />
-    </LatePage>
+    </PageSwitcher>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
   let draw = () => {};
@@ -121,14 +121,14 @@ it('moves the focus to the message field on request, unless the user is in a dia
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <LatePage
+      <PageSwitcher
         session={session}
         beginsWithText={false}
         focusRequest={focusRequest}
         placeholder="Skeleton"
       >
         <ChatInput key={session} onSubmit={async () => {}} />
-      </LatePage>
+      </PageSwitcher>
     </>
   );
   const { rerender } = await act(async () => render(page('one', 0)));
@@ -157,12 +157,12 @@ it('moves the focus to the message field when the user types outside of controls
       <AppModal open={isAsking}>
         <p>Sure?</p>
       </AppModal>
-      <LatePage session="one" beginsWithText={false} placeholder="Skeleton">
+      <PageSwitcher session="one" beginsWithText={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
         <pre tabIndex={0}>Code</pre>
         <button type="button">Copy</button>
-      </LatePage>
+      </PageSwitcher>
     </>
   );
   const { rerender } = await act(async () => render(page(false)));
@@ -190,9 +190,9 @@ it('keeps the focus in an open dialog while the next chat page loads', async () 
           <input aria-label="Search" />
         </div>
       </div>
-      <LatePage session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
         <Slow until={session === 'one' ? drawn : new Promise(() => {})} />
-      </LatePage>
+      </PageSwitcher>
     </>
   );
   const drawn = Promise.resolve();
@@ -208,10 +208,10 @@ it('keeps the focus where the user has moved it before the chat page appears', a
   const page = (session: string, until: Promise<void>) => (
     <>
       <button type="button">Project options</button>
-      <LatePage session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
         <Slow until={until} />
-      </LatePage>
+      </PageSwitcher>
     </>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
@@ -240,9 +240,9 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <LatePage session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
-      </LatePage>
+      </PageSwitcher>
     </>
   );
   const { rerender } = render(page('one', false));
@@ -263,14 +263,14 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
 
 it('moves the focus to the next chat if it returns to the previous one while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
-    <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
+    <PageSwitcher session={session} beginsWithText={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={until} />
-    </LatePage>
+    </PageSwitcher>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
   const field = () => screen.getByRole('textbox', { name: 'Message' });
-  const before = placeOf(field());
+  const before = getFocusPlace(field());
   let draw = () => {};
   const drawn = new Promise<void>((resolve) => {
     draw = resolve;
@@ -292,10 +292,10 @@ it('moves the focus to the next chat if it returns to the previous one while the
 
 it('returns the focus to a chat if the user goes back before the next one appears', async () => {
   const page = (session: string) => (
-    <LatePage session={session} beginsWithText={false} placeholder="Skeleton">
+    <PageSwitcher session={session} beginsWithText={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={session === 'one' ? drawn : never} />
-    </LatePage>
+    </PageSwitcher>
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
@@ -317,10 +317,10 @@ it('gives the first chat of a window the focus and the text that was typed befor
   });
   await act(async () =>
     render(
-      <LatePage session="one" beginsWithText={false} placeholder="Skeleton">
+      <PageSwitcher session="one" beginsWithText={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         <Slow until={drawn} />
-      </LatePage>,
+      </PageSwitcher>,
     ),
   );
   const typeAheadField = screen.getByRole('textbox', { name: 'Next chat' });

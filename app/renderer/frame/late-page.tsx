@@ -6,11 +6,11 @@ import {
   useRef,
   useState,
 } from 'react';
-import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
+import { EarlyInputContext, type EarlyText } from '../kit/awaited-field';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
-import { beforeLeaving } from '../services/before-leaving';
-import { beginDrawing } from '../services/session/page-drawing';
+import { onBeforePageUnload } from '../services/before-leaving';
+import { delayRequestsUntilRendered } from '../services/session/page-drawing';
 import './late-page.css';
 
 const CONTROL = 'a, button, input, select, textarea, [contenteditable="true"]';
@@ -18,7 +18,7 @@ const CONTROL = 'a, button, input, select, textarea, [contenteditable="true"]';
 const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
 
-interface LatePageProps {
+interface PageSwitcherProps {
   session: string;
   /** Whether the next page moves the focus to its text field by itself. */
   beginsWithText: boolean;
@@ -41,21 +41,21 @@ interface LatePageProps {
  * the window keeps responding. An invisible text field over the old page receives what the user types meanwhile, and
  * passes it to the next page. If rendering takes longer, the placeholder covers the old page.
  */
-export function LatePage({
+export function PageSwitcher({
   session,
   beginsWithText,
   focusRequest = 0,
   placeholder,
   keepText,
   children,
-}: LatePageProps) {
+}: PageSwitcherProps) {
   const drawnSession = useDeferredValue(session, null);
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === session;
   const page = useRef<HTMLDivElement>(null);
   const typeAheadField = useRef<HTMLTextAreaElement>(null);
   /** Null until the user has clicked on the invisible text field, or typed something. */
-  const typed = useRef<AwaitedText | null>(null);
+  const typed = useRef<EarlyText | null>(null);
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const focusField = useRef<(() => void) | null>(null);
   const [awaitedField] = useState(() => ({
@@ -82,7 +82,7 @@ export function LatePage({
     if (text) awaited.current.keepText?.(text);
   });
   useEffect(() => {
-    const stop = beforeLeaving(keepTyped);
+    const stop = onBeforePageUnload(keepTyped);
     return () => {
       stop();
       keepTyped();
@@ -136,10 +136,10 @@ export function LatePage({
   }, [focusText]);
 
   const isChange = !isDrawn && drawnSession !== null;
-  useLayoutEffect(() => (isChange ? beginDrawing() : undefined), [isChange]);
+  useLayoutEffect(() => (isChange ? delayRequestsUntilRendered() : undefined), [isChange]);
 
   return (
-    <AwaitedField value={awaitedField}>
+    <EarlyInputContext value={awaitedField}>
       {/* Not inert: the browser would style all of the page anew at the very click. */}
       <div
         ref={page}
@@ -191,6 +191,6 @@ export function LatePage({
           }}
         />
       )}
-    </AwaitedField>
+    </EarlyInputContext>
   );
 }

@@ -20,7 +20,7 @@ export const preloadSettingsPage = () => void loadPage().catch(() => {});
  * The settings page, loaded when it is first opened if it wasn't preloaded. Doesn't use `lazy`, because React would
  * delay the loaded page by 300 ms.
  */
-export function LoadedSettingsPage(props: SettingsPageProps) {
+export function LazySettingsPage(props: SettingsPageProps) {
   const [Loaded, setLoaded] = useState(() => page);
   useEffect(() => {
     if (Loaded) return;

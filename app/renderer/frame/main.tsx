@@ -2,14 +2,14 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../styles/index.css';
 import './page-loading.css';
-import { whenIdle } from '../kit/idle-moments';
-import { leaveKeysToInputMethods } from '../kit/is-composing';
+import { runWhenIdle } from '../kit/idle-moments';
+import { hideInputMethodKeysFromPage } from '../kit/is-composing';
 import { initAnalytics } from '../services/analytics/analytics';
 import { preloadSettingsPage } from './loaded-settings-page';
 import { Root } from './root';
 
 initAnalytics();
-leaveKeysToInputMethods();
+hideInputMethodKeysFromPage();
 
 const root = document.getElementById('root');
 if (root) {
@@ -21,5 +21,5 @@ if (root) {
 }
 
 // Loads the font for code in advance. Otherwise the whole page would be laid out again when the first code appears.
-setTimeout(() => whenIdle(() => void document.fonts.load('1em "JetBrains Mono Variable"')), 500);
-setTimeout(() => whenIdle(preloadSettingsPage), 3000);
+setTimeout(() => runWhenIdle(() => void document.fonts.load('1em "JetBrains Mono Variable"')), 500);
+setTimeout(() => runWhenIdle(preloadSettingsPage), 3000);

@@ -11,7 +11,7 @@ interface OpenCheckoutProps {
 }
 
 /** Provides the state of the open chat's checkout to the whole window. */
-export function OpenCheckout({
+export function ActiveCheckoutProvider({
   conversationId,
   projectSurface,
   onConversationUpdated,

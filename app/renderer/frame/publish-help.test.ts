@@ -2,17 +2,17 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { readSetupKickoff } from '../projects/setup-kickoff-outbox';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { DeploymentRun } from '../services/cloud/deployments/deployment-run';
-import { createPublishHelp, type PublishHelpInputs } from './publish-help';
+import { createPublishFailureActions, type PublishFailureActionInputs } from './publish-help';
 
 const inputs = {
-  project: { id: 'p', checkout_binding_id: 'b' } as PublishHelpInputs['project'],
+  project: { id: 'p', checkout_binding_id: 'b' } as PublishFailureActionInputs['project'],
   projectPath: '/shop',
   newChatDefaults: () => ({ model_selection: 'm' }),
   openConversation: vi.fn(),
   openSettings: vi.fn(),
   invalidateSidebar: vi.fn(),
 };
-const { repair } = createPublishHelp(() => inputs);
+const { repair } = createPublishFailureActions(() => inputs);
 const run = {
   id: 'dep_1',
   status: 'failed',

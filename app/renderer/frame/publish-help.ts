@@ -8,7 +8,7 @@ import type { Conversation } from '../services/cloud/conversations/conversation'
 import type { Project } from '../services/cloud/projects/project';
 
 /** The window's state at the moment when the user clicks on one of the actions. */
-export interface PublishHelpInputs {
+export interface PublishFailureActionInputs {
   project: Project | null;
   projectPath: string | null;
   newChatDefaults(): NewChatDefaults;
@@ -18,7 +18,9 @@ export interface PublishHelpInputs {
 }
 
 /** Creates the actions that are offered after a failed publish: opening the settings, and starting a repair chat. */
-export function createPublishHelp(getInputs: () => PublishHelpInputs): PublishHelp {
+export function createPublishFailureActions(
+  getInputs: () => PublishFailureActionInputs,
+): PublishHelp {
   let isCreating = false;
   return {
     openSettings: (section) => getInputs().openSettings(section),

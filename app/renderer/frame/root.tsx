@@ -4,7 +4,7 @@ import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { ReadinessGate } from '../account/readiness-gate';
 import { AppLoader, ThemeRoot } from '../kit';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { openKeptTexts } from '../services/kept-texts/texts-of-account';
+import { loadUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { setThemeSource } from '../services/platform/main-process';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider, useAuth } from '../services/session/auth-provider';
@@ -27,7 +27,7 @@ function AccountScope({ children }: { children: ReactNode }) {
 /** Doesn't render its children until the user's unsent texts are loaded. */
 function KeptTextsGate({ children }: { children: ReactNode }) {
   const { user } = useAuth();
-  if (user) use(openKeptTexts(user.id));
+  if (user) use(loadUnsentTexts(user.id));
   return children;
 }
 

@@ -1,12 +1,12 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import type { Workspace } from './selection/use-workspace';
-import { useChatNews } from './use-chat-news';
+import { useOpenChatState } from './use-chat-news';
 
 it("doesn't show a chat as busy just because the previously opened one was busy", () => {
   const at = (sessionKey: string) =>
     ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
-  const { result, rerender } = renderHook(useChatNews, { initialProps: at('one') });
+  const { result, rerender } = renderHook(useOpenChatState, { initialProps: at('one') });
   act(() => result.current.told.onBusyChange(true));
   expect(result.current.busy.getSnapshot()).toBe(true);
   rerender(at('two'));

@@ -2,11 +2,11 @@ import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
 import type { LatestUserTurn } from '../chat/chat-page-props';
 import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { chatTitle, optimisticChat } from './chat-title';
+import { getChatTitle, optimisticChat } from './chat-title';
 import type { Workspace } from './selection/use-workspace';
 
 /** Returns what the sidebar and other parts of the window show about the open chat, such as its title. */
-export function useChatNews({ selection, conversation }: Workspace) {
+export function useOpenChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
   // The latest prompt is only needed as the title of a chat without one. Otherwise, it is ignored, because each change
   // would render the whole window.
@@ -35,7 +35,7 @@ export function useChatNews({ selection, conversation }: Workspace) {
       const turn = latestUserTurnChannel.getSnapshot();
       return conversationId && turn?.conversationId === conversationId ? turn.text : null;
     }, [latestUserTurnChannel, conversationId]),
-    title: chatTitle(selection, conversation, latestTurn),
+    title: getChatTitle(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, conversation, latestTurn),
     told: {
       latestUserTurnChannel,

@@ -1,17 +1,17 @@
 import { useSyncExternalStore } from 'react';
 import type { useProviderConfig } from '../account/use-provider-config';
 import type { ChatPageProps } from '../chat/chat-page-props';
-import { previewUrlOf } from '../rail/browser/browser-workspace-controller';
+import { getPreviewUrl } from '../rail/browser/browser-workspace-controller';
 import type { Workspace } from './selection/use-workspace';
-import type { useChatNews } from './use-chat-news';
-import { useHeldKickoff } from './use-held-kickoff';
+import type { useOpenChatState } from './use-chat-news';
+import { usePendingSetupPrompt } from './use-held-kickoff';
 import type { useSidePanel } from './use-side-panel';
 
 type GivenByFrame = 'headerSlot' | 'chatOverlay';
 
 interface ChatInputs extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavigateToSettings'> {
   workspace: Workspace;
-  chat: ReturnType<typeof useChatNews>;
+  chat: ReturnType<typeof useOpenChatState>;
   panel: ReturnType<typeof useSidePanel>;
   providers: ReturnType<typeof useProviderConfig>;
   invalidateSidebar(): void;
@@ -28,9 +28,11 @@ export function useChatProps({
 }: ChatInputs): Omit<ChatPageProps, GivenByFrame> | null {
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
-  const kickoff = useHeldKickoff(conversationId);
+  const kickoff = usePendingSetupPrompt(conversationId);
   const { browser } = panel.tabs;
-  const previewUrl = useSyncExternalStore(browser.subscribe, () => previewUrlOf(browser.getView()));
+  const previewUrl = useSyncExternalStore(browser.subscribe, () =>
+    getPreviewUrl(browser.getView()),
+  );
   const canStartPreview = useSyncExternalStore(browser.subscribe, () => {
     const { hasMovedPreview, previewRuntime } = browser.getView().workspace ?? {};
     return Boolean(hasMovedPreview) && previewRuntime?.phase !== 'starting';

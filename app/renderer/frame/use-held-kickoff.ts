@@ -5,7 +5,7 @@ import { clearSetupKickoff, readSetupKickoff } from '../projects/setup-kickoff-o
 /**
  * Returns the prompt that must be sent automatically in the open chat, or null if there is none or it has been sent.
  */
-export function useHeldKickoff(
+export function usePendingSetupPrompt(
   conversationId: string | null,
 ): Pick<ChatPageProps, 'setupKickoff' | 'onSetupKickoffHandled'> {
   const stored = useMemo(() => readSetupKickoff(conversationId), [conversationId]);

@@ -3,8 +3,8 @@ import { createProject } from '../projects/create-project';
 import type { CreateProjectOptions } from '../projects/create-project-options';
 import type { Project } from '../services/cloud/projects/project';
 import type { ConversationActions } from './selection/conversation-actions';
-import type { SelectionOwner } from './selection/selection-owner';
-import type { WorkspaceTabsOwner } from './selection/workspace-tabs-owner';
+import type { SelectionStore } from './selection/selection-owner';
+import type { WorkspaceTabsStore } from './selection/workspace-tabs-owner';
 import { useNewChatDefaults } from './use-new-chat-defaults';
 
 /**
@@ -12,8 +12,8 @@ import { useNewChatDefaults } from './use-new-chat-defaults';
  * unless the user has opened something else in the meantime.
  */
 export function useProjectCreation(
-  owner: SelectionOwner,
-  tabsOwner: WorkspaceTabsOwner,
+  owner: SelectionStore,
+  tabsOwner: WorkspaceTabsStore,
   { selectConversation }: ConversationActions,
   invalidateSidebar: () => void,
 ): (folderPath: string, options: CreateProjectOptions) => Promise<Project> {

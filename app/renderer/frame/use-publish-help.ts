@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import type { PublishHelp } from '../rail/publishing/remedies/use-publish-failure-remedy';
-import { createPublishHelp, type PublishHelpInputs } from './publish-help';
+import { createPublishFailureActions, type PublishFailureActionInputs } from './publish-help';
 import type { Workspace } from './selection/use-workspace';
 import { useNewChatDefaults } from './use-new-chat-defaults';
 
@@ -9,12 +9,12 @@ import { useNewChatDefaults } from './use-new-chat-defaults';
  * Returns the actions that are offered after a failed publish. They use the state of the window at the time of the
  * click.
  */
-export function usePublishHelp(
+export function usePublishFailureActions(
   { activeProject, projectSurface, actions }: Workspace,
-  openSettings: PublishHelpInputs['openSettings'],
-  invalidateSidebar: PublishHelpInputs['invalidateSidebar'],
+  openSettings: PublishFailureActionInputs['openSettings'],
+  invalidateSidebar: PublishFailureActionInputs['invalidateSidebar'],
 ): PublishHelp {
-  const latest = useLatest<PublishHelpInputs>({
+  const latest = useLatest<PublishFailureActionInputs>({
     project: activeProject,
     projectPath: projectSurface.projectPath ?? null,
     newChatDefaults: useNewChatDefaults(),
@@ -22,6 +22,6 @@ export function usePublishHelp(
     openSettings,
     invalidateSidebar,
   });
-  const [help] = useState(() => createPublishHelp(latest));
+  const [help] = useState(() => createPublishFailureActions(latest));
   return help;
 }

@@ -1,13 +1,13 @@
 import { useEffect } from 'react';
 import { trackScreenView } from '../services/analytics/analytics';
-import { screenOf } from '../services/analytics/screen';
+import { getAnalyticsScreen } from '../services/analytics/screen';
 import type { Selection } from './selection/selection';
 
 /** Reports to the analytics which screens the user opens, in builds with analytics. */
-export function useScreenViews({ page, conversationId }: Selection): void {
+export function useScreenViewTracking({ page, conversationId }: Selection): void {
   useEffect(() => {
     trackScreenView({
-      ...screenOf(page, conversationId),
+      ...getAnalyticsScreen(page, conversationId),
       properties: { has_active_conversation: conversationId !== null },
     });
   }, [page, conversationId]);

@@ -7,7 +7,7 @@ const CONTROLS =
  * Clears the text selection when the user clicks on an empty area, where the browser would keep it. Clicks on buttons
  * and other controls keep it, because these may use the selected text.
  */
-export function useSelectionEnd(): void {
+export function useClearTextSelection(): void {
   useEffect(() => {
     const clearSelection = ({ button, target }: MouseEvent) => {
       const isOutsideText =

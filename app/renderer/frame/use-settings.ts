@@ -3,7 +3,7 @@ import type { SettingsSectionLink } from '../regions';
 import { onOpenSettingsShortcut } from '../services/platform/main-process';
 import type { ReconnectRequest, SettingsSectionId } from '../settings/settings-page-props';
 import { openPage, returnToChat } from './selection/selection';
-import type { SelectionOwner } from './selection/selection-owner';
+import type { SelectionStore } from './selection/selection-owner';
 
 const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
   'api-keys': 'api-keys',
@@ -13,7 +13,7 @@ const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
 };
 
 /** Manages the open section of the settings, and returns functions to open and close them. */
-export function useSettings(owner: SelectionOwner) {
+export function useSettingsNavigation(owner: SelectionStore) {
   const [section, setSection] = useState<SettingsSectionId>('account');
   const [reconnectRequest, setReconnectRequest] = useState<ReconnectRequest | null>(null);
 
@@ -26,7 +26,7 @@ export function useSettings(owner: SelectionOwner) {
           onHandled: () => setReconnectRequest(null),
         }));
       }
-      owner.take((current) => openPage(current, 'settings'));
+      owner.applyChange((current) => openPage(current, 'settings'));
     },
     [owner],
   );
@@ -39,6 +39,6 @@ export function useSettings(owner: SelectionOwner) {
     section,
     onSectionChange: setSection,
     reconnectRequest,
-    onBackToChat: () => owner.take(returnToChat),
+    onBackToChat: () => owner.applyChange(returnToChat),
   };
 }

@@ -5,7 +5,7 @@ import type { Conversation } from '../services/cloud/conversations/conversation'
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
 import { createSnapshotStore } from '../services/snapshot-store';
-import type { Confirmation } from './messages/confirmation';
+import type { ConfirmationService } from './messages/confirmation';
 import type { Workspace } from './selection/use-workspace';
 
 /**
@@ -16,7 +16,7 @@ export function useSidePanel(
   workspace: Workspace,
   latestUserText: () => string | null,
   modelCatalog: ProviderAvailability,
-  { confirm }: Confirmation,
+  { confirm }: ConfirmationService,
   publishHelp: PublishHelp,
 ) {
   const { actions, conversation, projectSurface, selection } = workspace;

@@ -1,10 +1,10 @@
 import { useLayoutEffect } from 'react';
 import { useEntitlements } from '../account/billing/use-managed-credits';
-import { voiceOffer } from '../services/voice-offer';
+import { voiceInputAvailability } from '../services/voice-offer';
 
 /** Offers dictation once the cloud service has confirmed that it is available. */
-export function useVoiceDecision(): void {
+export function useDictationAvailability(): void {
   const { isSuccess, decision } = useEntitlements();
   const isOffered = isSuccess && decision('voice_input')?.enabled !== false;
-  useLayoutEffect(() => voiceOffer.publish(isOffered), [isOffered]);
+  useLayoutEffect(() => voiceInputAvailability.publish(isOffered), [isOffered]);
 }

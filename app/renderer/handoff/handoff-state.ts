@@ -73,7 +73,7 @@ const LONG_DELAY_MS = 15_000;
 const MAX_DELAY_MS = 30_000;
 
 /** Returns the delay before the status is requested again. The delay grows with the number of failures. */
-export function pollDelay(status: RuntimeHandoffStatus | null, failureCount: number): number {
+export function getPollDelay(status: RuntimeHandoffStatus | null, failureCount: number): number {
   const isSettled = status !== null && isCloudAuthority(status);
   const usual =
     isSettled && status.cloud_runtime_state !== 'waking' ? LONG_DELAY_MS : SHORT_DELAY_MS;
@@ -94,7 +94,7 @@ const ACTION_TEXTS = {
   return: { phase: 'resuming_local', message: 'Fetching the saved GitHub commit…' },
 } as const;
 
-export function viewOf(state: HandoffState): ViewProperties {
+export function createHandoffView(state: HandoffState): ViewProperties {
   const { record, action, preview, readiness } = state;
   const own = action && ACTION_TEXTS[action];
   const isInCloud = record !== null && isCloudAuthority(record);

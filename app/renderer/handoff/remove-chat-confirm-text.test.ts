@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { removeChatConfirmText, tellUnmergedWork } from './remove-chat-confirm-text';
+import { describeUnmergedWork, removeChatConfirmText } from './remove-chat-confirm-text';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
 afterEach(() => {
@@ -40,11 +40,11 @@ it('tells the user that work on another computer stays there when a chat is remo
   );
   // The chats are not loaded again one by one, which would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();
-  expect(await tellUnmergedWork([remote, remote] as never)).toMatch(
+  expect(await describeUnmergedWork([remote, remote] as never)).toMatch(
     /^The work of 2 chats is on another/,
   );
   const inCloud = { ...chat, host_runtime: { location: 'cloud' } };
-  expect(await tellUnmergedWork([inCloud] as never)).toBe('');
+  expect(await describeUnmergedWork([inCloud] as never)).toBe('');
   expect(cloudApi.getConversation).not.toHaveBeenCalled();
 });
 

@@ -1,18 +1,18 @@
 import { withDeadline } from '../../../base/common/deadline';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
-import { tellIfLate } from '../kit';
-import { counted } from '../kit/counted';
+import { showMessageIfSlow } from '../kit';
+import { formatCount } from '../kit/counted';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../services/placement/conversation-placement';
 import { platformService } from '../services/platform/platform-service';
-import { mayBeAtWork, WORK_ENDS } from '../services/work-under-way';
+import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../services/work-under-way';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
 const GIT_TIMEOUT_MS = 5000;
 const MAX_PARALLEL_CHECKS = 4;
-export const LOOKING_FOR_WORK = 'Looking for work that isn’t merged yet…';
+export const CHECKING_UNMERGED_WORK = 'Looking for work that isn’t merged yet…';
 const PERMANENT_REMOVAL = 'This will permanently remove this chat.';
 const NO_UNDO = 'This action cannot be undone.';
 /** The warning for a chat that runs in a cloud sandbox, which is deleted together with it. */
@@ -56,8 +56,8 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
   );
   if (!work.success) return null;
   const parts = [
-    work.commitCount > 0 && counted(work.commitCount, 'commit'),
-    work.changedFileCount > 0 && counted(work.changedFileCount, 'uncommitted file'),
+    work.commitCount > 0 && formatCount(work.commitCount, 'commit'),
+    work.changedFileCount > 0 && formatCount(work.changedFileCount, 'uncommitted file'),
   ].filter(Boolean);
   return parts.length > 0 ? { what: parts.join(' and '), folder, branch: work.branch } : null;
 }
@@ -66,7 +66,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
  * Returns one line for each chat whose worktree contains unmerged work. Removing the chat doesn't delete that work. The
  * chats must have been loaded just now.
  */
-export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<string> {
+export async function describeUnmergedWork(chats: readonly Conversation[]): Promise<string> {
   let elsewhere = 0;
   const lines = await mapWithConcurrency(MAX_PARALLEL_CHECKS, chats, async (chat) => {
     const { id, title } = chat;
@@ -80,7 +80,7 @@ export async function tellUnmergedWork(chats: readonly Conversation[]): Promise<
   const all = lines.flat().join('');
   const here = all && `Some work isn’t merged yet, and will stay where it is:\n${all}`;
   return elsewhere > 0
-    ? `${here}The work of ${counted(elsewhere, 'chat')} is on another computer. What isn’t merged yet will stay there.\n`
+    ? `${here}The work of ${formatCount(elsewhere, 'chat')} is on another computer. What isn’t merged yet will stay there.\n`
     : here;
 }
 
@@ -92,15 +92,15 @@ export async function removeChatConfirmText(
   conversationId: string,
   { hasUndo }: { hasUndo: boolean },
 ): Promise<string> {
-  const [hasSandbox, work, isAtWork] = await tellIfLate(
-    LOOKING_FOR_WORK,
+  const [hasSandbox, work, isAtWork] = await showMessageIfSlow(
+    CHECKING_UNMERGED_WORK,
     Promise.all([
       hasActiveRuntimeHandoff(conversationId),
       cloudApi
         .getConversation(conversationId)
         .then(findUnmergedWork)
         .catch(() => null),
-      mayBeAtWork([{ id: conversationId }]),
+      mayHaveRunningAgents([{ id: conversationId }]),
     ]),
   );
   const branch = work && work.branch !== 'HEAD' ? `, on the branch ${work.branch}` : '';
@@ -108,7 +108,7 @@ export async function removeChatConfirmText(
   const unmerged = work?.what
     ? `Its work isn’t merged yet: ${work.what} will stay ${place}`
     : work && `Its work is on another computer. What isn’t merged yet will stay there, ${place}`;
-  const workEndNotice = isAtWork ? ` ${WORK_ENDS}` : '';
+  const workEndNotice = isAtWork ? ` ${RUNNING_AGENTS_WARNING}` : '';
   const warnings = [hasSandbox && SANDBOX_WARNING, !hasUndo && NO_UNDO].filter(Boolean);
   return `Remove chat?\n${unmerged ?? ''}${[PERMANENT_REMOVAL + workEndNotice, ...warnings].join(' ')}`;
 }

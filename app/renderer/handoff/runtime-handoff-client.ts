@@ -2,14 +2,20 @@ import { isRecord } from '../../../base/common/is-record';
 import {
   CLOUD_WAKE,
   type CloudActivity,
-  findWakeFailure,
+  findSandboxWakeFailure,
   INCOMPATIBLE_CLOUD,
   isCloudAuthority,
   isHandoffInFlight,
   type RuntimeHandoffStatus,
   supportsStrictActorPlacement,
 } from '../../shared/runtime-handoff';
-import { apiPath, read, send, withMessage, withSentence } from '../services/cloud/request';
+import {
+  apiPath,
+  errorWithFixedMessage,
+  errorWithMessage,
+  read,
+  send,
+} from '../services/cloud/request';
 import { wait } from '../services/cloud/wait';
 import { apiFetch, jsonRequest } from '../services/session/api-fetch';
 
@@ -39,18 +45,23 @@ export class RuntimeHandoffClient {
   private readonly lastKnownStatus = new Map<string, RuntimeHandoffStatus>();
 
   start(conversationId: string, request: object): Promise<RuntimeHandoffStatus> {
-    return this.change(conversationId, 'start', request, 'Failed to shift this chat to a VM');
+    return this.postHandoffAction(
+      conversationId,
+      'start',
+      request,
+      'Failed to shift this chat to a VM',
+    );
   }
 
   retryRecovery(conversationId: string, handoffId: string): Promise<RuntimeHandoffStatus> {
     const request = { handoff_id: handoffId };
     const fallback = 'Runtime recovery could not be retried';
-    return this.change(conversationId, 'retry-recovery', request, fallback);
+    return this.postHandoffAction(conversationId, 'retry-recovery', request, fallback);
   }
 
   resumeLocal(conversationId: string, request: object): Promise<RuntimeHandoffStatus> {
     const fallback = 'Failed to move this chat back to local';
-    return this.change(conversationId, 'resume-local', request, fallback);
+    return this.postHandoffAction(conversationId, 'resume-local', request, fallback);
   }
 
   /** Returns null if the conversation was never handed off. */
@@ -65,7 +76,7 @@ export class RuntimeHandoffClient {
         'Cloud runtime authority could not be confirmed. Local execution is blocked until the connection recovers.',
       );
     }
-    if (!response.ok) await withMessage('Failed to fetch VM handoff status')(response);
+    if (!response.ok) await errorWithMessage('Failed to fetch VM handoff status')(response);
     return parseRuntimeHandoffStatus(await response.json());
   }
 
@@ -74,7 +85,7 @@ export class RuntimeHandoffClient {
     signal?.throwIfAborted();
     const answer = await read<CloudActivity>(
       `${pathOf(conversationId)}/wake`,
-      withMessage('Could not wake the agent. Try again.'),
+      errorWithMessage('Could not wake the agent. Try again.'),
       { method: 'POST', signal },
     );
     this.projectCloudRuntimeState(
@@ -88,7 +99,7 @@ export class RuntimeHandoffClient {
 
   /** Reports activity, so that the cloud service keeps the agent awake. */
   async touch(conversationId: string): Promise<void> {
-    const refusal = withSentence('Could not update cloud activity.');
+    const refusal = errorWithFixedMessage('Could not update cloud activity.');
     await send(`${pathOf(conversationId)}/activity`, { method: 'POST' }, refusal);
   }
 
@@ -116,14 +127,14 @@ export class RuntimeHandoffClient {
     });
   }
 
-  private async change(
+  private async postHandoffAction(
     conversationId: string,
     action: string,
     request: object,
     fallback: string,
   ): Promise<RuntimeHandoffStatus> {
     const path = `${pathOf(conversationId)}/${action}`;
-    const answer = await read(path, withMessage(fallback), jsonRequest('POST', request));
+    const answer = await read(path, errorWithMessage(fallback), jsonRequest('POST', request));
     return this.reconcileAuthorityStatus(parseRuntimeHandoffStatus(answer));
   }
 
@@ -145,10 +156,10 @@ export class RuntimeHandoffClient {
       signal?.throwIfAborted();
       const activity = await read<CloudActivity>(
         `${pathOf(conversationId)}/activity`,
-        withMessage('Could not check cloud wake progress.'),
+        errorWithMessage('Could not check cloud wake progress.'),
         { signal },
       );
-      const reason = findWakeFailure(activity);
+      const reason = findSandboxWakeFailure(activity);
       if (reason) {
         this.projectCloudRuntimeState(conversationId, 'degraded', reason);
         throw new Error(reason);

@@ -1,5 +1,5 @@
 import type { HandoffDirection, RuntimeHandoffPhase } from '../../shared/runtime-handoff';
-import { createHandoffState, viewOf } from './handoff-state';
+import { createHandoffState, createHandoffView } from './handoff-state';
 
 /** The state of a conversation's handoff, with the actions that the chat can start. */
 export interface RuntimeHandoffView {
@@ -52,7 +52,7 @@ export interface RuntimeHandoffView {
 
 /** The view of a conversation that was never handed off. */
 export const IDLE_HANDOFF_VIEW: RuntimeHandoffView = {
-  ...viewOf(createHandoffState(null)),
+  ...createHandoffView(createHandoffState(null)),
   wakeAgent: async () => {},
   refreshPreview: async () => null,
   refreshStatus: async () => {},

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { readApiError } from '../services/session/api-error';
 import { apiFetch } from '../services/session/api-fetch';
-import { tryUntilDone } from '../services/try-until-done';
+import { retryUntilSuccess } from '../services/try-until-done';
 
 const RETRY_MS = 10_000;
 
@@ -35,7 +35,7 @@ export function useAccountAvatar(url: string | null | undefined): string | undef
       setPicture(source);
     };
     // The initials are shown while the image is loading, and if there is none.
-    const stop = tryUntilDone(load, RETRY_MS);
+    const stop = retryUntilSuccess(load, RETRY_MS);
     return () => {
       isWanted = false;
       stop();

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { avatarColorStyle, initialsOf } from './avatar-look';
 import { projectGradientForName } from './project-gradient';
-import { textHash } from './text-hash';
+import { hashText } from './text-hash';
 
 it.each([
   ['Ada Lovelace', 'AL'],
@@ -22,8 +22,8 @@ it.each([
 const lowest = 'polygenelubricants';
 
 it('assigns the same color and gradient to the same text', () => {
-  expect(textHash('abc')).toBe(96354);
-  expect(textHash(lowest)).toBe(2 ** 31);
+  expect(hashText('abc')).toBe(96354);
+  expect(hashText(lowest)).toBe(2 ** 31);
   const looks = ['abc', '', lowest].map((seed) => [
     Number(/hsl\((\d+)/.exec(avatarColorStyle(seed).color)?.[1]),
     projectGradientForName(seed),

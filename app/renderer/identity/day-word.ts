@@ -2,7 +2,7 @@
  * Returns the name of a recent day, or null for any other day. Compares dates, because a day doesn't always have 24
  * hours.
  */
-export function dayWord(time: number, now: number): 'Today' | 'Yesterday' | null {
+export function getRelativeDayName(time: number, now: number): 'Today' | 'Yesterday' | null {
   const day = new Date(time).toDateString();
   const today = new Date(now);
   if (day === today.toDateString()) return 'Today';

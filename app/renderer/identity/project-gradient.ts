@@ -11,7 +11,7 @@ import light3 from './artwork/light-3.svg';
 import light4 from './artwork/light-4.svg';
 import light5 from './artwork/light-5.svg';
 import light6 from './artwork/light-6.svg';
-import { textHash } from './text-hash';
+import { hashText } from './text-hash';
 
 const pictures = {
   1: { light: light1, dark: dark1 },
@@ -32,7 +32,7 @@ const isGradient = (id: unknown): id is ProjectGradientId =>
 
 /** Returns the gradient for something that is no project, such as a background agent. It only depends on the name. */
 export const projectGradientForName = (name: string): ProjectGradientId =>
-  projectGradientIds[textHash(name) % projectGradientIds.length] ?? 1;
+  projectGradientIds[hashText(name) % projectGradientIds.length] ?? 1;
 
 /**
  * Returns the CSS variables with a project's background and icon color. Unknown gradients, which a newer version may

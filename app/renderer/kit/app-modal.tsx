@@ -2,11 +2,11 @@ import { FocusScope } from 'radix-ui/internal';
 import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { classNames } from './class-names';
-import { enterModal } from './modal-focus';
+import { focusModal } from './modal-focus';
 import { ModalLayer } from './modal-layer';
 import { useMotionPresence } from './motion-presence';
-import { useSurface } from './use-surface';
-import { onceWindowHasFocus } from './window-focus';
+import { useOverlayFocus } from './use-surface';
+import { runOnceWindowHasFocus } from './window-focus';
 
 export type AppModalProps = {
   open: boolean;
@@ -51,10 +51,10 @@ export function AppModal({
   closeOnOverlayClick = false,
 }: AppModalProps) {
   const { ref, present, state } = useMotionPresence(open);
-  const { surface, setSurface, wasOnTop } = useSurface(open);
+  const { surface, setSurface, wasOnTop } = useOverlayFocus(open);
 
   useEffect(() => {
-    if (open && surface) onceWindowHasFocus(() => enterModal(surface));
+    if (open && surface) runOnceWindowHasFocus(() => focusModal(surface));
   }, [open, surface]);
 
   useLayoutEffect(() => (present ? markModalOpen() : undefined), [present]);

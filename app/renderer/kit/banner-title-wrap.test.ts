@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { exceedsOneLine, nextTitleWrap, unmeasuredTitle } from './banner-title-wrap';
+import { exceedsOneLine, unmeasuredTitle, updateTitleWrap } from './banner-title-wrap';
 
 it('a banner keeps the layout for long titles until it is wider than when its title wrapped', () => {
   let measured = 0;
@@ -12,18 +12,18 @@ it('a banner keeps the layout for long titles until it is wider than when its ti
     },
   });
 
-  const wrapped = nextTitleWrap(unmeasuredTitle, banner(400, true));
+  const wrapped = updateTitleWrap(unmeasuredTitle, banner(400, true));
   expect(wrapped.multiline).toBe(true);
-  expect(nextTitleWrap(wrapped, banner(401, false)).multiline).toBe(true);
-  expect(nextTitleWrap(wrapped, banner(0, false))).toBe(wrapped);
+  expect(updateTitleWrap(wrapped, banner(401, false)).multiline).toBe(true);
+  expect(updateTitleWrap(wrapped, banner(0, false))).toBe(wrapped);
   expect(measured).toBe(1);
 
-  const wider = nextTitleWrap(wrapped, banner(402, true));
+  const wider = updateTitleWrap(wrapped, banner(402, true));
   expect(wider.multiline).toBe(false);
   expect(measured).toBe(1);
-  expect(nextTitleWrap(wider, banner(402, true)).multiline).toBe(true);
+  expect(updateTitleWrap(wider, banner(402, true)).multiline).toBe(true);
 
-  expect(nextTitleWrap(wrapped, banner(400, false, 'Up to date')).multiline).toBe(false);
+  expect(updateTitleWrap(wrapped, banner(400, false, 'Up to date')).multiline).toBe(false);
 });
 
 it.each([

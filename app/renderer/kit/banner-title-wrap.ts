@@ -12,7 +12,7 @@ export const unmeasuredTitle: TitleWrap = { multiline: false, wrapWidth: null, t
  * until it becomes wider. Otherwise, it could switch back and forth forever, because the layouts leave different widths
  * for the title.
  */
-export function nextTitleWrap(
+export function updateTitleWrap(
   previous: TitleWrap,
   banner: { width: number; title: string; titleWraps: () => boolean },
 ): TitleWrap {

@@ -3,7 +3,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type ButtonHTMLAttributes, type MouseEvent, type Ref, useId, useRef } from 'react';
 import { classNames } from './class-names';
 import { ControlHint } from './control-hint';
-import { isHeld, refusingAttributes } from './refusing-attributes';
+import { getFocusableDisabledAttributes, hasKeyboardFocus } from './refusing-attributes';
 
 export type ButtonVariant = 'default' | 'secondary' | 'outline' | 'ghost' | 'link' | 'danger';
 export type ButtonSize = 'xs' | 'sm' | 'default' | 'lg' | 'icon-xs' | 'icon-sm' | 'icon';
@@ -44,7 +44,7 @@ export function Button({
   };
   if (asChild) return <Slot.Root ref={ref} {...look} {...attributes} />;
   const reason = attributes.disabled ? disabledReason : undefined;
-  const staysFocusable = attributes.disabled && (reason || isHeld(control));
+  const staysFocusable = attributes.disabled && (reason || hasKeyboardFocus(control));
   return (
     <>
       <button
@@ -52,7 +52,7 @@ export function Button({
         type={type}
         {...look}
         {...(staysFocusable
-          ? { ...refusingAttributes(attributes), onClick: blockClick }
+          ? { ...getFocusableDisabledAttributes(attributes), onClick: blockClick }
           : attributes)}
         aria-describedby={reason ? reasonId : attributes['aria-describedby']}
       />

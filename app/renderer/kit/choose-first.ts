@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
 
 /** Handles the keys of a search field: Enter chooses the first result. */
-export const chooseFirst =
+export const chooseFirstOnEnter =
   <Found>([first]: readonly Found[], choose: (found: Found) => void) =>
   (press: KeyboardEvent<HTMLInputElement>) => {
     const isSearched = press.currentTarget.value.trim() !== '';

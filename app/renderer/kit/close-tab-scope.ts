@@ -15,6 +15,6 @@ export function closeTabScopeOf(element: Element | null): CloseTabScope {
 }
 
 /** Returns the instance ID of the tab that contains the element. */
-export function tabInstanceIdOf(element: Element | null): string | null {
+export function getTabInstanceId(element: Element | null): string | null {
   return element?.closest(`[${tabInstanceAttribute}]`)?.getAttribute(tabInstanceAttribute) ?? null;
 }

@@ -1,16 +1,16 @@
 import { expect, it, vi } from 'vitest';
-import { createCodeCache, hasLongLine } from './code-colours';
-import { wordsBetween } from './code-words';
-import { findWords } from './highlighter';
+import { createHighlightCache, hasLongLine } from './code-colours';
+import { getWordsBetween } from './code-words';
+import { findCodeWords } from './highlighter';
 
 it('the cache for syntax highlighting keeps the 50 most recently used texts', async () => {
   const findNone = vi.fn(async () => null);
-  const cache = createCodeCache(findNone);
-  for (let index = 0; index < 50; index++) await cache.colour(`${index}`, 'ts');
-  await cache.colour('0', 'ts');
+  const cache = createHighlightCache(findNone);
+  for (let index = 0; index < 50; index++) await cache.highlight(`${index}`, 'ts');
+  await cache.highlight('0', 'ts');
   expect(findNone).toHaveBeenCalledTimes(50);
 
-  await cache.colour('0', 'js');
+  await cache.highlight('0', 'js');
   expect(findNone).toHaveBeenCalledTimes(51);
   expect(cache.find('0', 'ts')).toBeNull();
   expect(cache.find('1', 'ts')).toBeUndefined();
@@ -18,10 +18,12 @@ it('the cache for syntax highlighting keeps the 50 most recently used texts', as
 
 it('a part of highlighted code contains the words between two positions, cut off at its edges', () => {
   const code = 'const a = `x $' + '{b(1)}`; /* one\ntwo */\nlet c;';
-  const words = findWords(code, 'ts');
+  const words = findCodeWords(code, 'ts');
   if (!words) throw new Error('No words');
   const between = (from: number, to?: number) =>
-    wordsBetween(code, words, from, to ?? code.length).map(({ text, kind }) => `${kind}:${text}`);
+    getWordsBetween(code, words, from, to ?? code.length).map(
+      ({ text, kind }) => `${kind}:${text}`,
+    );
 
   expect(between(0).join('')).toContain(
     'keyword:constplain: a = string:`x plain:${function:bplain:(',
@@ -30,7 +32,7 @@ it('a part of highlighted code contains the words between two positions, cut off
   expect(between(line, code.indexOf('\n', line))).toEqual(['comment:two */']);
   expect(between(code.indexOf('let'))).toEqual(['keyword:let', 'plain: c;']);
   expect(between(code.length)).toEqual([]);
-  expect(findWords(code, 'klingon')).toBeNull();
+  expect(findCodeWords(code, 'klingon')).toBeNull();
 });
 
 it('a line of more than 10,000 characters is found at the start, in the middle and at the end of a text', () => {

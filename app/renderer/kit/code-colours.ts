@@ -85,7 +85,7 @@ function findWordsInWorker(code: string, language: string): Promise<CodeWords | 
 }
 
 /** Creates a cache of highlighted code, because a transcript often shows the same code again. */
-export function createCodeCache(findWords: typeof findWordsInWorker) {
+export function createHighlightCache(findWords: typeof findWordsInWorker) {
   // A list, because the key of a map would need a copy of the code, which may be very long.
   const kept: { code: string; language: string; words: CodeWords | null }[] = [];
   /** Returns undefined if the code isn't in the cache. */
@@ -97,7 +97,7 @@ export function createCodeCache(findWords: typeof findWordsInWorker) {
   };
   return {
     find,
-    async colour(code: string, language: string): Promise<CodeWords | null> {
+    async highlight(code: string, language: string): Promise<CodeWords | null> {
       const known = find(code, language);
       if (known !== undefined) return known;
       const words = hasLongLine(code) ? null : await findWords(code, language);
@@ -108,4 +108,4 @@ export function createCodeCache(findWords: typeof findWordsInWorker) {
   };
 }
 
-export const codeColours = createCodeCache(findWordsInWorker);
+export const highlightCache = createHighlightCache(findWordsInWorker);

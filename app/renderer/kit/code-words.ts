@@ -38,7 +38,12 @@ function firstWordAfter({ ends }: CodeWords, position: number): number {
 }
 
 /** Returns the words between two positions. A word that extends beyond them is cut off. */
-export function wordsBetween(code: string, words: CodeWords, from: number, to: number): CodeWord[] {
+export function getWordsBetween(
+  code: string,
+  words: CodeWords,
+  from: number,
+  to: number,
+): CodeWord[] {
   const found: CodeWord[] = [];
   let start = from;
   for (let index = firstWordAfter(words, from); start < to; index++) {

@@ -12,9 +12,9 @@ import {
 import { flushSync } from 'react-dom';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
-import { enterModal } from './modal-focus';
-import { useSurface } from './use-surface';
-import { onceWindowHasFocus } from './window-focus';
+import { focusModal } from './modal-focus';
+import { useOverlayFocus } from './use-surface';
+import { runOnceWindowHasFocus } from './window-focus';
 
 const DialogOpen = createContext(false);
 
@@ -108,7 +108,7 @@ export function DialogContent({
   ...props
 }: DialogContentProps) {
   const open = useContext(DialogOpen);
-  const { setSurface, wasOnTop } = useSurface(open, { onReturn: onCloseAutoFocus });
+  const { setSurface, wasOnTop } = useOverlayFocus(open, { onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal data-slot="dialog-portal">
       {/* Replaces the primitive's overlay, which adds a style sheet that prevents the page from scrolling. Here the
@@ -131,11 +131,11 @@ export function DialogContent({
           if (!document.hasFocus()) {
             event.preventDefault();
             const dialog = event.currentTarget;
-            if (dialog instanceof HTMLElement) onceWindowHasFocus(() => enterModal(dialog));
+            if (dialog instanceof HTMLElement) runOnceWindowHasFocus(() => focusModal(dialog));
           }
           onOpenAutoFocus?.(event);
         }}
-        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
+        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onPointerDownOutside={(event) => {
           if (!wasOnTop()) event.preventDefault();

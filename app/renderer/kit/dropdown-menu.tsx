@@ -3,9 +3,9 @@ import { useComposedRefs, useControllableState } from 'radix-ui/internal';
 import { type ComponentProps, createContext, useContext, useMemo } from 'react';
 import { classNames } from './class-names';
 import { DisabledControlHint } from './disabled-control-hint';
-import { moveInMenu } from './menu-focus';
-import { useClosingPress } from './use-closing-press';
-import { useSurface } from './use-surface';
+import { handleMenuNavigation } from './menu-focus';
+import { useCloseOnOutsideClick } from './use-closing-press';
+import { useOverlayFocus } from './use-surface';
 
 const Menu = createContext({ open: false, close() {} });
 
@@ -62,11 +62,11 @@ export function DropdownMenuContent({
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
   const { open, close } = useContext(Menu);
-  const { surface, setSurface } = useSurface(open, {
+  const { surface, setSurface } = useOverlayFocus(open, {
     hasTrigger: true,
     onReturn: onCloseAutoFocus,
   });
-  useClosingPress(surface, open, close);
+  useCloseOnOutsideClick(surface, open, close);
   return (
     <Primitive.Portal>
       <Primitive.Content
@@ -76,12 +76,12 @@ export function DropdownMenuContent({
         collisionPadding={8}
         className={classNames('u-picker-panel dropdown-menu', className)}
         inert={!open}
-        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
+        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         // Handles arrow keys before the library does, which would skip disabled items.
         onKeyDownCapture={(event) => {
           onKeyDownCapture?.(event);
-          moveInMenu(event.currentTarget, event.nativeEvent);
+          handleMenuNavigation(event.currentTarget, event.nativeEvent);
         }}
         {...props}
       />

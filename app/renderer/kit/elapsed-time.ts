@@ -12,7 +12,7 @@ export function formatElapsed(milliseconds: number): string {
 }
 
 /** Returns the time from start to end in milliseconds. Without an end, it is updated every second unless paused. */
-export function useElapsed(
+export function useElapsedMilliseconds(
   startedAt: number | null | undefined,
   endedAt?: number | null,
   isPaused = false,
@@ -35,6 +35,6 @@ export function useElapsedTime(
   minimumMs = 0,
   isPaused = false,
 ): string {
-  const elapsed = useElapsed(startedAt, null, isPaused);
+  const elapsed = useElapsedMilliseconds(startedAt, null, isPaused);
   return elapsed !== null && elapsed >= minimumMs ? formatElapsed(elapsed) : '';
 }

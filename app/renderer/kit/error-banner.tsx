@@ -1,7 +1,7 @@
 import { Check, CircleAlert, LoaderCircle, X } from 'lucide-react';
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { type BannerAction, BannerActionControl, orderBannerActions } from './banner-action';
-import { exceedsOneLine, nextTitleWrap, unmeasuredTitle } from './banner-title-wrap';
+import { exceedsOneLine, unmeasuredTitle, updateTitleWrap } from './banner-title-wrap';
 import { Button } from './button';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
@@ -53,7 +53,7 @@ function useTitleWraps(
     };
     const measure = () => {
       const { width } = root.getBoundingClientRect();
-      known = nextTitleWrap(known, { width, title: text.textContent ?? '', titleWraps });
+      known = updateTitleWrap(known, { width, title: text.textContent ?? '', titleWraps });
       setMultiline(known.multiline);
     };
     measure();

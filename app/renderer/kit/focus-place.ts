@@ -15,11 +15,11 @@ const placesBeforeSurface = new WeakMap<Element, FocusPlace | null>();
 /**
  * Stores where the focus was before a menu or dialog opened. `returnFocusTo` uses this if the elements in it are gone.
  */
-export function setWayBack(surface: Element, previousFocus: FocusPlace | null): void {
+export function storeFocusBeforeSurface(surface: Element, previousFocus: FocusPlace | null): void {
   placesBeforeSurface.set(surface, previousFocus);
 }
 
-export function placeOf(element: Element | null | undefined): FocusPlace | null {
+export function getFocusPlace(element: Element | null | undefined): FocusPlace | null {
   if (!(element instanceof HTMLElement) || element === document.body) return null;
   const path: FocusPlace['path'] = [];
   let child: Element = element;
@@ -35,7 +35,7 @@ export function placeOf(element: Element | null | undefined): FocusPlace | null 
  * Focuses an element, and returns whether that worked. It doesn't for hidden, disabled, inert and removed elements. It
  * counts as successful if the element immediately passes the focus on to another one.
  */
-export function takesFocus(element: HTMLElement): boolean {
+export function tryFocus(element: HTMLElement): boolean {
   let hasReceivedFocus = false;
   const onFocus = () => {
     hasReceivedFocus = true;
@@ -56,7 +56,7 @@ function focusNear(parent: Element, index: number): boolean {
   return [
     ...all.filter((stop) => !isBefore(stop)),
     ...all.filter((stop) => isBefore(stop)).reverse(),
-  ].some(takesFocus);
+  ].some(tryFocus);
 }
 
 let returning = false;
@@ -67,14 +67,14 @@ export const isFocusReturning = () => returning;
 /** Focuses an element inside `parent` near the child with this index, or else `parent` itself. */
 const focusWithin = (parent: Element, index: number) =>
   focusNear(parent, index) ||
-  (parent instanceof HTMLElement && parent.hasAttribute('tabindex') && takesFocus(parent));
+  (parent instanceof HTMLElement && parent.hasAttribute('tabindex') && tryFocus(parent));
 
 /** Returns the focus to a previous place. If the element no longer exists there, focuses the nearest one that does. */
 export function returnFocusTo(place: FocusPlace): void {
   returning = true;
   try {
     for (let from: FocusPlace | null = place; from; from = from.before) {
-      if (takesFocus(from.element)) return;
+      if (tryFocus(from.element)) return;
       if (from.path.some(({ parent, index }) => parent.isConnected && focusWithin(parent, index)))
         return;
     }

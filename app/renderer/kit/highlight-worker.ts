@@ -1,5 +1,5 @@
 import type { CodeWords } from './code-words';
-import { findWords } from './highlighter';
+import { findCodeWords } from './highlighter';
 
 /** A request to highlight code in a worker. In the page itself, highlighting a long text would block the window. */
 
@@ -15,7 +15,7 @@ export interface HighlightAnswer {
 }
 
 addEventListener('message', ({ data: { id, code, language } }: MessageEvent<HighlightRequest>) => {
-  const words = findWords(code, language);
+  const words = findCodeWords(code, language);
   const answer = { id, words } satisfies HighlightAnswer;
   postMessage(answer, { transfer: words ? [words.ends.buffer, words.kinds.buffer] : [] });
 });

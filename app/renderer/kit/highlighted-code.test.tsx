@@ -2,7 +2,7 @@ import { act, render, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 import { HighlightedCode } from './highlighted-code';
-import { findWords } from './highlighter';
+import { findCodeWords } from './highlighter';
 
 vi.stubGlobal(
   'Worker',
@@ -12,7 +12,9 @@ vi.stubGlobal(
     postMessage({ id, code, language }: HighlightRequest) {
       this.isHanging ||= code === 'hang';
       if (this.isHanging) return;
-      queueMicrotask(() => this.onmessage?.({ data: { id, words: findWords(code, language) } }));
+      queueMicrotask(() =>
+        this.onmessage?.({ data: { id, words: findCodeWords(code, language) } }),
+      );
     }
     terminate() {}
   },

@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, type ReactNode, useMemo } from 'react';
 import { hasLongLine } from './code-colours';
-import { type CodeWords, wordsBetween } from './code-words';
+import { type CodeWords, getWordsBetween } from './code-words';
 import { useCodeWords } from './use-code-words';
 
 /** The maximum length of code that can be shown in color without blocking the page. */
@@ -43,7 +43,7 @@ export const CodePart = memo(function CodePart({
 }: CodePartProps) {
   const drawn = useMemo(() => {
     if (!words) return renderPlain(code.slice(from, to));
-    return wordsBetween(code, words, from, to).map(({ start, text, kind }) =>
+    return getWordsBetween(code, words, from, to).map(({ start, text, kind }) =>
       // Half of all words, such as brackets and commas, have no color, and so need no element.
       kind === 'plain' ? (
         text

@@ -100,7 +100,7 @@ const kindIndexByName = new Map(
 type Tree = ReturnType<typeof refractor.highlight>['children'];
 
 /** Splits code into words of different kinds. Returns null for an unknown language. */
-export function findWords(code: string, language: string): CodeWords | null {
+export function findCodeWords(code: string, language: string): CodeWords | null {
   if (!refractor.registered(language)) return null;
   const ends: number[] = [];
   const kinds: number[] = [];

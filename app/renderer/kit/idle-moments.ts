@@ -19,7 +19,7 @@ function runNext(): void {
 /**
  * Runs a function when the page is idle. Several of them run one at a time. Returns a function that cancels the call.
  */
-export function whenIdle(work: () => void): () => void {
+export function runWhenIdle(work: () => void): () => void {
   if (waiting.size === 0) requestIdleTime(runNext);
   waiting.add(work);
   return () => void waiting.delete(work);

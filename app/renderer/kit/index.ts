@@ -8,7 +8,7 @@ export { AppModal } from './app-modal';
 export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './avatar';
 export { Badge } from './badge';
 export type { BannerAction } from './banner-action';
-export { bothWays } from './both-ways';
+export { getTextDirectionClass } from './both-ways';
 export {
   ClaudeLogo,
   GeminiLogo,
@@ -21,7 +21,7 @@ export {
 export { Button } from './button';
 export { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card';
 export { classNames } from './class-names';
-export { closeTabScopeOf, tabInstanceIdOf } from './close-tab-scope';
+export { closeTabScopeOf, getTabInstanceId } from './close-tab-scope';
 export { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
 export {
   Dialog,
@@ -43,7 +43,7 @@ export {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from './dropdown-menu';
-export { formatElapsed, useElapsed, useElapsedTime } from './elapsed-time';
+export { formatElapsed, useElapsedMilliseconds, useElapsedTime } from './elapsed-time';
 export { EmptyState } from './empty-state';
 export { ErrorBanner } from './error-banner';
 export { Field } from './field';
@@ -54,7 +54,7 @@ export { IconButton } from './icon-button';
 export { Input } from './input';
 export { isModalOpen } from './is-modal-open';
 export { prefersReducedMotion } from './media';
-export { heightInCorner, keepInSight, reserveCorner } from './message-corner';
+export { getHeightInMessageCorner, keepClearOfMessages, keepMessagesAbove } from './message-corner';
 export { useMotionPresence } from './motion-presence';
 export { observeSize } from './observe-size';
 export { OverflowTooltip } from './overflow-tooltip';
@@ -90,7 +90,7 @@ export { Slider } from './slider';
 export { Switch } from './switch';
 export { TabIndicator } from './tab-indicator';
 export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
-export { tellIfLate } from './tell-if-late';
+export { showMessageIfSlow } from './tell-if-late';
 export { Textarea } from './textarea';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
 export { Toaster, toast } from './toaster';

@@ -1,8 +1,8 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
-import { keepDoubleClick } from './keep-second-press';
-import { isHeld, refusingAttributes } from './refusing-attributes';
+import { ignoreDoubleClickOutside } from './keep-second-press';
+import { getFocusableDisabledAttributes, hasKeyboardFocus } from './refusing-attributes';
 
 export function Input({
   className,
@@ -12,11 +12,11 @@ export function Input({
   const field = useRef<HTMLInputElement>(null);
   return (
     <input
-      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepDoubleClick : null)}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? ignoreDoubleClickOutside : null)}
       data-slot="input"
       className={classNames('input', className)}
-      {...(attributes.disabled && isHeld(field)
-        ? { ...refusingAttributes(attributes), readOnly: true }
+      {...(attributes.disabled && hasKeyboardFocus(field)
+        ? { ...getFocusableDisabledAttributes(attributes), readOnly: true }
         : attributes)}
     />
   );

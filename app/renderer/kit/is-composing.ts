@@ -21,7 +21,7 @@ const isForGuest = ({ target }: KeyboardEvent) =>
  * With some input methods, the page receives the key a second time after the text has been accepted. This is useful for
  * Enter, which then both completes Korean text and sends it. Only a second Escape is hidden as well.
  */
-export function leaveKeysToInputMethods(): void {
+export function hideInputMethodKeysFromPage(): void {
   let composedAt = Number.NaN;
   const keep = (press: KeyboardEvent) => {
     if (isBrowserShortcut(press) || isForGuest(press)) return;

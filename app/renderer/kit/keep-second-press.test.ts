@@ -1,6 +1,6 @@
 import { fireEvent } from '@testing-library/react';
 import { expect, it } from 'vitest';
-import { keepSecondPress } from './keep-second-press';
+import { ignoreSecondPressOutside } from './keep-second-press';
 
 it.each([
   ['blocks a quick second Enter in a text field', ['textarea Enter'], false],
@@ -10,7 +10,8 @@ it.each([
 ])('after the user has pressed Enter in a text field, the page %s', (_, presses, expected) => {
   document.body.innerHTML = '<input><textarea></textarea><button></button>';
   const pressed = document.querySelector('input') as Element;
-  const onPress = ({ timeStamp }: Event) => keepSecondPress(pressed, { timeStamp, detail: 0 });
+  const onPress = ({ timeStamp }: Event) =>
+    ignoreSecondPressOutside(pressed, { timeStamp, detail: 0 });
   pressed.addEventListener('keydown', onPress, { once: true });
   fireEvent.keyDown(pressed, { key: 'Enter' });
   const results = presses.map((press) => {

@@ -10,7 +10,7 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
  * Makes the second half of an accidental double click or double key press have no effect outside `pressed`. It could
  * otherwise press a button that has just appeared there. Also ignores the repeated events of a key that is held down.
  */
-export function keepSecondPress(
+export function ignoreSecondPressOutside(
   pressed: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
@@ -38,9 +38,9 @@ export function keepSecondPress(
  * A `ref` for a field that appears after a click. If the user double-clicks, the second click is ignored: it could move
  * the focus out of the field, or press a button that has just appeared. The same applies when the field disappears.
  */
-export function keepDoubleClick(field: Element | null) {
+export function ignoreDoubleClickOutside(field: Element | null) {
   if (!field) return;
-  const keep = () => keepSecondPress(field, { timeStamp: performance.now(), detail: 1 });
+  const keep = () => ignoreSecondPressOutside(field, { timeStamp: performance.now(), detail: 1 });
   keep();
   return keep;
 }

@@ -7,7 +7,7 @@ export const LeftPage = createContext(false);
  * Returns the current value, or the last one from before the user left the page. Shared state may already belong to the
  * next page, while the previous one is still visible.
  */
-export function useUntilLeft<Value>(current: Value): Value {
+export function useValueUntilPageLeft<Value>(current: Value): Value {
   const isLeft = useContext(LeftPage);
   const lastValue = useRef(current);
   useLayoutEffect(() => {

@@ -39,7 +39,7 @@ function nextIndex(key: string, current: number, last: number): number | null {
 }
 
 /** Handles the arrow keys, Home and End in an open menu by focusing another item. */
-export function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
+export function handleMenuNavigation(menu: HTMLElement, event: KeyboardEvent): void {
   if (event.defaultPrevented || event.shiftKey || hasModifier(event)) return;
   if (document.activeElement?.matches(ownsArrows)) return;
   const items = findItems(menu);
@@ -53,7 +53,7 @@ export function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
  * Handles typing while a menu item has the focus. Moves the text to the menu's search field if there is one. Otherwise
  * focuses the next item that starts with the letter.
  */
-export function typeInMenu(menu: HTMLElement, event: KeyboardEvent): void {
+export function handleMenuTyping(menu: HTMLElement, event: KeyboardEvent): void {
   const { key } = event;
   if (event.defaultPrevented || hasModifier(event)) return;
   if ((key.length !== 1 || key === ' ') && key !== 'Backspace') return;

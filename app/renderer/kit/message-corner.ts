@@ -1,6 +1,6 @@
 import { observeSize } from './observe-size';
 
-export const CORNER = 'toaster-corner';
+export const MESSAGE_CORNER_CLASS = 'toaster-corner';
 
 /** The size of the corner in which the window's messages appear. Other controls may extend into this corner. */
 const MESSAGE_CORNER = { width: 380, height: 80 };
@@ -14,7 +14,7 @@ function getRightEdge(element: HTMLElement): number {
   return edge;
 }
 
-export function heightInCorner(controls: HTMLElement): number {
+export function getHeightInMessageCorner(controls: HTMLElement): number {
   const { top, bottom, height } = controls.getBoundingClientRect();
   const isInCorner =
     height > 0 &&
@@ -26,22 +26,22 @@ export function heightInCorner(controls: HTMLElement): number {
 const reserved = new Map<Element, number>();
 
 /** Keeps the messages in the window's corner above these controls. A height of 0 ends this. */
-export function reserveCorner(controls: Element, height: number): void {
+export function keepMessagesAbove(controls: Element, height: number): void {
   if (height > 0) reserved.set(controls, height);
   else reserved.delete(controls);
   document
-    .querySelector<HTMLElement>(`.${CORNER}`)
+    .querySelector<HTMLElement>(`.${MESSAGE_CORNER_CLASS}`)
     ?.style.setProperty('--corner-height', `${Math.max(0, ...reserved.values())}px`);
 }
 
 /** A `ref` for controls that may be in the window's corner for messages. Moves the messages above the controls. */
-export function keepInSight(controls: HTMLElement | null) {
+export function keepClearOfMessages(controls: HTMLElement | null) {
   if (!controls) return;
   const stopObserving = observeSize([controls], () =>
-    reserveCorner(controls, heightInCorner(controls)),
+    keepMessagesAbove(controls, getHeightInMessageCorner(controls)),
   );
   return () => {
     stopObserving();
-    reserveCorner(controls, 0);
+    keepMessagesAbove(controls, 0);
   };
 }

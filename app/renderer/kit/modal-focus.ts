@@ -1,4 +1,4 @@
-import { takesFocus } from './focus-place';
+import { tryFocus } from './focus-place';
 
 const stops = ':is(a[href], button, input, select, textarea, [tabindex="0"])';
 
@@ -6,9 +6,9 @@ const stops = ':is(a[href], button, input, select, textarea, [tabindex="0"])';
  * Moves the focus into a modal, unless it is already there. Prefers a text field or other input, then the first button
  * of a confirmation, which cancels it, and then any other element.
  */
-export function enterModal(modal: HTMLElement): void {
+export function focusModal(modal: HTMLElement): void {
   if (modal.contains(document.activeElement)) return;
   const ranks = [':is(input, select, textarea)', `.confirm-dialog__answers ${stops}`, stops];
   const candidates = ranks.flatMap((rank) => [...modal.querySelectorAll<HTMLElement>(rank)]);
-  [...candidates, modal].some(takesFocus);
+  [...candidates, modal].some(tryFocus);
 }

@@ -1,11 +1,11 @@
 import { Popover } from 'radix-ui';
 import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
 import { classNames } from './class-names';
-import { moveInMenu, typeInMenu } from './menu-focus';
+import { handleMenuNavigation, handleMenuTyping } from './menu-focus';
 import { parsePlacement } from './placement';
-import { useClosingPress } from './use-closing-press';
+import { useCloseOnOutsideClick } from './use-closing-press';
 import { useLatest } from './use-latest';
-import { useSurface } from './use-surface';
+import { useOverlayFocus } from './use-surface';
 
 export type PickerPanelProps = {
   open: boolean;
@@ -77,14 +77,15 @@ function Panel({
   autoFocusOnOpen = false,
   children,
 }: Omit<PickerPanelProps, 'referenceElement'> & { referenceElement: HTMLElement }) {
-  const { surface, setSurface } = useSurface(open, { anchor: referenceElement });
-  useClosingPress(surface, open, onClose, referenceElement);
+  const { surface, setSurface } = useOverlayFocus(open, { anchor: referenceElement });
+  useCloseOnOutsideClick(surface, open, onClose, referenceElement);
 
   // The focus stays on the anchor when the panel opens. The up and down keys then move it into the panel.
   useEffect(() => {
     if (!open || !surface) return;
     const enter = (event: KeyboardEvent) => {
-      if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveInMenu(surface, event);
+      if (event.key === 'ArrowDown' || event.key === 'ArrowUp')
+        handleMenuNavigation(surface, event);
     };
     referenceElement.addEventListener('keydown', enter);
     return () => referenceElement.removeEventListener('keydown', enter);
@@ -111,14 +112,14 @@ function Panel({
             event.preventDefault();
           }
         }}
-        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
+        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
           // Ignores keys in another panel that was opened from this one.
           const { currentTarget: panel, nativeEvent } = event;
           if (!panel.contains(document.activeElement)) return;
-          moveInMenu(panel, nativeEvent);
-          typeInMenu(panel, nativeEvent);
+          handleMenuNavigation(panel, nativeEvent);
+          handleMenuTyping(panel, nativeEvent);
         }}
       >
         {children}

@@ -2,7 +2,7 @@ import { Popover as Primitive } from 'radix-ui';
 import { useComposedRefs, useControllableState } from 'radix-ui/internal';
 import { type ComponentProps, createContext, useContext } from 'react';
 import { classNames } from './class-names';
-import { useSurface } from './use-surface';
+import { useOverlayFocus } from './use-surface';
 
 const PopoverOpen = createContext(false);
 
@@ -45,7 +45,7 @@ export function PopoverContent({
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
   const open = useContext(PopoverOpen);
-  const { setSurface } = useSurface(open, { hasTrigger: true, onReturn: onCloseAutoFocus });
+  const { setSurface } = useOverlayFocus(open, { hasTrigger: true, onReturn: onCloseAutoFocus });
   return (
     <Primitive.Portal>
       <Primitive.Content
@@ -55,7 +55,7 @@ export function PopoverContent({
         collisionPadding={8}
         className={classNames('popover', className)}
         inert={!open}
-        // Prevents the library from moving the focus. `useSurface` has already returned it to where it was before.
+        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
         {...props}
       />

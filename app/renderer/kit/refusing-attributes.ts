@@ -6,14 +6,14 @@ interface Attributes {
 }
 
 /** Returns whether the control has the focus, which it would lose if it got the `disabled` attribute. */
-export const isHeld = (control: RefObject<HTMLElement | null>): boolean =>
+export const hasKeyboardFocus = (control: RefObject<HTMLElement | null>): boolean =>
   control.current !== null && control.current === document.activeElement;
 
 /**
  * Returns attributes for a disabled control that keeps the focus and can still be reached by keyboard, but does
  * nothing.
  */
-export function refusingAttributes({
+export function getFocusableDisabledAttributes({
   disabled: _disabled,
   title: _title,
   ...attributes

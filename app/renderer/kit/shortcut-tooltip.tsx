@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { isFocusAsked } from './tooltip';
+import { isKeyboardFocus } from './tooltip';
 
 const DELAY_MS = 100;
 
@@ -76,7 +76,7 @@ export function ShortcutTooltip({
         onPointerDown={close}
         onClick={close}
         onFocus={(event: FocusEvent<HTMLElement>) => {
-          if (isFocusAsked(event)) open(event.currentTarget, 'instant-open');
+          if (isKeyboardFocus(event)) open(event.currentTarget, 'instant-open');
         }}
         onBlur={close}
       >

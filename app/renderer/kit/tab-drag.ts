@@ -1,5 +1,5 @@
 import { prefersReducedMotion } from './media';
-import { moveItem, nearestSlot } from './tab-order';
+import { findNearestSlot, moveItem } from './tab-order';
 
 export const tabInstanceAttribute = 'data-side-panel-tab-instance-id';
 const pickerTabId = 'new-tab';
@@ -75,7 +75,7 @@ export function startTabDrag(
 
   const moveTabs = () => {
     const offset = pointerX - startX + viewport.scrollLeft - startScroll;
-    target = nearestSlot(slots, startSlot + offset);
+    target = findNearestSlot(slots, startSlot + offset);
     moveItem([...tabs.keys()], from, target).forEach((tabIndex, slotIndex) => {
       const tab = tabs[tabIndex];
       if (!tab) return;

@@ -1,5 +1,5 @@
 /** Returns the index of the slot that starts nearest to a position, or the lower one of two that are equally near. */
-export function nearestSlot(slots: readonly number[], position: number): number {
+export function findNearestSlot(slots: readonly number[], position: number): number {
   let nearest = 0;
   slots.forEach((start, index) => {
     const best = slots[nearest] ?? start;

@@ -3,7 +3,7 @@ import { toast } from './toaster';
 const SOON_MS = 1000;
 
 /** Waits for a request, and shows a message while it takes longer than expected. */
-export async function tellIfLate<Answer>(
+export async function showMessageIfSlow<Answer>(
   text: string,
   request: Promise<Answer>,
   afterMs = SOON_MS,

@@ -1,8 +1,8 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
-import { keepDoubleClick } from './keep-second-press';
-import { isHeld, refusingAttributes } from './refusing-attributes';
+import { ignoreDoubleClickOutside } from './keep-second-press';
+import { getFocusableDisabledAttributes, hasKeyboardFocus } from './refusing-attributes';
 import { useCaretAtEnd } from './use-caret-at-end';
 
 /** A text field that grows with its content. Its minimum height is `rows`. */
@@ -17,13 +17,13 @@ export function Textarea({
   useCaretAtEnd(field);
   return (
     <textarea
-      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepDoubleClick : null)}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? ignoreDoubleClickOutside : null)}
       data-slot="textarea"
       rows={rows}
       className={classNames('input textarea', className)}
       style={{ '--rows': rows, ...style } as CSSProperties}
-      {...(attributes.disabled && isHeld(field)
-        ? { ...refusingAttributes(attributes), readOnly: true }
+      {...(attributes.disabled && hasKeyboardFocus(field)
+        ? { ...getFocusableDisabledAttributes(attributes), readOnly: true }
         : attributes)}
     />
   );

@@ -7,7 +7,7 @@ import {
   useMemo,
   useState,
 } from 'react';
-import { mediaQuery } from './media';
+import { getMediaQuery } from './media';
 
 export type ThemeMode = 'light' | 'dark' | 'system';
 export type ResolvedTheme = 'light' | 'dark';
@@ -40,12 +40,13 @@ function storeMode(mode: ThemeMode): void {
   }
 }
 
-const readSystemScheme = (): ResolvedTheme => (mediaQuery(darkScheme)?.matches ? 'dark' : 'light');
+const readSystemScheme = (): ResolvedTheme =>
+  getMediaQuery(darkScheme)?.matches ? 'dark' : 'light';
 
 function useSystemScheme(): ResolvedTheme {
   const [scheme, setScheme] = useState(readSystemScheme);
   useEffect(() => {
-    const query = mediaQuery(darkScheme);
+    const query = getMediaQuery(darkScheme);
     const update = () => setScheme(readSystemScheme());
     update();
     query?.addEventListener('change', update);

@@ -3,7 +3,7 @@ import type { CSSProperties } from 'react';
 import { Toaster as Host, type ToasterProps } from 'sonner';
 import { classNames } from './class-names';
 import { Icon } from './icon';
-import { CORNER } from './message-corner';
+import { MESSAGE_CORNER_CLASS } from './message-corner';
 import { useTheme } from './theme';
 import './toaster.css';
 
@@ -28,7 +28,7 @@ const colours = {
 export function Toaster({ className, style, ...props }: ToasterProps) {
   const { resolvedTheme } = useTheme();
   return (
-    <div className={CORNER}>
+    <div className={MESSAGE_CORNER_CLASS}>
       <Host
         theme={resolvedTheme}
         className={classNames('toaster group', className)}

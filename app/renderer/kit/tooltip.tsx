@@ -7,7 +7,7 @@ import { isFocusReturning } from './focus-place';
  * Returns whether a focus event should open a tooltip. It should only do so if the user has moved the focus by
  * keyboard, not after a click or when the focus returns from a menu or modal.
  */
-export const isFocusAsked = ({ currentTarget }: FocusEvent): boolean =>
+export const isKeyboardFocus = ({ currentTarget }: FocusEvent): boolean =>
   !isFocusReturning() && currentTarget.matches(':focus-visible');
 
 export function TooltipProvider({
@@ -34,7 +34,7 @@ export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Prim
       data-slot="tooltip-trigger"
       onFocus={(event) => {
         onFocus?.(event);
-        if (!isFocusAsked(event)) event.preventDefault();
+        if (!isKeyboardFocus(event)) event.preventDefault();
       }}
       {...props}
     />

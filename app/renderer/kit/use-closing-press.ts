@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { anyTextField } from './menu-focus';
 import { useLatest } from './use-latest';
-import { isOnTop } from './use-surface';
+import { isTopmostOverlay } from './use-surface';
 
 const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
 
@@ -9,7 +9,7 @@ const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'cl
  * Closes a menu or dialog when the user clicks outside it. The click has no other effect, unless it is in a text field.
  * Clicks on `anchor` are ignored, because it opens and closes the menu itself.
  */
-export function useClosingPress(
+export function useCloseOnOutsideClick(
   surface: HTMLElement | null,
   open: boolean,
   close: () => void,
@@ -20,7 +20,7 @@ export function useClosingPress(
     if (!open || !surface) return;
     const onPress = (press: PointerEvent) => {
       const target = press.target as Element;
-      if (press.button !== 0 || !isOnTop(surface) || target.closest(anyTextField)) return;
+      if (press.button !== 0 || !isTopmostOverlay(surface) || target.closest(anyTextField)) return;
       if (surface.contains(target) || anchor?.contains(target)) return;
       const restOfPress = new AbortController();
       const keep = (event: Event) => {

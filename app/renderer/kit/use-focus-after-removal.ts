@@ -1,5 +1,5 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
-import { type FocusPlace, placeOf, returnFocusTo } from './focus-place';
+import { type FocusPlace, getFocusPlace, returnFocusTo } from './focus-place';
 
 /** Keeps the keyboard focus near the removed element when one of the `items` disappears. */
 export function useFocusAfterRemoval(items: unknown) {
@@ -13,7 +13,7 @@ export function useFocusAfterRemoval(items: unknown) {
   }, [items]);
   return {
     onFocus: (event: FocusEvent) => {
-      focused.current = placeOf(event.target);
+      focused.current = getFocusPlace(event.target);
     },
     onBlur: () => {
       focused.current = null;

@@ -4,7 +4,7 @@ import { type RefObject, type UIEvent, useLayoutEffect, useRef } from 'react';
  * Scrolls to the end when a text changes, if the user was already there. The tolerance is in pixels. Returns the
  * handler for scroll events.
  */
-export function useFollowedEnd(
+export function useScrollWithNewText(
   scroller: RefObject<HTMLElement | null>,
   text: unknown,
   tolerancePx: number,

@@ -1,13 +1,18 @@
 import { useEffect, useInsertionEffect, useRef, useState } from 'react';
-import { type FocusPlace, placeOf, returnFocusTo, setWayBack } from './focus-place';
-import { keepSecondPress } from './keep-second-press';
+import {
+  type FocusPlace,
+  getFocusPlace,
+  returnFocusTo,
+  storeFocusBeforeSurface,
+} from './focus-place';
+import { ignoreSecondPressOutside } from './keep-second-press';
 import { useLatest } from './use-latest';
-import { onceWindowHasFocus } from './window-focus';
+import { runOnceWindowHasFocus } from './window-focus';
 
 /** All open modals, dialogs, menus and pickers. The topmost one is last. */
 const openSurfaces: Element[] = [];
 
-export const isOnTop = (surface: Element) => openSurfaces.at(-1) === surface;
+export const isTopmostOverlay = (surface: Element) => openSurfaces.at(-1) === surface;
 
 /**
  * Returns whether no element has the focus, as after a click on plain text. Ignored while the user has selected text.
@@ -36,7 +41,7 @@ export type SurfaceFocus = {
  * Returns the focus to its previous element when a modal, dialog, menu or picker closes, and tracks which of them is
  * the topmost one.
  */
-export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
+export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
   const [surface, setSurface] = useState<HTMLElement | null>(null);
   const before = useRef<FocusPlace | null>(null);
   const latest = useLatest(focus);
@@ -45,22 +50,22 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
   // In this phase, no element inside has taken the focus yet, not even by `autoFocus`.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only read the focus when the surface opens
   useInsertionEffect(() => {
-    if (open) before.current = placeOf(document.activeElement) ?? placeOf(focus.anchor);
+    if (open) before.current = getFocusPlace(document.activeElement) ?? getFocusPlace(focus.anchor);
   }, [open]);
 
   useEffect(() => {
     if (!open || !surface) return;
     const opener = latest().hasTrigger ? triggerOf(surface) : null;
-    const wayBack = opener ? placeOf(opener) : before.current;
-    setWayBack(surface, wayBack);
+    const wayBack = opener ? getFocusPlace(opener) : before.current;
+    storeFocusBeforeSurface(surface, wayBack);
     openSurfaces.push(surface);
     isPressOnTop.current = true;
     const onPress = () => {
-      isPressOnTop.current = isOnTop(surface);
+      isPressOnTop.current = isTopmostOverlay(surface);
     };
     document.addEventListener('pointerdown', onPress, true);
     // Ignores the second click of a double click if it would reach the page below. Not needed after a key press.
-    const onClick = (event: MouseEvent) => event.detail && keepSecondPress(surface, event);
+    const onClick = (event: MouseEvent) => event.detail && ignoreSecondPressOutside(surface, event);
     surface.addEventListener('click', onClick, true);
 
     const returnFocus = () => {
@@ -77,7 +82,7 @@ export function useSurface(open: boolean, focus: SurfaceFocus = {}) {
       if (isInBackground) event.preventDefault();
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
-      onceWindowHasFocus(returnFocus);
+      runOnceWindowHasFocus(returnFocus);
       // Tries again after the click that closed the menu or dialog has ended, because it may remove the focus.
       window.setTimeout(() => document.hasFocus() && returnFocus());
     };

@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { keepSecondPress } from './keep-second-press';
+import { ignoreSecondPressOutside } from './keep-second-press';
 
 const READING_MS = 800;
 
@@ -27,7 +27,7 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
  * Ignores clicks and keys on a question that has just appeared, because the user can't have read it yet and meant
  * something else. The delay starts again for each new question.
  */
-export function useTimeToRead(card: RefObject<Element | null>, question: string) {
+export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
   const [read, setRead] = useState<string | null>(null);
   const isUnread = read !== question;
   const isEarly = useRef(false);
@@ -59,7 +59,7 @@ export function useTimeToRead(card: RefObject<Element | null>, question: string)
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else keepSecondPress(event.currentTarget, event);
+        } else ignoreSecondPressOutside(event.currentTarget, event);
         isEarly.current = false;
       },
     },

@@ -7,7 +7,7 @@ const REST_MS = 1000;
  * Returns whether a dialog can open now. While the user is typing, it has to wait for a pause. Otherwise, it would
  * receive the typed keys, and a space could press one of its buttons.
  */
-export function useTypingRest(isRequested: boolean): boolean {
+export function useOpenAfterTyping(isRequested: boolean): boolean {
   const typedAt = useRef(Number.NEGATIVE_INFINITY);
   const [isDue, setDue] = useState(false);
 

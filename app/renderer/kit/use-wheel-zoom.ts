@@ -1,8 +1,14 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { anchorAt, clampBetween, holdAnchor, type ZoomAnchor, zoomFromWheel } from './zoom';
+import {
+  createClamp,
+  getZoomAnchor,
+  restoreZoomAnchor,
+  type ZoomAnchor,
+  zoomFromWheel,
+} from './zoom';
 
 const STEP = 1.25;
-const clamp = clampBetween(0.25, 8);
+const clamp = createClamp(0.25, 8);
 const roundZoom = (zoom: number) => Number(clamp(zoom).toFixed(4));
 
 /** Zooms the scrollable content of an element with buttons, or with the mouse wheel while Control is held. */
@@ -14,7 +20,7 @@ export function useWheelZoom(resetKey: unknown, enabled = true) {
   function zoomTo(wanted: number, point?: MouseEvent): void {
     const next = roundZoom(wanted);
     if (next === zoom) return;
-    anchor.current = viewport && anchorAt(viewport, point);
+    anchor.current = viewport && getZoomAnchor(viewport, point);
     setZoom(next);
   }
   function resetZoom(): void {
@@ -25,7 +31,7 @@ export function useWheelZoom(resetKey: unknown, enabled = true) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run after each change of `zoom`
   useLayoutEffect(() => {
-    if (viewport && anchor.current) holdAnchor(viewport, anchor.current);
+    if (viewport && anchor.current) restoreZoomAnchor(viewport, anchor.current);
     anchor.current = null;
   }, [viewport, zoom]);
 

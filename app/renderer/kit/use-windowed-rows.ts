@@ -1,5 +1,5 @@
 import { type UIEvent, useState } from 'react';
-import { useRestDue } from './use-rest-due';
+import { useHasPageBeenIdle } from './use-rest-due';
 
 interface VirtualizedRowsOptions {
   count: number;
@@ -19,7 +19,7 @@ interface VirtualizedRowsOptions {
  * Returns which rows of a long list to render: those in and around the visible area, and the one with the focus. All
  * rows have the same height.
  */
-export function useWindowedRows({
+export function useVirtualizedRows({
   count,
   rowHeight,
   onPage,
@@ -28,7 +28,7 @@ export function useWindowedRows({
 }: VirtualizedRowsOptions) {
   const [firstInSight, setFirstInSight] = useState(opening);
   const [focused, setFocused] = useState(-1);
-  const isRestDue = useRestDue();
+  const isRestDue = useHasPageBeenIdle();
   const from = Math.max(0, firstInSight - before);
   const inSight = firstInSight - from + Math.ceil(window.innerHeight / rowHeight);
   const end = Math.min(count, from + (isRestDue ? onPage : Math.min(onPage, inSight)));

@@ -1,5 +1,5 @@
 /** Calls a function at once if the window has the focus, or else when the user returns to the window. */
-export function onceWindowHasFocus(callback: () => void): void {
+export function runOnceWindowHasFocus(callback: () => void): void {
   if (document.hasFocus()) callback();
   else window.addEventListener('focus', callback, { once: true });
 }
@@ -13,4 +13,4 @@ for (const type of ['keydown', 'pointerdown']) {
 }
 
 /** Returns whether the user has pressed a key or clicked in this window since it opened. */
-export const isWindowUsed = (): boolean => isUsed;
+export const hasUserInteracted = (): boolean => isUsed;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { clampBetween, fitZoom, zoomFromWheel } from './zoom';
+import { createClamp, fitZoom, zoomFromWheel } from './zoom';
 
 it.each([
   ['a distance in pixels', 1, { deltaY: -100, deltaMode: 0 }, Math.E],
@@ -8,7 +8,7 @@ it.each([
   ['a distance beyond the maximum', 2, { deltaY: -1000, deltaMode: 0 }, 8],
   ['an invalid distance', 2, { deltaY: Number.NaN, deltaMode: 0 }, 1],
 ])('calculates the zoom after the mouse wheel was turned by %s', (_, current, wheel, expected) => {
-  expect(zoomFromWheel(current, wheel, 0, clampBetween(0.25, 8))).toBeCloseTo(expected);
+  expect(zoomFromWheel(current, wheel, 0, createClamp(0.25, 8))).toBeCloseTo(expected);
 });
 
 it.each([

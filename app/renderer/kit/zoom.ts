@@ -8,7 +8,7 @@ export interface Size {
 const LINE_HEIGHT = 16;
 const PAGE_HEIGHT = 800;
 
-export const clampBetween = (minimum: number, maximum: number) => (value: number) =>
+export const createClamp = (minimum: number, maximum: number) => (value: number) =>
   Math.min(maximum, Math.max(minimum, value));
 
 export function zoomFromWheel(
@@ -42,7 +42,7 @@ export interface ZoomAnchor {
   place: { x: number; y: number };
 }
 
-export function anchorAt(
+export function getZoomAnchor(
   viewport: HTMLElement,
   point?: Pick<MouseEvent, 'clientX' | 'clientY'>,
 ): ZoomAnchor {
@@ -61,7 +61,7 @@ export function anchorAt(
 }
 
 /** Scrolls so that the anchor is back at its position. Must be called after the content has its new size. */
-export function holdAnchor(viewport: HTMLElement, { origin, place }: ZoomAnchor): void {
+export function restoreZoomAnchor(viewport: HTMLElement, { origin, place }: ZoomAnchor): void {
   viewport.scrollLeft = Math.max(0, place.x * viewport.scrollWidth - origin.x);
   viewport.scrollTop = Math.max(0, place.y * viewport.scrollHeight - origin.y);
 }

@@ -4,7 +4,7 @@ import { Button, ConfirmDialog, classNames, Icon, IconButton, Switch } from '../
 import { PersonaDetail, PersonaSourceBadge } from './persona-detail';
 import { PersonaEditor } from './persona-editor';
 import type { ReviewerPersona } from './personas-client';
-import { PersonasDesk } from './personas-desk';
+import { PersonasStore } from './personas-desk';
 import './agents-page.css';
 
 const filters = { all: 'All', builtin: 'Built-in', custom: 'Custom', cloned: 'Cloned' };
@@ -36,7 +36,7 @@ function PersonaEntry({ persona, isSelected, onSelect, onToggle }: PersonaEntryP
 
 /** The page with the personas that review product requirement documents. */
 export function AgentsPage() {
-  const [desk] = useState(() => new PersonasDesk());
+  const [desk] = useState(() => new PersonasStore());
   const state = useSyncExternalStore(desk.state.subscribe, desk.state.getSnapshot);
   useEffect(() => void desk.load(), [desk]);
   const [filter, setFilter] = useState<Filter>('all');

@@ -1,4 +1,4 @@
-import { apiPath, read, send, withStatus } from '../services/cloud/request';
+import { apiPath, errorWithStatus, read, send } from '../services/cloud/request';
 import { jsonRequest } from '../services/session/api-fetch';
 
 /** The editable properties of a persona that reviews documents. */
@@ -27,34 +27,34 @@ const PERSONAS = '/api/personas';
 const pathOf = (id: string) => apiPath`/api/personas/${id}`;
 
 export const personasClient = {
-  listPersonas: () => read<ReviewerPersona[]>(PERSONAS, withStatus('Failed to list personas')),
+  listPersonas: () => read<ReviewerPersona[]>(PERSONAS, errorWithStatus('Failed to list personas')),
 
   createPersona: (form: PersonaForm) =>
     read<ReviewerPersona>(
       PERSONAS,
-      withStatus('Failed to create persona'),
+      errorWithStatus('Failed to create persona'),
       jsonRequest('POST', form),
     ),
 
   updatePersona: (id: string, form: PersonaForm) =>
     read<ReviewerPersona>(
       pathOf(id),
-      withStatus('Failed to update persona'),
+      errorWithStatus('Failed to update persona'),
       jsonRequest('PUT', form),
     ),
 
   deletePersona: (id: string) =>
-    send(pathOf(id), { method: 'DELETE' }, withStatus('Failed to delete persona')),
+    send(pathOf(id), { method: 'DELETE' }, errorWithStatus('Failed to delete persona')),
 
   clonePersona: (id: string) =>
     read<ReviewerPersona>(
       `${pathOf(id)}/clone`,
-      withStatus('Failed to clone persona'),
+      errorWithStatus('Failed to clone persona'),
       jsonRequest('POST', {}),
     ),
 
   togglePersona: (id: string) =>
-    read<ReviewerPersona>(`${pathOf(id)}/toggle`, withStatus('Failed to toggle persona'), {
+    read<ReviewerPersona>(`${pathOf(id)}/toggle`, errorWithStatus('Failed to toggle persona'), {
       method: 'PATCH',
     }),
 };

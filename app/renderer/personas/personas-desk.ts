@@ -1,4 +1,4 @@
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { type PersonaForm, personasClient, type ReviewerPersona } from './personas-client';
 
@@ -34,7 +34,7 @@ const formOf = ({
 }: ReviewerPersona): PersonaForm => structuredClone(form);
 
 /** Manages the personas of one account, the selected one and the edited form. */
-export class PersonasDesk {
+export class PersonasStore {
   readonly state = createSnapshotStore<PersonasState>({
     personas: null,
     selectedId: null,
@@ -74,24 +74,24 @@ export class PersonasDesk {
       const persona = await (selectedId
         ? personasClient.updatePersona(selectedId, form)
         : personasClient.createPersona(form));
-      this.put(persona);
+      this.storePersona(persona);
       // Selects the saved persona, unless the user has opened another one in the meantime.
       if (this.state.getSnapshot().form === form) this.select(persona.id);
     } catch (error) {
-      this.change({ error: failureText(error, 'Failed to save') });
+      this.change({ error: getFailureMessage(error, 'Failed to save') });
     }
     this.change({ isSaving: false });
   }
 
   toggle = ({ id }: ReviewerPersona) =>
     this.attempt('Failed to toggle persona', async () =>
-      this.put(await personasClient.togglePersona(id)),
+      this.storePersona(await personasClient.togglePersona(id)),
     );
 
   clone = ({ id }: ReviewerPersona) =>
     this.attempt('Failed to clone persona', async () => {
       const persona = await personasClient.clonePersona(id);
-      this.put(persona);
+      this.storePersona(persona);
       if (persona.is_mutable) this.startEditing(persona);
       else this.select(persona.id);
     });
@@ -111,7 +111,7 @@ export class PersonasDesk {
   }
 
   /** Replaces the persona in the list, or adds it at the end. */
-  private put(persona: ReviewerPersona): void {
+  private storePersona(persona: ReviewerPersona): void {
     const { personas } = this.state.getSnapshot();
     const isKnown = personas?.some(({ id }) => id === persona.id);
     this.change({

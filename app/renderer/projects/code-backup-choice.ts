@@ -17,7 +17,7 @@ const CONNECT = 'Connect GitHub in Settings > Code Backup first.';
  * Determines from the GitHub connection where the code of a new project can be stored. GitHub is only offered if a
  * repository can be created there.
  */
-export function codeBackupChoice(status: GitHubIntegrationStatus): CodeBackupChoice {
+export function getCodeBackupChoice(status: GitHubIntegrationStatus): CodeBackupChoice {
   const { projectCreation, selected, sourceProvider } = status;
   const { connected = false, login } = selected ? status[selected] : {};
   const isReady = projectCreation.state === 'ready' && connected;

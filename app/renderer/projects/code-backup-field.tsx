@@ -1,16 +1,16 @@
 import { useEffect, useId, useState } from 'react';
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { Badge, RadioGroup, RadioGroupItem } from '../kit';
-import { codeBackups } from '../services/platform/main-process';
+import { getCodeBackupsApi } from '../services/platform/main-process';
 import { isServiceOnThisComputer } from '../services/session/window-settings';
-import { tryUntilDone } from '../services/try-until-done';
-import { type CodeBackupChoice, codeBackupChoice } from './code-backup-choice';
+import { retryUntilSuccess } from '../services/try-until-done';
+import { type CodeBackupChoice, getCodeBackupChoice } from './code-backup-choice';
 
 const AGAIN_MS = 5000;
 
 /** Reads the account's default without asking GitHub. Returns null if it is unknown. */
 async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
-  const answer = await codeBackups()
+  const answer = await getCodeBackupsApi()
     ?.githubIntegration?.sourceStatus?.()
     .catch(() => null);
   return answer?.success ? answer.status.sourceProvider : null;
@@ -20,15 +20,15 @@ async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
  * Manages the user's choice of where to back up a new project's code. `destination` is null while it is being loaded.
  */
 export function useCodeBackupChoice() {
-  const github = codeBackups()?.githubIntegration;
+  const github = getCodeBackupsApi()?.githubIntegration;
   const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
   const [chosen, setChosen] = useState<SourceStorageProvider | null>(null);
   useEffect(() => {
     if (!github) return;
-    return tryUntilDone(async () => {
+    return retryUntilSuccess(async () => {
       const answer = await github.status();
       if (!answer.success) throw new Error(answer.error);
-      setChoice(codeBackupChoice(answer.status));
+      setChoice(getCodeBackupChoice(answer.status));
       const { recovery, error } = answer.status.app;
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);

@@ -1,6 +1,6 @@
 import type { Project } from '../services/cloud/projects/project';
-import { linkedToRepository } from '../services/placement/linked-to-repository';
-import { codeBackups } from '../services/platform/main-process';
+import { reloadProjectIfLinked } from '../services/placement/linked-to-repository';
+import { getCodeBackupsApi } from '../services/platform/main-process';
 
 const NOT_CREATED = 'The GitHub repository could not be created.';
 const RETRY = 'Press Sync GitHub in a chat of this project to finish.';
@@ -10,7 +10,7 @@ const RETRY = 'Press Sync GitHub in a chat of this project to finish.';
  * be created.
  */
 async function findRepositoryRequest(projectPath: string) {
-  const probe = await codeBackups()?.custodyProbe(projectPath, { sourceProvider: 'github' });
+  const probe = await getCodeBackupsApi()?.custodyProbe(projectPath, { sourceProvider: 'github' });
   if (!probe?.success) {
     console.error('[custody] probe failed; no repository offer:', probe?.error);
     return null;
@@ -37,12 +37,12 @@ export async function createRepositoryAfterProjectCreation(
     const repositoryRequest = await findRepositoryRequest(projectPath);
     if (!repositoryRequest) return { project, message: null };
     const request = { ...repositoryRequest, projectId: project.id, projectPath };
-    const answer = await codeBackups()?.ensureGitHubRepo(request);
+    const answer = await getCodeBackupsApi()?.ensureGitHubRepo(request);
     if (!answer?.success || !(answer.provisioned || answer.alreadyPresent)) {
       return { project, message: `${answer?.error || NOT_CREATED} ${RETRY}` };
     }
     const { repositoryFullName: name, error: warning } = answer;
-    const linked = name ? await linkedToRepository(project, projectPath, name) : null;
+    const linked = name ? await reloadProjectIfLinked(project, projectPath, name) : null;
     const message = linked
       ? warning && `Created ${name}. ${warning}`
       : [

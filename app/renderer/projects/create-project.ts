@@ -1,16 +1,16 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
 import { writeProjectQuery } from '../services/placement/project-query';
-import { projectFolders } from '../services/platform/main-process';
+import { getProjectFoldersApi } from '../services/platform/main-process';
 import { showAlert } from '../services/show-alert';
-import { storeProjectMode } from '../services/stored-permission-mode';
+import { storeProjectPermissionMode } from '../services/stored-permission-mode';
 import { createRepositoryAfterProjectCreation } from './create-github-repository';
 import type { CreateProjectOptions } from './create-project-options';
-import { beginSetupChat, type NewChatDefaults, SetupNotBegun } from './setup-chat';
-import { noteSetup } from './unfinished-setup';
+import { createSetupChat, type NewChatDefaults, SetupChatError } from './setup-chat';
+import { recordUnfinishedSetup } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
@@ -23,7 +23,7 @@ export interface ProjectCreation {
 }
 
 async function inspectProjectCheckout(folderPath: string) {
-  const folder = await projectFolders()?.getProjectCheckoutRegistration(folderPath, 'import');
+  const folder = await getProjectFoldersApi()?.getProjectCheckoutRegistration(folderPath, 'import');
   if (!folder?.success) throw new Error(folder?.error || 'Selected folder could not be inspected.');
   return folder;
 }
@@ -42,7 +42,7 @@ export async function createProject(
   }: CreateProjectOptions,
   { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
 ): Promise<Project> {
-  const forgetSetup = setupDevEnvironment ? noteSetup(folderPath) : null;
+  const forgetSetup = setupDevEnvironment ? recordUnfinishedSetup(folderPath) : null;
   try {
     const { checkout, repository, managed_source_eligible, project_origin } =
       await inspectProjectCheckout(folderPath);
@@ -58,12 +58,13 @@ export async function createProject(
     });
     await writeProjectQuery(client, project);
     // Only for a project without chats. An existing project keeps its permission mode.
-    if (asksFirst && !project.conversation_count) storeProjectMode(project.id, 'ask_first');
+    if (asksFirst && !project.conversation_count)
+      storeProjectPermissionMode(project.id, 'ask_first');
     const isStillThere = openProject(project);
     invalidateSidebar();
     if (!setupDevEnvironment) {
       // Ignores errors, because the folder is registered again before an agent works in it.
-      void projectFolders()
+      void getProjectFoldersApi()
         ?.registerProjectPath(localPath)
         .catch(() => {});
     }
@@ -74,13 +75,13 @@ export async function createProject(
       if (step.message && isStillThere()) showAlert(step.message);
     }
     if (!setupDevEnvironment) return project;
-    const conversation = await beginSetupChat(
+    const conversation = await createSetupChat(
       project,
       localPath,
       newChatDefaults(),
       resumesSetup,
     ).catch((error) => {
-      throw new SetupNotBegun(failureText(error, 'The chat could not be created.'));
+      throw new SetupChatError(getFailureMessage(error, 'The chat could not be created.'));
     });
     if (isStillThere()) openConversation(conversation);
     else invalidateSidebar();

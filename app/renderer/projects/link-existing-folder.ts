@@ -1,8 +1,8 @@
 import { toast } from '../kit';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
-import { projectFolders } from '../services/platform/main-process';
-import { keepLinkedProject, type LinkedProjectInputs, readLinkedProject } from './linked-project';
+import { getProjectFoldersApi } from '../services/platform/main-process';
+import { type LinkedProjectInputs, readLinkedProject, saveLinkedProject } from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
 async function link(
@@ -10,14 +10,14 @@ async function link(
   inputs: LinkedProjectInputs,
   folder?: string,
 ): Promise<Project | null> {
-  const answer = await projectFolders()?.linkProjectCheckout(project.id, folder);
+  const answer = await getProjectFoldersApi()?.linkProjectCheckout(project.id, folder);
   if (!answer?.success) {
     if (answer?.canceled) return null;
     toast.error(answer?.error || 'The folder could not be linked to this project.');
     return null;
   }
   const linked = await readLinkedProject(project, answer.checkout);
-  const isKept = await keepLinkedProject(linked, inputs);
+  const isKept = await saveLinkedProject(linked, inputs);
   toast.success(`Folder linked to ${project.name}.`);
   if (!isKept) {
     toast.warning(
@@ -42,7 +42,7 @@ export async function linkExistingFolder(
     return await link(project, inputs, folder);
   } catch (error) {
     const fallback = 'The linked folder could not be verified. Refresh and try again.';
-    toast.error(failureText(error, fallback));
+    toast.error(getFailureMessage(error, fallback));
     return null;
   } finally {
     release();

@@ -28,7 +28,7 @@ export async function readLinkedProject(
 }
 
 /** Updates the project in the window and in its offline copy. Returns false if the copy could not be saved. */
-export async function keepLinkedProject(
+export async function saveLinkedProject(
   project: Project,
   { projects, onProjectUpdated }: LinkedProjectInputs,
 ): Promise<boolean> {

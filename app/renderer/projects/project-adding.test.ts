@@ -4,8 +4,8 @@ import { toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
 import type { Project } from '../services/cloud/projects/project';
 import { waitingAlerts } from '../services/show-alert';
-import { ProjectAdding } from './project-adding';
-import { SetupNotBegun } from './setup-chat';
+import { AddProjectFlow } from './project-adding';
+import { SetupChatError } from './setup-chat';
 
 const session = { pickFolder: vi.fn(), createProjectFolder: vi.fn() };
 const createProject = vi.fn();
@@ -14,7 +14,7 @@ const openProject = vi.fn();
 const followProject = vi.fn();
 const known = { id: 'known', name: 'Known' } as Project;
 let isPending = false;
-let adding: ProjectAdding;
+let adding: AddProjectFlow;
 
 beforeEach(() => {
   vi.resetAllMocks();
@@ -25,7 +25,7 @@ beforeEach(() => {
     isLeanPublishEnabled: true,
     isGitHubAppRequired: false,
   });
-  adding = new ProjectAdding({
+  adding = new AddProjectFlow({
     createProject,
     findProjectIn: (path) => (path === '/known' ? known : undefined),
     openProject,
@@ -81,10 +81,10 @@ it('continues a project whose folder was moved, or adds the folder as a new proj
   });
   await adding.openExistingFolder();
   followProject.mockResolvedValueOnce(false);
-  await adding.followMoved();
+  await adding.openMovedProject();
   expect(question()).toMatchObject({ kind: 'moved', project: known });
   followProject.mockResolvedValueOnce(true);
-  await adding.followMoved();
+  await adding.openMovedProject();
   expect(followProject).toHaveBeenLastCalledWith(known, '/new');
   expect(question()).toBeNull();
 
@@ -174,7 +174,7 @@ it('offers to start the setup chat again if it could not be created', async () =
   mockPickedFolder({ hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  createProject.mockRejectedValueOnce(new SetupNotBegun('Not yet.'));
+  createProject.mockRejectedValueOnce(new SetupChatError('Not yet.'));
   await adding.answerSetup(true);
   expect(waitingAlerts.getSnapshot()).toEqual([]);
   expect(question()).toEqual({ kind: 'late-setup', folderPath: '/p', reason: 'Not yet.' });

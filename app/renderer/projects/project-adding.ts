@@ -1,17 +1,17 @@
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import type { KnownFolder, PickedFolder } from '../../shared/channels/session';
 import { SERVICE_UNREACHABLE } from '../../shared/user-messages';
-import { tellIfLate, toast } from '../kit';
+import { showMessageIfSlow, toast } from '../kit';
 import { deploymentsApi } from '../services/cloud/deployments/deployments-api';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
-import { newProjectFolders } from '../services/platform/main-process';
+import { getNewProjectFoldersApi } from '../services/platform/main-process';
 import { platformService } from '../services/platform/platform-service';
 import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { CreateProjectOptions } from './create-project-options';
-import { SetupNotBegun } from './setup-chat';
-import { unfinishedSetup } from './unfinished-setup';
+import { SetupChatError } from './setup-chat';
+import { readUnfinishedSetup } from './unfinished-setup';
 
 /** The dialog that the user has to answer next to add a project. */
 type ProjectQuestion =
@@ -42,12 +42,12 @@ interface ProjectAddingInputs {
   isDesktopSetupPending(): boolean;
 }
 
-type NewProjectFolders = NonNullable<ReturnType<typeof newProjectFolders>>;
+type NewProjectFolders = NonNullable<ReturnType<typeof getNewProjectFoldersApi>>;
 
 const FINISHING = 'Finishing desktop setup.';
 
 /** Creates or adds a project step by step, and shows the dialogs that are needed. */
-export class ProjectAdding {
+export class AddProjectFlow {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
   /** Newly created folders by project name. They are used again if the service could not create the project. */
   private readonly unused = new Map<string, string>();
@@ -85,7 +85,7 @@ export class ProjectAdding {
       return;
     }
     this.cancel();
-    const folder = await this.ask(
+    const folder = await this.requestFolder(
       (folders) => folders.pickFolder(known),
       'Failed to prepare project folder.',
     );
@@ -97,14 +97,14 @@ export class ProjectAdding {
     if (project) openProject(project);
     else if (moved) this.question.publish({ kind: 'moved', project: moved, folder });
     else if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
-    else await this.addChosen(folder, name);
+    else await this.addChosenFolder(folder, name);
   }
 
   /**
    * Links the existing project to its new folder and opens it. After an error, the dialog stays open, so that the user
    * can add the folder as a new project.
    */
-  followMoved = async (): Promise<void> => {
+  openMovedProject = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind !== 'moved') return;
     if (await this.inputs.followProject(question.project, question.folder.path)) this.cancel();
@@ -114,7 +114,7 @@ export class ProjectAdding {
     const question = this.question.getSnapshot();
     if (question?.kind !== 'moved') return;
     this.cancel();
-    await this.addChosen(question.folder);
+    await this.addChosenFolder(question.folder);
   };
 
   /** Creates a repository in the chosen folder, and adds the folder as a project. */
@@ -123,7 +123,7 @@ export class ProjectAdding {
     if (question?.kind !== 'missing-git') return;
     this.cancel();
     const answer = await platformService.initGit(question.folder.path);
-    if (answer.success) await this.addChosen(question.folder);
+    if (answer.success) await this.addChosenFolder(question.folder);
     else showAlert(answer.error);
   };
 
@@ -156,7 +156,7 @@ export class ProjectAdding {
 
   /** Starts the setup again that was interrupted when the application was closed. */
   resumeSetup = async (): Promise<void> => {
-    const folderPath = unfinishedSetup();
+    const folderPath = readUnfinishedSetup();
     if (folderPath) await this.resume(folderPath);
   };
 
@@ -176,7 +176,7 @@ export class ProjectAdding {
       return null;
     }
     const starter = isLeanPublishEnabled ? 'nextjs' : 'scratch';
-    const folder = await this.ask(async (folders) => {
+    const folder = await this.requestFolder(async (folders) => {
       const answer = await folders.createProjectFolder(name, starter);
       if (answer.success || answer.code !== 'EEXIST') return answer;
       const path = this.unused.get(name);
@@ -199,7 +199,7 @@ export class ProjectAdding {
   private resume = (folderPath: string) =>
     this.importFolder(folderPath, { setupDevEnvironment: true, resumesSetup: true });
 
-  private async addChosen(
+  private async addChosenFolder(
     { path: folderPath, isEmpty }: { path: string; isEmpty: boolean },
     displayName?: string,
   ): Promise<void> {
@@ -212,11 +212,13 @@ export class ProjectAdding {
    * Runs a request to the main process for a folder. Returns null after an error, which is shown to the user, or if the
    * user has canceled.
    */
-  private async ask<Answer extends { success: boolean; error?: string; canceled?: boolean }>(
+  private async requestFolder<
+    Answer extends { success: boolean; error?: string; canceled?: boolean },
+  >(
     question: (folders: NewProjectFolders) => Promise<Answer>,
     fallback: string,
   ): Promise<Extract<Answer, { success: true }> | null> {
-    const folders = newProjectFolders();
+    const folders = getNewProjectFoldersApi();
     const answer = await (folders && question(folders))?.catch((error) => {
       console.error(fallback, error);
     });
@@ -226,7 +228,7 @@ export class ProjectAdding {
   }
 
   private importFolder = (folderPath: string, options: CreateProjectOptions): Promise<boolean> =>
-    tellIfLate('Importing the project…', this.add(folderPath, options));
+    showMessageIfSlow('Importing the project…', this.add(folderPath, options));
 
   private async add(folderPath: string, options: CreateProjectOptions): Promise<boolean> {
     try {
@@ -234,11 +236,11 @@ export class ProjectAdding {
       return true;
     } catch (error) {
       console.error('Failed to add project:', error);
-      if (error instanceof SetupNotBegun) {
+      if (error instanceof SetupChatError) {
         this.question.publish({ kind: 'late-setup', folderPath, reason: error.message });
         return true;
       }
-      showAlert(failureText(error, 'Failed to add project.'));
+      showAlert(getFailureMessage(error, 'Failed to add project.'));
       return false;
     }
   }

@@ -1,21 +1,21 @@
 import { useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../kit';
-import { useLastShown } from '../kit/use-last-shown';
-import type { ProjectAdding } from './project-adding';
+import { useLastValue } from '../kit/use-last-shown';
+import type { AddProjectFlow } from './project-adding';
 import { SetupEnvironmentModal } from './setup-environment-modal';
 import { StartProjectModal } from './start-project-modal';
 
 interface ProjectDialogsProps {
-  adding: ProjectAdding;
+  adding: AddProjectFlow;
   desktopSetupPending: boolean;
 }
 
 /** The dialogs for adding a project. */
 export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
-  const late = useLastShown(question?.kind === 'late-setup' ? question : undefined);
-  const moved = useLastShown(question?.kind === 'moved' ? question : undefined);
-  const withoutGit = useLastShown(question?.kind === 'missing-git' ? question : undefined)?.folder;
+  const late = useLastValue(question?.kind === 'late-setup' ? question : undefined);
+  const moved = useLastValue(question?.kind === 'moved' ? question : undefined);
+  const withoutGit = useLastValue(question?.kind === 'missing-git' ? question : undefined)?.folder;
   return (
     <>
       <StartProjectModal
@@ -55,7 +55,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         onSecondaryAction={() => void adding.addMovedAsNew()}
         confirmLabel={`Open ${moved?.project.name}`}
         onCancel={adding.cancel}
-        onConfirm={() => void adding.followMoved()}
+        onConfirm={() => void adding.openMovedProject()}
       />
       <ConfirmDialog
         open={question?.kind === 'taken-name'}

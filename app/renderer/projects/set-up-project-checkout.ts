@@ -1,9 +1,9 @@
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
-import { projectFolders } from '../services/platform/main-process';
+import { getProjectFoldersApi } from '../services/platform/main-process';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { keepLinkedProject, type LinkedProjectInputs, readLinkedProject } from './linked-project';
+import { type LinkedProjectInputs, readLinkedProject, saveLinkedProject } from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
 const NOT_FINISHED = 'Vostrel could not finish setting up the project. Try again.';
@@ -26,7 +26,7 @@ export const checkoutSetups = createSnapshotStore<ReadonlySet<string>>(new Set()
 
 async function registerPath(path: string): Promise<void> {
   try {
-    const answer = await projectFolders()?.registerProjectPath(path);
+    const answer = await getProjectFoldersApi()?.registerProjectPath(path);
     if (!answer?.success) throw new Error(answer?.details || answer?.error);
   } catch (cause) {
     throw new SharedProjectCheckoutSetupError(
@@ -49,7 +49,7 @@ export async function setupSharedProjectCheckout(project: Project): Promise<Proj
     );
   }
   const request = { projectId: project.id, repositoryFullName };
-  const answer = await projectFolders()?.cloneSharedProjectCheckout(request);
+  const answer = await getProjectFoldersApi()?.cloneSharedProjectCheckout(request);
   if (!answer?.success) {
     if (answer?.canceled) return null;
     const { error, retryable, details } = answer ?? {};
@@ -89,7 +89,7 @@ export async function setupProjectCheckout(id: string, inputs: LinkedProjectInpu
   try {
     const project = await setupSharedProjectCheckout(await readProject(id));
     if (!project) return;
-    const isKept = await keepLinkedProject(project, inputs);
+    const isKept = await saveLinkedProject(project, inputs);
     toast.success(`${project.name} was downloaded and connected to Vostrel.`);
     if (!isKept) {
       toast.warning(

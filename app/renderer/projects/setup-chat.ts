@@ -2,7 +2,7 @@ import { withDeadline } from '../../../base/common/deadline';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
-import { projectFolders } from '../services/platform/main-process';
+import { getProjectFoldersApi } from '../services/platform/main-process';
 import { saveSetupKickoff } from './setup-kickoff-outbox';
 
 const SETUP_PROMPT =
@@ -11,7 +11,7 @@ const REGISTRATION_MS = 15_000;
 const REGISTRATION_LATE = 'Vostrel is still preparing its folder.';
 
 /** Thrown if the project was created, but the chat for its setup was not. */
-export class SetupNotBegun extends Error {
+export class SetupChatError extends Error {
   override readonly name = 'SetupNotBegun';
 }
 
@@ -23,7 +23,7 @@ export interface NewChatDefaults {
 /** Registers the folder in the main process, because agents only work in known folders. */
 async function registerImportedProjectPath(folderPath: string): Promise<void> {
   const registered = await withDeadline(
-    () => projectFolders()?.registerProjectPath(folderPath),
+    () => getProjectFoldersApi()?.registerProjectPath(folderPath),
     REGISTRATION_MS,
     REGISTRATION_LATE,
   );
@@ -43,7 +43,7 @@ async function findUnusedConversation(projectId: string): Promise<Conversation |
 }
 
 /** Creates the chat in which an agent sets up the project, and stores its first prompt. */
-export async function beginSetupChat(
+export async function createSetupChat(
   project: Project,
   localPath: string,
   defaults: NewChatDefaults,

@@ -1,5 +1,5 @@
 import type { SetupKickoff } from '../regions';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { parseStoredRecord } from '../services/navigation/window-storage';
 
 /** Stores the first prompt of a chat that sets up a project until the prompt is sent, even after a restart. */
@@ -14,16 +14,16 @@ const isKickoffOf = (
 
 export function readSetupKickoff(conversationId: string | null): SetupKickoff | null {
   if (!conversationId) return null;
-  const entry = parseStoredRecord(keptTexts().read('setup', conversationId));
+  const entry = parseStoredRecord(getUnsentTexts().read('setup', conversationId));
   return isKickoffOf(entry, conversationId) ? entry : null;
 }
 
 export const saveSetupKickoff = (entry: SetupKickoff): void =>
-  keptTexts().write('setup', entry.conversationId, JSON.stringify(entry));
+  getUnsentTexts().write('setup', entry.conversationId, JSON.stringify(entry));
 
 /** Removes a prompt that was sent. Returns false if it isn't the stored prompt of this chat. */
 export function clearSetupKickoff(conversationId: string, clientMessageId: string): boolean {
   if (readSetupKickoff(conversationId)?.clientMessageId !== clientMessageId) return false;
-  keptTexts().write('setup', conversationId, null);
+  getUnsentTexts().write('setup', conversationId, null);
   return true;
 }

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { ProjectAdding } from './project-adding';
+import { AddProjectFlow } from './project-adding';
 import { ProjectDialogs } from './project-dialogs';
 import { StartProjectModal } from './start-project-modal';
 
@@ -55,7 +55,7 @@ it('offers GitHub as a backup as soon as the connection is available', async () 
 });
 
 it('lets the user change a name that is taken, and starts the next project with an empty name', async () => {
-  const adding = new ProjectAdding({} as ConstructorParameters<typeof ProjectAdding>[0]);
+  const adding = new AddProjectFlow({} as ConstructorParameters<typeof AddProjectFlow>[0]);
   render(<ProjectDialogs adding={adding} desktopSetupPending={false} />);
   const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;
   act(() => adding.question.publish({ kind: 'taken-name', name: 'Bakery' }));

@@ -4,7 +4,7 @@ import type { SourceStorageProvider } from '../../features/project-source/contra
 import { normalizeProjectFolderName } from '../../shared/project-folder-name';
 import { AppModal, Button, Icon, Input, ProgressBar } from '../kit';
 import { CodeBackupField, useCodeBackupChoice } from './code-backup-field';
-import { projectNameError, useProjectNameValidation } from './use-project-name-validation';
+import { findProjectNameError, useProjectNameValidation } from './use-project-name-validation';
 import './project-modals.css';
 
 const SUCCESS_MS = 900;
@@ -69,7 +69,7 @@ function NewProjectForm({
     setWasSubmitted(true);
     onPhaseChange('submitting');
     // Validates the name again, because the user can press Enter before the check of the typed name has finished.
-    const createdPath = (await projectNameError(name))
+    const createdPath = (await findProjectNameError(name))
       ? null
       : await onCreate(name.trim(), await decide());
     onPhaseChange(createdPath ? { createdPath } : 'editing');

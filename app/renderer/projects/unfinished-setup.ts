@@ -1,4 +1,8 @@
-import { readStored, windowStorage, writeStored } from '../services/navigation/window-storage';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../services/navigation/window-storage';
 import { currentAccountUserId } from '../services/session/offline-read-cache';
 
 const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
@@ -6,15 +10,15 @@ const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`
 const writtenKeys = new Set<string>();
 
 /** Returns the folder whose setup was interrupted when the application was closed, or null. */
-export function unfinishedSetup(): string | null {
+export function readUnfinishedSetup(): string | null {
   const key = getStorageKey();
-  return writtenKeys.has(key) ? null : readStored(windowStorage('localStorage'), key);
+  return writtenKeys.has(key) ? null : readStoredText(getWindowStorage('localStorage'), key);
 }
 
 /** Stores that the setup of a folder has started. Call the returned function when it has ended. */
-export function noteSetup(folderPath: string): () => void {
+export function recordUnfinishedSetup(folderPath: string): () => void {
   const key = getStorageKey();
   writtenKeys.add(key);
-  writeStored(windowStorage('localStorage'), key, folderPath);
-  return () => writeStored(windowStorage('localStorage'), key, null);
+  writeStoredText(getWindowStorage('localStorage'), key, folderPath);
+  return () => writeStoredText(getWindowStorage('localStorage'), key, null);
 }

@@ -4,7 +4,7 @@ import { useLatest } from '../kit/use-latest';
 import type { Project } from '../services/cloud/projects/project';
 import type { CreateProjectOptions } from './create-project-options';
 import { linkExistingFolder } from './link-existing-folder';
-import { ProjectAdding } from './project-adding';
+import { AddProjectFlow } from './project-adding';
 
 /** The list of the user's projects. */
 interface ProjectList {
@@ -21,7 +21,7 @@ interface ProjectCallbacks {
 }
 
 /** Returns the functions that add projects. `isAdding` is true until the new project is in the list. */
-export function useProjectAdding(
+export function useAddProjectFlow(
   { projects, loadProjects, updateLinkedProject }: ProjectList,
   { onCreateProject, onSelectProject, onProjectUpdated }: ProjectCallbacks,
 ) {
@@ -39,7 +39,7 @@ export function useProjectAdding(
   const [isAdding, setIsAdding] = useState(false);
   const [adding] = useState(
     () =>
-      new ProjectAdding({
+      new AddProjectFlow({
         findProjectIn: (folderPath) => latest().projects.find(({ path }) => path === folderPath),
         openProject: (project) => latest().onSelectProject(project),
         async followProject(project, folderPath) {

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
-import { newProjectFolders } from '../services/platform/main-process';
+import { getNewProjectFoldersApi } from '../services/platform/main-process';
 
 /** Returns why a folder can't have this name, or null if it can. */
-export async function projectNameError(name: string): Promise<string | null> {
-  const answer = newProjectFolders()?.validateProjectName(name);
+export async function findProjectNameError(name: string): Promise<string | null> {
+  const answer = getNewProjectFoldersApi()?.validateProjectName(name);
   // If this fails, the name counts as valid. The main process validates it again when it creates the folder.
   return (await answer?.catch(() => null)) ?? null;
 }
@@ -16,7 +16,7 @@ export function useProjectNameValidation(name: string): {
   const [known, setKnown] = useState<{ name: string; error: string | null } | null>(null);
   useEffect(() => {
     let isWanted = true;
-    void projectNameError(name).then((error) => isWanted && setKnown({ name, error }));
+    void findProjectNameError(name).then((error) => isWanted && setKnown({ name, error }));
     return () => {
       isWanted = false;
     };

@@ -3,7 +3,7 @@ import {
   asFields,
   asText,
   type Fields,
-  readList,
+  parseEntries,
 } from '../services/cloud/host-operations/answer-fields';
 import {
   type HostOperationRequest,
@@ -74,7 +74,7 @@ const readState = (result: Fields) => ({
   pr: readPullRequest(result.pr),
   priorPr: readPullRequest(result.priorPr),
   ...(Array.isArray(result.prs) && {
-    prs: readList(result.prs, (entry) => readPullRequest(entry) ?? null),
+    prs: parseEntries(result.prs, (entry) => readPullRequest(entry) ?? null),
   }),
   observation: OBSERVATIONS.find((known) => known === result.observation),
   scope: readScope(result.scope),

@@ -5,7 +5,7 @@ import {
   matchConversationPullRequest,
   matchManagedPullRequestUrl,
 } from './pull-request-url';
-import { readForgeBase } from './use-managed-forge-base';
+import { getVostrelGitBaseUrl } from './use-managed-forge-base';
 
 it.each([
   ['https://github.com/a/b/pull/4/files', 'https://github.com/a/b/pull/4'],
@@ -69,7 +69,7 @@ describe('a pull request in Vostrel Git', () => {
     ['https://git.example/?a', null],
     [null, null],
   ])('has, for the configured address %s, the base address %s', (push_base_url, expected) => {
-    expect(readForgeBase({ enabled: true, push_base_url })).toBe(expected);
-    expect(readForgeBase({ enabled: false, push_base_url })).toBeNull();
+    expect(getVostrelGitBaseUrl({ enabled: true, push_base_url })).toBe(expected);
+    expect(getVostrelGitBaseUrl({ enabled: false, push_base_url })).toBeNull();
   });
 });

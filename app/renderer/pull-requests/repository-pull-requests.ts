@@ -6,8 +6,8 @@ import {
   asText,
   asTexts,
   type Fields,
-  oneOf,
-  readList,
+  parseChoice,
+  parseEntries,
 } from '../services/cloud/host-operations/answer-fields';
 import { retryTransientHostOperation } from '../services/cloud/host-operations/retry-host-operation';
 import type { runHostOperation } from '../services/cloud/host-operations/run-host-operation';
@@ -53,7 +53,7 @@ const readFile = (file: Fields) => {
   if (path === undefined) return null;
   return {
     path,
-    status: oneOf(file.status, ['added', 'deleted', 'modified'], 'modified'),
+    status: parseChoice(file.status, ['added', 'deleted', 'modified'], 'modified'),
     additions: asNumber(file.additions) ?? 0,
     deletions: asNumber(file.deletions) ?? 0,
     patch: asText(file.patch) ?? '',
@@ -95,7 +95,7 @@ export function createRepositoryPullRequestReader(run: typeof runHostOperation) 
       return {
         success: Boolean(result.success),
         error: asText(result.error),
-        pullRequests: readList(result.pullRequests, readSummary),
+        pullRequests: parseEntries(result.pullRequests, readSummary),
         failedNumbers: asList(result.failedNumbers).filter((n) =>
           validNumbers.includes(n as number),
         ),
@@ -146,7 +146,7 @@ export function createRepositoryPullRequestReader(run: typeof runHostOperation) 
       return {
         success: Boolean(result.success),
         error: asText(result.error),
-        files: readList(result.files, readFile),
+        files: parseEntries(result.files, readFile),
         filesError: asText(result.filesError) ?? null,
         filesWarning: asText(result.filesWarning) ?? null,
       };

@@ -11,7 +11,7 @@ interface CustodyResponse {
 /**
  * Returns the base address of Vostrel Git. Returns null if it is disabled or its address isn't a plain HTTPS address.
  */
-export function readForgeBase({ enabled, push_base_url }: CustodyResponse): string | null {
+export function getVostrelGitBaseUrl({ enabled, push_base_url }: CustodyResponse): string | null {
   const url = enabled && URL.canParse(push_base_url ?? '') ? new URL(push_base_url ?? '') : null;
   if (url?.protocol !== 'https:') return null;
   if (url.username || url.password || url.search || url.hash) return null;
@@ -20,7 +20,7 @@ export function readForgeBase({ enabled, push_base_url }: CustodyResponse): stri
 
 async function loadForgeBase(signal: AbortSignal): Promise<string | null> {
   try {
-    return readForgeBase(await apiJson<CustodyResponse>('/forge/custody', { signal }));
+    return getVostrelGitBaseUrl(await apiJson<CustodyResponse>('/forge/custody', { signal }));
   } catch (error) {
     // The user has no access to Vostrel Git.
     if (isAuthRejection(error)) return null;

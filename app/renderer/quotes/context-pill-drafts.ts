@@ -1,22 +1,22 @@
 import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
 import {
-  type HeldPills,
-  lastingPills,
+  addAnnotation,
+  type ComposerPills,
+  changeAnnotationComment,
+  getStorablePills,
   NO_PILLS,
-  withAnnotation,
-  withAnnotationComment,
 } from '../conversation/pills/held-pills';
 import type { AccountDraft } from '../services/cloud/account-query-client';
-import type { KeptTexts } from '../services/kept-texts/kept-texts';
-import { keptTexts } from '../services/kept-texts/texts-of-account';
+import type { UnsentTexts } from '../services/kept-texts/kept-texts';
+import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
 
-type Places = ReadonlyMap<string, HeldPills>;
+type Places = ReadonlyMap<string, ComposerPills>;
 
 /** Stores the context items of an account's unsent prompts by chat. */
 export class ContextPillDrafts implements AccountDraft {
   private readonly places: SnapshotStore<Places>;
-  private readonly kept: KeptTexts;
+  private readonly kept: UnsentTexts;
   /**
    * Annotations whose comments the user is still writing. They are only stored in case of a crash, and not shown as
    * items.
@@ -25,8 +25,8 @@ export class ContextPillDrafts implements AccountDraft {
   private isRetired = false;
 
   constructor(accountId: string | null) {
-    this.kept = keptTexts(accountId ?? '');
-    const held = this.kept.list('quotes').map(([place, text]): [string, HeldPills] => {
+    this.kept = getUnsentTexts(accountId ?? '');
+    const held = this.kept.list('quotes').map(([place, text]): [string, ComposerPills] => {
       const pills: ContextPill[] = JSON.parse(text);
       return [place, { pills, reserved: [] }];
     });
@@ -35,7 +35,7 @@ export class ContextPillDrafts implements AccountDraft {
 
   subscribe = (listener: () => void) => this.places.subscribe(listener);
 
-  at = (place: string): HeldPills => this.places.getSnapshot().get(place) ?? NO_PILLS;
+  at = (place: string): ComposerPills => this.places.getSnapshot().get(place) ?? NO_PILLS;
 
   set(place: string, pills: ContextPill[]): void {
     this.put(place, { ...this.at(place), pills });
@@ -69,7 +69,7 @@ export class ContextPillDrafts implements AccountDraft {
   keepUnfinished(place: string, mark: BrowserAnnotationPill | null): void {
     if (mark) this.unfinished.set(place, mark);
     else if (!this.unfinished.delete(place)) return;
-    this.keep(place);
+    this.save(place);
   }
 
   move = (from: string, to: string): void => {
@@ -93,23 +93,23 @@ export class ContextPillDrafts implements AccountDraft {
     this.places.publish(new Map());
   }
 
-  private put(place: string, held: HeldPills): void {
+  private put(place: string, held: ComposerPills): void {
     if (this.isRetired) return;
     const places = new Map(this.places.getSnapshot());
     if (held.pills.length + held.reserved.length === 0) places.delete(place);
     else places.set(place, held);
     this.places.publish(places);
-    this.keep(place);
+    this.save(place);
   }
 
-  private keep(place: string): void {
+  private save(place: string): void {
     if (this.isRetired) return;
     const held = this.at(place);
     const mark = this.unfinished.get(place);
     const withMark =
       mark &&
-      (withAnnotation(held, mark) ?? withAnnotationComment(held, mark.annotationId, mark.comment));
-    const lasting = lastingPills(withMark ?? held.pills);
+      (addAnnotation(held, mark) ?? changeAnnotationComment(held, mark.annotationId, mark.comment));
+    const lasting = getStorablePills(withMark ?? held.pills);
     this.kept.write('quotes', place, lasting.length > 0 ? JSON.stringify(lasting) : null);
   }
 }

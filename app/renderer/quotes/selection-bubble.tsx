@@ -12,7 +12,7 @@ import {
 import { createPortal } from 'react-dom';
 import { type ChatSelection, readChatSelection } from '../conversation/pills/chat-selection';
 import type { SelectedTextPill } from '../conversation/pills/context-pill';
-import { cutComment } from '../conversation/pills/held-pills';
+import { shortenComment } from '../conversation/pills/held-pills';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
 import { Button, classNames, Icon } from '../kit';
 import { useLatest } from '../kit/use-latest';
@@ -136,7 +136,7 @@ function CommentBubble({
   // Saves each change immediately, because the user may send the prompt or leave the chat at any moment.
   const change = (text: string) => {
     setComment(text);
-    setError(onSave(cutComment(text)) ? null : NO_ROOM);
+    setError(onSave(shortenComment(text)) ? null : NO_ROOM);
   };
   const close = () => {
     window.getSelection()?.removeAllRanges();

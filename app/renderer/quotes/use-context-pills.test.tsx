@@ -1,6 +1,6 @@
 import { act, cleanup } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { openComposer } from '../composer/composer-chat-fixture';
+import { renderComposerHook } from '../composer/composer-chat-fixture';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
 import { useContextPills } from './use-context-pills';
 
@@ -10,7 +10,7 @@ vi.mock('../services/realtime/catalog-channel', () => ({
 afterEach(cleanup);
 
 function openPills() {
-  const composer = openComposer(useContextPills);
+  const composer = renderComposerHook(useContextPills);
   const { held } = composer;
   return {
     ...composer,

@@ -1,8 +1,8 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import {
   type ComposerChat,
-  type ComposerPlace,
-  useComposerPlace,
+  type ComposerDraftKey,
+  useComposerDraftKey,
 } from '../conversation/composer-place';
 import { buildAssistantResponseContext } from '../conversation/pills/assistant-response-pill';
 import type {
@@ -11,23 +11,23 @@ import type {
   SelectedTextPill,
 } from '../conversation/pills/context-pill';
 import {
-  type HeldPills,
-  withAnnotation,
-  withAnnotationComment,
-  withChangedAnnotation,
-  withSelectedText,
-  withSelectedTextComment,
+  addAnnotation,
+  addSelectedText,
+  type ComposerPills,
+  changeAnnotation,
+  changeAnnotationComment,
+  changeSelectedTextComment,
 } from '../conversation/pills/held-pills';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { ContextPillDrafts } from './context-pill-drafts';
 
-function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
+function pillOperations(drafts: ContextPillDrafts, place: ComposerDraftKey) {
   const { key } = place;
   /**
    * Changes the context items. Returns false if `withChange` returns null, which means that they would exceed a limit.
    */
-  const change = (withChange: (held: HeldPills) => ContextPill[] | null): boolean => {
+  const change = (withChange: (held: ComposerPills) => ContextPill[] | null): boolean => {
     const pills = withChange(drafts.at(key));
     if (pills) drafts.set(key, pills);
     return pills !== null;
@@ -47,18 +47,18 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
     reserved: () => drafts.at(key).reserved.flat(),
     setContextPills: (next: ContextPill[] | ((held: ContextPill[]) => ContextPill[])) =>
       change(({ pills }) => (next instanceof Function ? next(pills) : next)),
-    addSelectedTextPill: (pill: SelectedTextPill) => change((held) => withSelectedText(held, pill)),
+    addSelectedTextPill: (pill: SelectedTextPill) => change((held) => addSelectedText(held, pill)),
     updateSelectedTextComment: (id: string, comment: string) =>
-      change((held) => withSelectedTextComment(held, id, comment)),
+      change((held) => changeSelectedTextComment(held, id, comment)),
     addBrowserAnnotation: (pill: BrowserAnnotationPill) =>
-      change((held) => withAnnotation(held, pill)),
+      change((held) => addAnnotation(held, pill)),
     keepUnfinishedAnnotation: (pill: BrowserAnnotationPill | null) =>
       drafts.keepUnfinished(key, pill),
     updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
-      change((held) => withAnnotationComment(held, annotationId, comment)),
+      change((held) => changeAnnotationComment(held, annotationId, comment)),
     /** Returns false if the change exceeds the limit for context. */
     patchBrowserAnnotation: (id: string, changes: Partial<BrowserAnnotationPill>) =>
-      change((held) => withChangedAnnotation(held, id, changes)),
+      change((held) => changeAnnotation(held, id, changes)),
     removeContextPill: (id: string) => remove([id]),
   };
 }
@@ -69,7 +69,7 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerPlace) {
  */
 export function useContextPills(chat: ComposerChat) {
   const drafts = useAccountDraft(ContextPillDrafts);
-  const place = useComposerPlace(chat, drafts.move);
+  const place = useComposerDraftKey(chat, drafts.move);
   const { pills, reserved } = useSyncExternalStore(drafts.subscribe, () => drafts.at(place.key));
   const operations = useMemo(() => pillOperations(drafts, place), [drafts, place]);
   return useMemo(

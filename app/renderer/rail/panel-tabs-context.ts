@@ -1,5 +1,5 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import { useUntilLeft } from '../kit/left-page';
+import { useValueUntilPageLeft } from '../kit/left-page';
 import type { PanelTabs } from './panel-tabs';
 
 const TabsContext = createContext<PanelTabs | null>(null);
@@ -9,6 +9,8 @@ export const PanelTabsProvider = TabsContext.Provider;
 export function useBrowser() {
   const tabs = useContext(TabsContext);
   if (!tabs) throw new Error('useBrowser must be used within the side panel');
-  const view = useUntilLeft(useSyncExternalStore(tabs.browser.subscribe, tabs.browser.getView));
+  const view = useValueUntilPageLeft(
+    useSyncExternalStore(tabs.browser.subscribe, tabs.browser.getView),
+  );
   return { ...tabs, view };
 }

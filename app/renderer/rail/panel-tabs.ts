@@ -3,10 +3,10 @@ import type {
   BrowserWorkspaceStateSnapshot,
 } from '../../features/browser-workspace/contract/browser-workspace';
 import {
-  activeTabOf,
   type BrowserWorkspaceController,
+  getActiveTab,
+  getPreviewUrl,
   isStoppedPreview,
-  previewUrlOf,
 } from './browser/browser-workspace-controller';
 import { PreviewRevisionClaims } from './browser/revision-claims';
 import { isSameSite } from './browser/same-site';
@@ -42,8 +42,8 @@ export class PanelTabs {
           .filter((tab) =>
             isSame
               ? !before?.tabs.some(({ tabId }) => tabId === tab.tabId) &&
-                (tab.conversationId === null || this.browser.isOfChat(tab))
-              : this.browser.isOfChat(tab),
+                (tab.conversationId === null || this.browser.belongsToChat(tab))
+              : this.browser.belongsToChat(tab),
           )
           .map(({ tabId }) => tabId);
         const { activeTabId } = workspace;
@@ -53,15 +53,15 @@ export class PanelTabs {
         if (isClosed && this.rail.current.rail.activeTab === 'browser') {
           this.rail.setAllCollapsed(true);
         }
-        void this.revealIfWanted(workspace);
-        void this.openPreviewIfWanted(workspace);
+        void this.showBrowserIfRequested(workspace);
+        void this.openPreviewIfRequested(workspace);
       }
       before = workspace;
     });
   };
 
   /** Shows the browser if an agent has requested that, even if the user has opened the chat only afterwards. */
-  private async revealIfWanted(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
+  private async showBrowserIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
     this.rail.openTab('browser', activeTabId ?? undefined);
@@ -70,9 +70,9 @@ export class PanelTabs {
   }
 
   /** Opens the preview once the project's app is running. Does so only once for each request of an agent. */
-  private async openPreviewIfWanted(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
+  private async openPreviewIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, previewOpenRevision: revision, previewRuntime } = workspace;
-    const previewUrl = previewUrlOf(this.browser.getView());
+    const previewUrl = getPreviewUrl(this.browser.getView());
     if (!previewUrl || !this.claims.claimPreview(workspaceId, revision, previewRuntime.updatedAt))
       return;
     try {
@@ -128,8 +128,8 @@ export class PanelTabs {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
-    if (url === previewUrlOf(view)) return this.openSite(url);
-    const tab = activeTabOf(view);
+    if (url === getPreviewUrl(view)) return this.openSite(url);
+    const tab = getActiveTab(view);
     if (tab && (this.isInPanel(tab) || !tab.url)) await this.navigate(tab, url);
     else await this.openInNewTab(url);
     return true;
@@ -143,7 +143,7 @@ export class PanelTabs {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
-    const active = activeTabOf(view);
+    const active = getActiveTab(view);
     const panelTabs = (view.workspace?.tabs ?? []).filter(
       (tab) => tab === active || this.isInPanel(tab),
     );
@@ -174,7 +174,7 @@ export class PanelTabs {
    */
   startPreview = async (): Promise<void> => {
     const view = this.browser.getView();
-    const tab = activeTabOf(view);
+    const tab = getActiveTab(view);
     const isOfApp = tab !== null && isStoppedPreview(view, tab.url);
     if (tab && (!tab.url || isOfApp)) this.rail.openTab('browser', tab.tabId);
     else await this.create('browser');

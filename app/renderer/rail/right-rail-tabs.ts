@@ -124,7 +124,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
 ];
 
 /** Returns the tools that are available for the chat on screen, or all while its project is still loading. */
-export const offeredTabs = (
+export const getAvailableTabs = (
   registry: readonly RightRailTabDefinition[],
   context: RightRailRelevanceContext,
 ): readonly RightRailTabDefinition[] =>

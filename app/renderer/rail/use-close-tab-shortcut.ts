@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { CloseTabShortcutTarget } from '../../shared/channels/shortcuts';
-import { closeTabScopeOf, tabInstanceIdOf } from '../kit';
+import { closeTabScopeOf, getTabInstanceId } from '../kit';
 import { onCloseTabShortcut } from '../services/platform/main-process';
 import type { PanelTabs } from './panel-tabs';
 
@@ -26,7 +26,7 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
     const focused = document.activeElement;
     if (!enabled || focused?.closest('[role="dialog"]')) return;
     const focusedScope = closeTabScopeOf(focused);
-    const focusedTab = tabInstanceIdOf(focused);
+    const focusedTab = getTabInstanceId(focused);
     const isPanel =
       target === 'side-panel' ||
       focusedScope === 'side-panel' ||

@@ -1,14 +1,14 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
-import type { ChatReach, PromptPassage, RailViewer } from '../regions';
+import type { ChatActions, PromptPassage, RailViewer } from '../regions';
 import {
   type Conversation,
   rootConversationId,
 } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
-import { windowStorage } from '../services/navigation/window-storage';
+import { getWindowStorage } from '../services/navigation/window-storage';
 import type { ProjectSurface } from '../services/placement/project-surface';
-import { browserWorkspaces } from '../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../services/platform/main-process';
 import { usePlatform } from '../services/platform/platform-provider';
 import { useAuth } from '../services/session/auth-provider';
 import { createSnapshotStore } from '../services/snapshot-store';
@@ -16,7 +16,7 @@ import { BackgroundTasksOwner } from './background/background-tasks-owner';
 import type { BackgroundWork } from './background/background-work';
 import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
 import { useProjectTasks } from './board/use-project-tasks';
-import { browserPlace } from './browser/browser-place';
+import { getBrowserPlace } from './browser/browser-place';
 import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
@@ -82,21 +82,21 @@ export function useWorkspaceSurfaces({
   const [tabs] = useState(
     () =>
       new PanelTabs(
-        new RightRailOwner(windowStorage('localStorage')),
-        new BrowserWorkspaceController(browserWorkspaces()),
+        new RightRailOwner(getWindowStorage('localStorage')),
+        new BrowserWorkspaceController(getBrowserWorkspacesApi()),
       ),
   );
   const { rail, browser } = tabs;
   const platform = usePlatform();
   const [files] = useState(() => new FileTabsOwner(platform, () => rail.openTab('files')));
-  const [chatReachChannel] = useState(() => createSnapshotStore<ChatReach | null>(null));
+  const [chatReachChannel] = useState(() => createSnapshotStore<ChatActions | null>(null));
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
   useEffect(() => tabs.follow(), [tabs]);
   // Runs before the other effects. Otherwise, the pages of the previous chat would be shown for the new one.
   useLayoutEffect(() =>
     browser.enter(
-      browserPlace(projectSurface, conversationId, conversation),
+      getBrowserPlace(projectSurface, conversationId, conversation),
       chatSessionKey,
       conversation?.status === 'archived',
     ),
@@ -104,7 +104,7 @@ export function useWorkspaceSurfaces({
   const projectScope =
     projectId ??
     selectedProjectId ??
-    rail.lastScopeOf(conversation ? null : conversationId) ??
+    rail.findLastProjectScope(conversation ? null : conversationId) ??
     projectSurface.scopeKey;
   useLayoutEffect(() => {
     rail.enter(projectScope, conversationId, chatSessionKey);

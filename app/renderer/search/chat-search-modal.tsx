@@ -11,18 +11,18 @@ import {
   useState,
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
-import { keepSecondPress } from '../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../kit/keep-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
-import { nameAmong, type Project } from '../services/cloud/projects/project';
+import { getDistinctProjectName, type Project } from '../services/cloud/projects/project';
 import { setSearchTarget } from '../services/navigation/search-target';
-import { type FoundChat, foundItems, SHORTEST_QUERY } from './found-items';
+import { type FoundChat, groupSearchResults, SHORTEST_QUERY } from './found-items';
 import {
   ChatSearchProgress,
   ChatSearchResultRow,
   ProjectSearchResultRow,
 } from './search-result-rows';
-import { useChatSearch, useGoneIds } from './use-chat-search';
+import { useChatSearch, useRemovedChatAndProjectIds } from './use-chat-search';
 import { useRunningChats } from './use-running-chats';
 import './chat-search-modal.css';
 
@@ -101,7 +101,7 @@ interface HintInputs {
 }
 
 /** Returns the message that is shown if there are no results, or null. */
-export function searchHint({ query, isEmpty, isLoading, error }: HintInputs): string | null {
+export function getSearchHint({ query, isEmpty, isLoading, error }: HintInputs): string | null {
   if (isLoading) return null;
   if (!query) {
     if (!isEmpty) return null;
@@ -123,9 +123,9 @@ function ChatSearch(props: ChatSearchProps) {
   const query = typed.trim();
   const search = useChatSearch(typed);
   const projectsQuery = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
-  const gone = useGoneIds();
+  const gone = useRemovedChatAndProjectIds();
   const allProjects = (projectsQuery.data ?? []).filter(({ id }) => !gone.has(id));
-  const { projects, recent, titles, messages } = foundItems(
+  const { projects, recent, titles, messages } = groupSearchResults(
     query,
     search.hits.filter((hit) => !gone.has(hit.conversation_id) && !gone.has(hit.project_id)),
     search.recents.filter((chat) => !gone.has(chat.id) && !gone.has(chat.project_id)),
@@ -176,7 +176,7 @@ function ChatSearch(props: ChatSearchProps) {
       if (!isHere) return;
       event.preventDefault();
       // Ignores a second press of Enter, because it would send the draft in the chat that opens.
-      keepSecondPress(target as Element, event);
+      ignoreSecondPressOutside(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
       event.preventDefault();
@@ -200,7 +200,7 @@ function ChatSearch(props: ChatSearchProps) {
   });
   const projectName = (projectId: string | null) => {
     const project = allProjects.find(({ id }) => id === projectId);
-    return project && nameAmong(project, allProjects);
+    return project && getDistinctProjectName(project, allProjects);
   };
   const renderChats = (label: string, shown: FoundChat[], offset: number) =>
     shown.length > 0 && (
@@ -220,7 +220,7 @@ function ChatSearch(props: ChatSearchProps) {
 
   const error = chosen.error ?? search.error;
   const isLoading = search.isLoading || (query.length >= SHORTEST_QUERY && projectsQuery.isLoading);
-  const hint = searchHint({ query, isEmpty: count === 0, isLoading, error });
+  const hint = getSearchHint({ query, isEmpty: count === 0, isLoading, error });
   const progress = query ? 'Searching chat content' : 'Loading recent chats';
   return (
     <>
@@ -242,7 +242,7 @@ function ChatSearch(props: ChatSearchProps) {
               <ProjectSearchResultRow
                 key={project.id}
                 project={project}
-                name={nameAmong(project, allProjects)}
+                name={getDistinctProjectName(project, allProjects)}
                 query={query}
                 {...createRowProps(index)}
               />

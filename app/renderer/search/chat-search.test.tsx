@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { getSearchTarget } from '../services/navigation/search-target';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
-import { ChatSearchModal, searchHint } from './chat-search-modal';
-import { foundItems, matchingProjects } from './found-items';
+import { ChatSearchModal, getSearchHint } from './chat-search-modal';
+import { findProjects, groupSearchResults } from './found-items';
 
 const hit = (id: string, kind: 'title' | 'message', snippet?: string) => ({
   conversation_id: id,
@@ -45,12 +45,12 @@ it('finds a project named “Invoices” in a Turkish locale, which lowercases "
   ) {
     return toLocaleLowerCase.call(this, 'tr');
   });
-  expect(matchingProjects([{ name: 'Invoices' } as never], 'inv')).toHaveLength(1);
+  expect(findProjects([{ name: 'Invoices' } as never], 'inv')).toHaveLength(1);
   vi.restoreAllMocks();
 });
 
 it('shows each chat once, with its first two matching passages', () => {
-  const { titles, messages } = foundItems(
+  const { titles, messages } = groupSearchResults(
     'draft',
     [
       hit('a', 'title'),
@@ -81,7 +81,7 @@ it.each([
   [{ query: 'ab', isEmpty: true, isLoading: true }, null],
   [{ query: 'ab', isEmpty: false }, null],
 ])('in the state %o, shows the hint: %s', (state, hint) => {
-  const text = searchHint({ isLoading: false, error: null, ...state });
+  const text = getSearchHint({ isLoading: false, error: null, ...state });
   if (hint) expect(text).toMatch(hint);
   else expect(text).toBeNull();
 });

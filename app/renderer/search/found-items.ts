@@ -24,7 +24,7 @@ export interface FoundChat {
   shortcut: number | null;
 }
 
-export interface FoundItems {
+export interface SearchResults {
   projects: Project[];
   /** The most recent chats. Empty if there is a query. */
   recent: FoundChat[];
@@ -53,18 +53,18 @@ const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation 
   last_message_at: hit.updated_at,
 });
 
-export function matchingProjects(projects: readonly Project[], query: string): Project[] {
+export function findProjects(projects: readonly Project[], query: string): Project[] {
   if (normalizeCharacters(query).length < SHORTEST_QUERY) return [];
   const sought = createSearchPattern(query);
   return projects.filter(({ name }) => containsMatch(name, sought)).slice(0, MOST_PROJECTS);
 }
 
-export function foundItems(
+export function groupSearchResults(
   query: string,
   hits: readonly ConversationSearchResult[],
   recents: readonly Conversation[],
   projects: readonly Project[],
-): FoundItems {
+): SearchResults {
   const shortcuts = new Map<string, number>();
   const getShortcut = (id: string) => {
     if (!shortcuts.has(id) && shortcuts.size < MOST_SHORTCUTS)
@@ -88,7 +88,7 @@ export function foundItems(
         .map((chat) => ({ ...chat, shortcut: getShortcut(chat.key) }));
     const titles = found('title');
     return {
-      projects: matchingProjects(projects, query),
+      projects: findProjects(projects, query),
       recent: [],
       titles,
       messages: found('message'),

@@ -2,12 +2,12 @@ import { Folder, LoaderCircle } from 'lucide-react';
 import type { HTMLAttributes, ReactNode } from 'react';
 import { BusyRing } from '../identity/busy-ring';
 import { chatStatusIcon } from '../identity/chat-status-icon';
-import { dayWord } from '../identity/day-word';
+import { getRelativeDayName } from '../identity/day-word';
 import { parseServiceTimestamp } from '../identity/short-age';
 import { Icon, Skeleton } from '../kit';
-import { MarkedText } from '../kit/marked-text';
+import { TextWithMatches } from '../kit/marked-text';
 import type { Project } from '../services/cloud/projects/project';
-import { systemWords } from '../services/platform/system-words';
+import { getSystemTerms } from '../services/platform/system-words';
 import type { FoundChat } from './found-items';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -20,7 +20,7 @@ const wholeTime = new Intl.DateTimeFormat(undefined, {
 });
 
 export function formatSearchResultTime(time: number, now = Date.now()): string {
-  const day = dayWord(time, now);
+  const day = getRelativeDayName(time, now);
   return day ? `${day}, ${clock.format(time)}` : wholeTime.format(time);
 }
 
@@ -40,7 +40,7 @@ function Result({ isActive, icon, shortcut, children, ...attributes }: ResultPro
     >
       {icon}
       {children}
-      <kbd>{shortcut && systemWords().shortcut(String(shortcut))}</kbd>
+      <kbd>{shortcut && getSystemTerms().shortcut(String(shortcut))}</kbd>
     </button>
   );
 }
@@ -57,7 +57,7 @@ export function ProjectSearchResultRow({
     <Result aria-label={`Open project ${name}`} icon={<Icon icon={Folder} size={16} />} {...row}>
       <span className="chat-search-modal__text">
         <b>
-          <MarkedText text={name} searched={query} />
+          <TextWithMatches text={name} searched={query} />
         </b>
         {typeof count === 'number' && (
           <span>
@@ -107,11 +107,11 @@ export function ChatSearchResultRow({
     >
       <span className="chat-search-modal__text">
         <b dir="auto">
-          <MarkedText text={title} searched={query} />
+          <TextWithMatches text={title} searched={query} />
         </b>
         {snippets.map((snippet) => (
           <span key={snippet} dir="auto">
-            <MarkedText text={snippet} searched={query} />
+            <TextWithMatches text={snippet} searched={query} />
           </span>
         ))}
         {time !== null && (

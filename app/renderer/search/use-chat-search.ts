@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { normalizeCharacters } from '../../../base/common/search-pattern';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { SHORTEST_QUERY } from './found-items';
 
@@ -29,7 +29,7 @@ function useDebouncedQuery(query: string): string {
  * Returns the ids of chats and projects that were deleted or are no longer shared with the user since the search was
  * opened.
  */
-export function useGoneIds(): ReadonlySet<string | null> {
+export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
   const [gone, setGone] = useState<ReadonlySet<string | null>>(new Set());
   useEffect(() => {
     const note = (id: string, action: string) =>
@@ -76,6 +76,6 @@ export function useChatSearch(typed: string) {
     hits: (isFound && hits.data?.results) || [],
     recents: recents.data?.conversations.filter((chat) => !isSubagentConversation(chat)) ?? [],
     isLoading: active.isFetching || (isLongEnough && settled !== query),
-    error: active.error && failureText(active.error, 'Conversation search is unavailable.'),
+    error: active.error && getFailureMessage(active.error, 'Conversation search is unavailable.'),
   };
 }

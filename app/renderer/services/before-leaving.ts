@@ -6,7 +6,7 @@ const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
  * briefly for the returned promise; before a reload, it doesn't. May call the function more than once, and also if the
  * page stays open after all. Returns a function that unregisters the callback.
  */
-export function beforeLeaving(callback: () => unknown): () => void {
+export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);
   for (const event of UNLOAD_EVENTS) window.addEventListener(event, callback);
   return () => {

@@ -8,11 +8,11 @@ const removedIds = createSnapshotStore<ReadonlySet<string>>(
   () => () => removedIds.publish(new Set()),
 );
 
-export const useIsLeaving = (id: string): boolean =>
+export const useIsBeingRemoved = (id: string): boolean =>
   useSyncExternalStore(removedIds.subscribe, () => removedIds.getSnapshot().has(id));
 
 /**
- * Removes chats or projects after a few seconds, during which the user can undo this. `useIsLeaving` returns true for
+ * Removes chats or projects after a few seconds, during which the user can undo this. `useIsBeingRemoved` returns true for
  * them until they are removed or the user has undone it.
  */
 export function scheduleRemoval(

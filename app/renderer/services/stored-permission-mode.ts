@@ -1,9 +1,9 @@
 import { PERMISSION_MODES, type PermissionMode } from '../../shared/permission-mode';
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from './navigation/window-storage';
 
 /** The key under which the user's last choice is stored. New chats start with this permission mode. */
@@ -16,28 +16,32 @@ interface StoredModes {
 }
 
 const readModes = (): StoredModes =>
-  parseStoredRecord(readStored(windowStorage('localStorage'), KEY)) ?? {};
+  parseStoredRecord(readStoredText(getWindowStorage('localStorage'), KEY)) ?? {};
 
 const storeModes = (modes: StoredModes) =>
-  writeStored(windowStorage('localStorage'), KEY, JSON.stringify(modes));
+  writeStoredText(getWindowStorage('localStorage'), KEY, JSON.stringify(modes));
 
-export const knownPermissionMode = (value: unknown): PermissionMode =>
+export const parsePermissionMode = (value: unknown): PermissionMode =>
   PERMISSION_MODES.find((mode) => mode === value) ?? 'full_access';
 
 export function readStoredPermissionMode(projectId: string | null): PermissionMode {
   const { permissionMode, ofProjects } = readModes();
-  return knownPermissionMode(ofProjects?.[projectId ?? ''] ?? permissionMode);
+  return parsePermissionMode(ofProjects?.[projectId ?? ''] ?? permissionMode);
 }
 
 /** Stores the mode for this project if it has its own, or else for all projects that don't. */
 export function storePermissionMode(permissionMode: PermissionMode, projectId: string | null) {
   const modes = readModes();
-  if (projectId && modes.ofProjects?.[projectId]) storeProjectMode(projectId, permissionMode);
+  if (projectId && modes.ofProjects?.[projectId])
+    storeProjectPermissionMode(projectId, permissionMode);
   else storeModes({ ...modes, permissionMode });
 }
 
 /** Gives a project a permission mode of its own. */
-export function storeProjectMode(projectId: string, permissionMode: PermissionMode): void {
+export function storeProjectPermissionMode(
+  projectId: string,
+  permissionMode: PermissionMode,
+): void {
   const modes = readModes();
   storeModes({ ...modes, ofProjects: { ...modes.ofProjects, [projectId]: permissionMode } });
 }

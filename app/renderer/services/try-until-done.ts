@@ -1,7 +1,7 @@
 /**
  * Calls `work` again after each failure, with a pause in between, until it succeeds or the returned function is called.
  */
-export function tryUntilDone(work: () => Promise<void>, pauseMs: number): () => void {
+export function retryUntilSuccess(work: () => Promise<void>, pauseMs: number): () => void {
   let isActive = true;
   let timer: ReturnType<typeof setTimeout>;
   const attempt = () =>

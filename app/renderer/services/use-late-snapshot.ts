@@ -6,7 +6,7 @@ import type { SnapshotStore } from './snapshot-store';
  * changes at the same time, so this avoids rendering twice. If the value changes to `immediateValue`, the component renders at
  * once.
  */
-export function useLateSnapshot<Value>(
+export function useDeferredSnapshot<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,
   immediateValue?: Value,
 ): Value {

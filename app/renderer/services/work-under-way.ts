@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { cloudApi } from './cloud/cloud-api';
-import { backgroundCommands } from './platform/main-process';
+import { getBackgroundCommandsApi } from './platform/main-process';
 
 interface Chat {
   id: string;
@@ -11,14 +11,14 @@ const MAX_CONCURRENT_CHECKS = 4;
 const MAX_CHECKED_CHATS = 20;
 
 /** Part of the confirmation before an action that would stop running agents. */
-export const WORK_ENDS =
+export const RUNNING_AGENTS_WARNING =
   'Agents that still work there will be stopped, and so will all that they run in the background.';
 
 /** Returns whether commands in the background or subagents of a chat are still running after its turn has ended. */
 async function hasBackgroundWork({ id }: Chat): Promise<boolean> {
   const [tasks, agents] = await Promise.all([
     // The first argument should be a path, but the agent runtime finds the commands by the chat's ID alone.
-    backgroundCommands()?.listBackgroundTasks?.(id, id),
+    getBackgroundCommandsApi()?.listBackgroundTasks?.(id, id),
     cloudApi.listDelegations(id),
   ]);
   return (
@@ -37,6 +37,6 @@ async function hasRunningWork(chats: readonly Chat[]): Promise<boolean> {
  * Returns whether agents may be running in any of these chats. Returns true if there are too many chats to check.
  * Returns false if the check fails, because the action after it will then fail too, and report why.
  */
-export async function mayBeAtWork(chats: readonly Chat[]): Promise<boolean> {
+export async function mayHaveRunningAgents(chats: readonly Chat[]): Promise<boolean> {
   return chats.length > MAX_CHECKED_CHATS || hasRunningWork(chats).catch(() => false);
 }

@@ -1,9 +1,14 @@
 import { expect, it } from 'vitest';
-import { listedSections, markedSection, settingsSections, shownSection } from './sections';
+import {
+  getHighlightedSection,
+  getListedSections,
+  getShownSection,
+  settingsSections,
+} from './sections';
 
 it('lists either billing or API keys, and no sections that don’t exist yet', () => {
   const labels = (isBillingEnabled: boolean) =>
-    listedSections(isBillingEnabled).map(({ label }) => label);
+    getListedSections(isBillingEnabled).map(({ label }) => label);
   expect(labels(true)).toContain('Billing');
   expect(labels(true)).not.toContain('Bring your own AI');
   expect(labels(false)).toContain('Bring your own AI');
@@ -21,7 +26,7 @@ it.each([
 ] as const)(
   'for a request to open %s (with billing: %s), shows %s and marks the row %s',
   (requested, hasBilling, shown, row) => {
-    expect(shownSection(requested, hasBilling)).toBe(shown);
-    expect(markedSection(shown, hasBilling)).toBe(row);
+    expect(getShownSection(requested, hasBilling)).toBe(shown);
+    expect(getHighlightedSection(shown, hasBilling)).toBe(row);
   },
 );

@@ -80,7 +80,7 @@ export const settingsSections: readonly SettingsSection[] = [
   },
 ];
 
-export const listedSections = (isBillingEnabled: boolean): SettingsSection[] =>
+export const getListedSections = (isBillingEnabled: boolean): SettingsSection[] =>
   settingsSections.filter(
     ({ component, isListed }) => component && (isListed?.(isBillingEnabled) ?? true),
   );
@@ -89,11 +89,11 @@ export const listedSections = (isBillingEnabled: boolean): SettingsSection[] =>
  * Returns the section that is highlighted in the navigation. If the open section isn't listed there, this is the one
  * from which the user can open it.
  */
-export function markedSection(
+export function getHighlightedSection(
   openSection: SettingsSectionId,
   isBillingEnabled: boolean,
 ): SettingsSectionId {
-  const isListed = listedSections(isBillingEnabled).some(({ id }) => id === openSection);
+  const isListed = getListedSections(isBillingEnabled).some(({ id }) => id === openSection);
   const leadsFrom = settingsSections.find(({ id }) => id === openSection)?.leadsFrom;
   return isListed ? openSection : (leadsFrom ?? openSection);
 }
@@ -102,7 +102,7 @@ export function markedSection(
  * Returns the requested section, or the account section if the requested one can't be opened. API keys can always be
  * opened, even if the navigation lists billing in their place.
  */
-export function shownSection(
+export function getShownSection(
   requested: SettingsSectionId,
   isBillingEnabled: boolean,
 ): SettingsSectionId {

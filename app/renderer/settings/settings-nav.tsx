@@ -1,7 +1,7 @@
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { classNames, Icon } from '../kit';
-import { listedSections, markedSection } from './sections';
+import { getHighlightedSection, getListedSections } from './sections';
 import type { SettingsSectionId } from './settings-page-props';
 
 export function SettingsNav({
@@ -15,7 +15,7 @@ export function SettingsNav({
   onSectionChange(section: SettingsSectionId): void;
   onBackToChat(): void;
 }) {
-  const marked = markedSection(activeSection, isBillingEnabled);
+  const marked = getHighlightedSection(activeSection, isBillingEnabled);
   const list = useRef<HTMLElement>(null);
   // Focuses the current section when the settings open.
   useEffect(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus(), []);
@@ -25,7 +25,7 @@ export function SettingsNav({
         <Icon icon={ArrowLeft} />
         <span className="u-nav-row__text">Back to chat</span>
       </button>
-      {listedSections(isBillingEnabled).map(({ id, label, icon }) => (
+      {getListedSections(isBillingEnabled).map(({ id, label, icon }) => (
         <button
           key={id}
           type="button"

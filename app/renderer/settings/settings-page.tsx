@@ -1,7 +1,7 @@
 import { type ComponentType, memo, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useBillingSummary } from '../account/billing/use-managed-credits';
-import { settingsSections, shownSection } from './sections';
+import { getShownSection, settingsSections } from './sections';
 import { SettingsNav } from './settings-nav';
 import type { SettingsPageProps, SettingsSectionId } from './settings-page-props';
 import type { SettingsSectionProps } from './settings-section';
@@ -42,7 +42,7 @@ export function SettingsPage({
   ...inputs
 }: SettingsPageProps) {
   const isBillingEnabled = useBillingSummary().data?.enabled === true;
-  const shown = shownSection(section, isBillingEnabled);
+  const shown = getShownSection(section, isBillingEnabled);
   const [opened, setOpened] = useState<readonly SettingsSectionId[]>([]);
   if (!opened.includes(shown)) setOpened([...opened, shown]);
   const page = useFocusInSection(shown);

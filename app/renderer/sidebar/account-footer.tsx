@@ -6,11 +6,11 @@ import { useAccountAvatar } from '../identity/account-avatar';
 import { avatarColorStyle } from '../identity/avatar-look';
 import { Avatar, AvatarFallback, AvatarImage, Badge, Icon, PickerItem, PickerPanel } from '../kit';
 import type { SettingsSectionLink } from '../regions';
-import { failureText } from '../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { showAlert } from '../services/show-alert';
 import { isSupportChatEnabled, showSupportChat } from '../services/support-chat/support-chat';
-import { type AccountLabels, accountLabels } from './account-labels';
+import { type AccountLabels, getAccountLabels } from './account-labels';
 
 function AccountAvatar({
   labels: { displayName, email, initials },
@@ -46,7 +46,7 @@ export function SidebarAccountFooter({
   const setup = useDesktopSetupStatus();
   const [row, setRow] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  const labels = accountLabels(user);
+  const labels = getAccountLabels(user);
   const source = useAccountAvatar(user?.avatar_url);
   const close = () => setIsOpen(false);
   const freeBadge = isFreePlan && <Badge variant="secondary">FREE</Badge>;
@@ -60,7 +60,7 @@ export function SidebarAccountFooter({
       await logout();
     } catch (error) {
       console.error('Failed to sign out:', error);
-      showAlert(failureText(error, 'Could not sign out. Please try again.'));
+      showAlert(getFailureMessage(error, 'Could not sign out. Please try again.'));
     }
   };
 

@@ -1,5 +1,5 @@
 import type { AuthUser } from '../../shared/channels/auth';
-import { firstLetters } from '../identity/avatar-look';
+import { getFirstLetters } from '../identity/avatar-look';
 
 export interface AccountLabels {
   compactLabel: string;
@@ -9,7 +9,7 @@ export interface AccountLabels {
 }
 
 /** Returns the names and initials to show for the signed-in user. */
-export function accountLabels(user: AuthUser | null): AccountLabels {
+export function getAccountLabels(user: AuthUser | null): AccountLabels {
   const email = user?.primary_email ?? '';
   const name = user?.display_name || (email.split('@')[0] ?? '');
   return {
@@ -17,6 +17,6 @@ export function accountLabels(user: AuthUser | null): AccountLabels {
     displayName: name || 'Signed in',
     email,
     initials:
-      firstLetters(name.split(/\s+/).filter(Boolean)) || email.charAt(0).toUpperCase() || 'U',
+      getFirstLetters(name.split(/\s+/).filter(Boolean)) || email.charAt(0).toUpperCase() || 'U',
   };
 }

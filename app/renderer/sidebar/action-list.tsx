@@ -1,21 +1,21 @@
 import { FolderInput, FolderPlus, Search } from 'lucide-react';
 import { useState } from 'react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
-import { systemWords } from '../services/platform/system-words';
+import { getSystemTerms } from '../services/platform/system-words';
 
-export interface ProjectBeginnings {
+export interface AddProjectActions {
   onStartNewProject(): void;
   onOpenExistingFolder(): void;
 }
 
 /** The two menu entries that add a project: a new one, or an existing folder. */
-export function ProjectBeginningItems({
+export function AddProjectItems({
   onStartNewProject,
   onOpenExistingFolder,
   startLabel,
   role,
   onClose,
-}: ProjectBeginnings & { startLabel: string; role?: string; onClose(): void }) {
+}: AddProjectActions & { startLabel: string; role?: string; onClose(): void }) {
   const closeAndRun = (action: () => void) => () => {
     onClose();
     action();
@@ -44,7 +44,7 @@ export function ProjectBeginningItems({
 export function SidebarActionList({
   onOpenSearch,
   ...beginnings
-}: ProjectBeginnings & { onOpenSearch(): void }) {
+}: AddProjectActions & { onOpenSearch(): void }) {
   const [row, setRow] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);
@@ -53,7 +53,7 @@ export function SidebarActionList({
       <button type="button" title="Search chats" className="u-nav-row" onClick={onOpenSearch}>
         <Icon icon={Search} />
         <span className="u-nav-row__text">Search</span>
-        <kbd>{systemWords().shortcut('G')}</kbd>
+        <kbd>{getSystemTerms().shortcut('G')}</kbd>
       </button>
       <button
         ref={setRow}
@@ -74,7 +74,7 @@ export function SidebarActionList({
         placement="bottom-start"
         ariaLabel="New project"
       >
-        <ProjectBeginningItems {...beginnings} startLabel="Start new project" onClose={close} />
+        <AddProjectItems {...beginnings} startLabel="Start new project" onClose={close} />
       </PickerPanel>
     </>
   );

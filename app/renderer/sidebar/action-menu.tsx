@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
-import { useLastShown } from '../kit/use-last-shown';
+import { useLastValue } from '../kit/use-last-shown';
 import type { SidebarAction } from './sidebar-action';
 
 function ActionItem<Subject>({
@@ -48,8 +48,8 @@ export function ActionMenu<Subject>({
   label: string;
   onClose(): void;
 }) {
-  const lastSubject = useLastShown(subject);
-  const lastAnchor = useLastShown(anchor);
+  const lastSubject = useLastValue(subject);
+  const lastAnchor = useLastValue(anchor);
   if (!lastSubject) return null;
   return (
     <PickerPanel

@@ -8,7 +8,7 @@ const SCROLLING_OVERFLOW = /auto|scroll|hidden/;
  * Returns the marker's vertical position next to the row of the open chat, relative to the container. Returns null if
  * the row isn't visible.
  */
-export function activeRowOffset(container: HTMLElement): number | null {
+export function getActiveRowOffset(container: HTMLElement): number | null {
   const row = container.querySelector<HTMLElement>(ACTIVE_ROW);
   const item = row?.parentElement;
   const list = item?.parentElement;
@@ -50,7 +50,7 @@ export function SidebarActiveIndicator({
     if (!element || !container) return;
     let frame = 0;
     const moveMarker = (isJump: boolean) => {
-      const offset = isShown ? activeRowOffset(container) : null;
+      const offset = isShown ? getActiveRowOffset(container) : null;
       const previousOffset = lastOffset.current;
       lastOffset.current = offset;
       element.style.opacity = offset === null ? '0' : '1';

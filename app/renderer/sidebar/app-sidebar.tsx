@@ -3,10 +3,10 @@ import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
 import { ProjectDialogs } from '../projects/project-dialogs';
-import { useProjectAdding } from '../projects/use-project-adding';
+import { useAddProjectFlow } from '../projects/use-project-adding';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
-import { isOnHostDesktop } from '../services/placement/can-use-project-here';
+import { runsOnHostComputer } from '../services/placement/can-use-project-here';
 import { onChatLeft } from '../services/placement/left-here';
 import { useAuth } from '../services/session/auth-provider';
 import { AccountArea } from './account-area';
@@ -17,9 +17,9 @@ import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
 import type { AppSidebarProps } from './app-sidebar-props';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
-import { useFollowedChats } from './attention/use-followed-chats';
+import { useWatchedChats } from './attention/use-followed-chats';
 import { useCollapsedProjects } from './collapsed-groups';
-import { notingCopies, SIDEBAR_LISTS } from './data/noting-copies';
+import { requestAndDetectSavedCopy, SIDEBAR_REQUESTS } from './data/noting-copies';
 import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
@@ -28,7 +28,7 @@ import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import type { SidebarState } from './sidebar-state';
 import { useLatestCallback } from './use-latest-callback';
-import { emptyWorkspaceState, useWorkspaceReports } from './use-workspace-reports';
+import { emptyWorkspaceState, useReportProjects } from './use-workspace-reports';
 
 /** Adds the details to the project that depend on this computer, such as its folder. They come from the loaded list. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
@@ -45,7 +45,7 @@ function withLocalDetails(project: Project | null, projects: readonly Project[])
 }
 
 async function retryLoading(state: SidebarState): Promise<void> {
-  const { isCopy } = await notingCopies(SIDEBAR_LISTS, () =>
+  const { isCopy } = await requestAndDetectSavedCopy(SIDEBAR_REQUESTS, () =>
     Promise.all([
       state.projectsLoadFailed && state.loadProjects({ fresh: true }),
       state.retryPinnedRead(),
@@ -79,8 +79,8 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
   const activeProject = withLocalDetails(frame.activeProject, state.projects);
 
   const retry = useLatestCallback(() => retryLoading(state));
-  const { adding, isAdding, isDesktopSetupPending } = useProjectAdding(state, frame);
-  useWorkspaceReports(state, isAdding, retry, frame);
+  const { adding, isAdding, isDesktopSetupPending } = useAddProjectFlow(state, frame);
+  useReportProjects(state, isAdding, retry, frame);
   useEffect(() => {
     if (!projectRequest) return;
     onProjectRequestHandled();
@@ -139,7 +139,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     onOpenExistingFolder: () => void adding.openExistingFolder(),
   };
 
-  const followed = useFollowedChats(
+  const followed = useWatchedChats(
     state.pinnedConversations,
     activeGroup?.conversations,
     state.loadedConversations,
@@ -201,7 +201,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
         isConversationBusy={activeConversationBusy}
-        isOnHostDesktop={isOnHostDesktop(frame.activeProject)}
+        isOnHostDesktop={runsOnHostComputer(frame.activeProject)}
         openSettings={frame.onOpenSettings}
       />
     </div>

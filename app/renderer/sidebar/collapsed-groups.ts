@@ -1,17 +1,17 @@
 import { useEffect, useState } from 'react';
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../services/navigation/window-storage';
 
 type Flags = Readonly<Record<string, boolean>>;
 
-const storage = () => windowStorage('localStorage');
+const storage = () => getWindowStorage('localStorage');
 
 function readFlags(key: string, defaults: Flags): Flags {
-  const stored = parseStoredRecord(readStored(storage(), key)) ?? {};
+  const stored = parseStoredRecord(readStoredText(storage(), key)) ?? {};
   return {
     ...defaults,
     ...Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, Boolean(value)])),
@@ -21,7 +21,7 @@ function readFlags(key: string, defaults: Flags): Flags {
 /** Returns which groups the user has collapsed, and stores that across restarts. */
 function useStoredFlags(key: string, defaults: Flags = {}) {
   const [flags, setFlags] = useState(() => readFlags(key, defaults));
-  useEffect(() => writeStored(storage(), key, JSON.stringify(flags)), [key, flags]);
+  useEffect(() => writeStoredText(storage(), key, JSON.stringify(flags)), [key, flags]);
   const toggle = (name: string) => setFlags((current) => ({ ...current, [name]: !current[name] }));
   return { flags, toggle };
 }

@@ -10,7 +10,7 @@ import { windowChannels } from '../../shared/channels/window';
 import { authApi } from '../services/session/auth-api';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
-import { SIGNED_OUT, snapshotOf, stubBridge } from '../services/session/session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubBridge } from '../services/session/session-fixture';
 import { AuthGate } from './auth-gate';
 import {
   recordPendingDiagnosticsOptIn,
@@ -22,8 +22,8 @@ const CHOICE = 'Share app diagnostics to help improve Vostrel';
 let fake: FakeBridge;
 
 async function openWith(changes: Partial<DesktopSessionSnapshot>) {
-  fake.answer(authChannels.bootstrapSession, () => snapshotOf(changes));
-  fake.answer(authChannels.getSession, () => snapshotOf(changes));
+  fake.answer(authChannels.bootstrapSession, () => createSessionSnapshot(changes));
+  fake.answer(authChannels.getSession, () => createSessionSnapshot(changes));
   render(
     <AuthProvider>
       <AuthGate>
@@ -35,7 +35,7 @@ async function openWith(changes: Partial<DesktopSessionSnapshot>) {
 }
 
 const tell = (changes: Partial<DesktopSessionSnapshot>) =>
-  act(async () => fake.emit(authChannels.onSessionChanged, snapshotOf(changes)));
+  act(async () => fake.emit(authChannels.onSessionChanged, createSessionSnapshot(changes)));
 
 const refuse = (error: AuthLoginError) =>
   act(async () => fake.emit(loginErrorChannels.raised, { id: `${Math.random()}`, error }));
@@ -62,7 +62,9 @@ beforeEach(() => {
 
 afterEach(() => {
   cleanup();
-  authSession.applyDesktopSessionSnapshot(snapshotOf({ ...SIGNED_OUT, status: 'unknown' }));
+  authSession.applyDesktopSessionSnapshot(
+    createSessionSnapshot({ ...SIGNED_OUT, status: 'unknown' }),
+  );
   sessionStorage.clear();
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -97,7 +99,7 @@ describe('AuthGate', () => {
     fake.answer(authChannels.retrySession, () => answered);
     await click(button('Retry'));
     expect(isDisabled('Retrying…')).toBe(true);
-    await act(async () => answer(snapshotOf(away)));
+    await act(async () => answer(createSessionSnapshot(away)));
     expect(isDisabled('Retry')).toBe(false);
     await tell({});
     expect(screen.getByText('The application')).toBeDefined();

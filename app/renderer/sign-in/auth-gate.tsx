@@ -5,7 +5,7 @@ import type { AuthStatus } from '../services/session/auth-session';
 import { errorForLog, logStructured } from '../services/session/structured-log';
 import { LoginPage } from './login-page';
 import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
-import { SessionAwayScreen } from './session-away-screen';
+import { SessionUnavailableScreen } from './session-away-screen';
 
 type Surface = 'splash' | 'recovery' | 'login' | 'app';
 
@@ -13,7 +13,7 @@ type Surface = 'splash' | 'recovery' | 'login' | 'app';
 const LOADER_AFTER_MS = 1000;
 const RECOVERY_AFTER_MS = 8000;
 
-export function gateSurface(status: AuthStatus, isLongUnknown: boolean): Surface {
+export function getGateScreen(status: AuthStatus, isLongUnknown: boolean): Surface {
   if (status === 'unknown') return isLongUnknown ? 'recovery' : 'splash';
   return status === 'authenticated' ? 'app' : 'login';
 }
@@ -34,7 +34,7 @@ function useIsUnknownFor(milliseconds: number, status: AuthStatus): boolean {
 /** Shows the application if the user is signed in, and otherwise the login page. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { status } = useAuth();
-  const surface = gateSurface(status, useIsUnknownFor(RECOVERY_AFTER_MS, status));
+  const surface = getGateScreen(status, useIsUnknownFor(RECOVERY_AFTER_MS, status));
   const isSlow = useIsUnknownFor(LOADER_AFTER_MS, status);
 
   useEffect(() => {
@@ -56,7 +56,7 @@ export function AuthGate({ children }: { children: ReactNode }) {
     case 'splash':
       return <AppLoader authIntro={!isSlow} />;
     case 'recovery':
-      return <SessionAwayScreen />;
+      return <SessionUnavailableScreen />;
     case 'login':
       return <LoginPage />;
     case 'app':

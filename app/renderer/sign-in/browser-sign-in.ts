@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
 import { type AuthErrorProvider, parseAuthLoginError } from '../../shared/auth-error';
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
-import { desktopAuth } from '../services/platform/main-process';
+import { getSignInApi } from '../services/platform/main-process';
 import { useAuth } from '../services/session/auth-provider';
 import { platformCapabilities } from '../services/session/platform-capabilities';
 import { clearPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
@@ -35,7 +35,7 @@ export function useBrowserSignIn() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: must subscribe only once
   useEffect(
     () =>
-      desktopAuth()?.onLoginError((error) => {
+      getSignInApi()?.onLoginError((error) => {
         latestAttempt.current++;
         fail(formatAuthLoginError(parseAuthLoginError(error)));
       }),

@@ -5,7 +5,7 @@ import { reply, stubService } from '../services/cloud/service-fixture';
 import { TransientAuthenticationError } from '../services/session/api-error';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
-import { SIGNED_OUT, snapshotOf } from '../services/session/session-fixture';
+import { createSessionSnapshot, SIGNED_OUT } from '../services/session/session-fixture';
 import { InviteJoinPage } from './invite-page';
 
 const PREVIEW = { title: 'Plan the release', host_display_name: 'Bob', status: 'active' };
@@ -13,8 +13,12 @@ const onJoined = vi.fn();
 
 function stubInvite(preview: () => unknown, join: () => unknown) {
   const service = stubService(({ path }) => (path.endsWith('/join') ? join() : preview()));
-  service.bridge.answer(authChannels.bootstrapSession, () => snapshotOf(authSession.getState()));
-  service.bridge.answer(authChannels.getSession, () => snapshotOf(authSession.getState()));
+  service.bridge.answer(authChannels.bootstrapSession, () =>
+    createSessionSnapshot(authSession.getState()),
+  );
+  service.bridge.answer(authChannels.getSession, () =>
+    createSessionSnapshot(authSession.getState()),
+  );
   return () => service.lines().filter((line) => line.endsWith('/join')).length;
 }
 
@@ -62,7 +66,7 @@ it('asks the user to sign in, and doesn’t join before that', async () => {
     () => PREVIEW,
     () => ({ conversation_id: 'c' }),
   );
-  authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT));
   render(page('one'));
   await screen.findByText('Sign in, then reopen this share link.');
   expect(joins()).toBe(0);

@@ -4,7 +4,7 @@ import { PersonAvatar } from '../identity/person-avatar';
 import { Button, ErrorBanner, Icon, WorkingIndicator } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { InvitePreview } from '../services/cloud/conversations/sharing-requests';
-import { failureText, isUnanswered } from '../services/cloud/errors/failure-text';
+import { getFailureMessage, isMissingResponseError } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
 import { LoginColumn } from './login-column';
@@ -14,7 +14,7 @@ const ACCESS_DENIED =
   'This account cannot access this conversation. Sign in with an allowed verified email, or ask the host for access.';
 
 export function inviteJoinErrorMessage(error: unknown): string {
-  const message = failureText(error, ACCESS_DENIED);
+  const message = getFailureMessage(error, ACCESS_DENIED);
   return /cannot access this conversation|not invited/i.test(message) ? ACCESS_DENIED : message;
 }
 
@@ -37,8 +37,13 @@ function useInvite(token: string) {
       const preview = await cloudApi.previewInvite(token);
       setInvite({ ...LOADING, isLoading: false, preview });
     } catch (cause) {
-      const error = failureText(cause, 'Failed to load shared conversation');
-      setInvite({ ...LOADING, isLoading: false, isUnreachable: isUnanswered(cause), error });
+      const error = getFailureMessage(cause, 'Failed to load shared conversation');
+      setInvite({
+        ...LOADING,
+        isLoading: false,
+        isUnreachable: isMissingResponseError(cause),
+        error,
+      });
     }
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: must load automatically only once

@@ -3,7 +3,7 @@ import type { AuthErrorProvider } from '../../shared/auth-error';
 import { Button, ErrorBanner, GitHubLogo, GoogleLogo } from '../kit';
 import { inviteDeepLinkUrl } from '../services/navigation/invite-deep-link';
 import { routeInviteToken } from '../services/navigation/route-history';
-import { desktopAuth, diagnostics } from '../services/platform/main-process';
+import { diagnostics, getSignInApi } from '../services/platform/main-process';
 import { useAuth } from '../services/session/auth-provider';
 import { platformCapabilities } from '../services/session/platform-capabilities';
 import { useBrowserSignIn } from './browser-sign-in';
@@ -80,7 +80,7 @@ function InviteInDesktop({ token }: { token: string }) {
 }
 
 export function LoginPage() {
-  const inviteToken = desktopAuth()?.beginLogin ? null : routeInviteToken();
+  const inviteToken = getSignInApi()?.beginLogin ? null : routeInviteToken();
   const offersDiagnostics = Boolean(diagnostics()?.setConsent);
   const { devSignIn, inPageSignIn } = platformCapabilities().auth;
   const providers = useLoginProviders(inviteToken === null);

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { authApi, type LoginProviders } from '../services/session/auth-api';
 import { errorForLog, logStructured } from '../services/session/structured-log';
 import { API_BASE_URL } from '../services/session/window-settings';
-import { tryUntilDone } from '../services/try-until-done';
+import { retryUntilSuccess } from '../services/try-until-done';
 
 interface ProviderList extends LoginProviders {
   isLoaded: boolean;
@@ -34,7 +34,7 @@ export function useLoginProviders(isNeeded: boolean): ProviderList {
         throw error;
       }
     };
-    return tryUntilDone(load, RETRY_MS);
+    return retryUntilSuccess(load, RETRY_MS);
   }, [isNeeded]);
 
   return list;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { stepSpotlight } from './login-spotlight';
+import { calculateNextSpotlightFrame } from './login-spotlight';
 
 it('moves the light smoothly to the pointer, and stops exactly there', () => {
   const target = { x: 0.5, y: 0.44 };
@@ -7,7 +7,7 @@ it('moves the light smoothly to the pointer, and stops exactly there', () => {
   let frames = 0;
   let last = motion.position.x;
   while (!motion.isAtRest && frames < 300) {
-    motion = stepSpotlight(motion, target);
+    motion = calculateNextSpotlightFrame(motion, target);
     frames++;
     expect(Math.abs(motion.position.x - last)).toBeLessThan(0.1);
     last = motion.position.x;

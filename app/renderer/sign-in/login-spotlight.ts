@@ -16,7 +16,7 @@ const DAMPING = 0.68;
 const REST_THRESHOLD = 0.0005;
 
 /** Calculates the next frame of the light's movement. It is pulled to the pointer as if by a spring. */
-export function stepSpotlight(
+export function calculateNextSpotlightFrame(
   { position, velocity }: Motion,
   target: Point,
 ): Motion & { isAtRest: boolean } {
@@ -45,7 +45,7 @@ function createSpotlight() {
   let frame = 0;
 
   const animate = (page: HTMLElement) => {
-    const { isAtRest, ...next } = stepSpotlight(motion, target);
+    const { isAtRest, ...next } = calculateNextSpotlightFrame(motion, target);
     motion = next;
     page.style.setProperty('--login-pointer-x', `${motion.position.x * 100}%`);
     page.style.setProperty('--login-pointer-y', `${motion.position.y * 100}%`);

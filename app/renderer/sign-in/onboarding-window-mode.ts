@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
-import { applicationWindow } from '../services/platform/main-process';
+import { getWindowApi } from '../services/platform/main-process';
 
 let mountedScreens = 0;
 let switchOff: ReturnType<typeof setTimeout> | undefined;
 
 const setOnboardingMode = (enabled: boolean) => {
   // If this fails, the window keeps its current size.
-  applicationWindow()
+  getWindowApi()
     ?.setOnboardingMode(enabled)
     .catch(() => {});
 };
@@ -14,7 +14,7 @@ const setOnboardingMode = (enabled: boolean) => {
 /** Keeps the window small while any of the screens before the application is shown. */
 export function useOnboardingWindowMode(): void {
   useEffect(() => {
-    if (!applicationWindow()?.setOnboardingMode) return;
+    if (!getWindowApi()?.setOnboardingMode) return;
     clearTimeout(switchOff);
     mountedScreens++;
     if (mountedScreens === 1) setOnboardingMode(true);

@@ -1,8 +1,8 @@
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../services/navigation/window-storage';
 import { diagnostics } from '../services/platform/main-process';
 import { consentDecisions } from '../services/session/consent-decisions';
@@ -23,11 +23,11 @@ const KEY = 'vostrel.pendingDiagnosticsOptIn';
 const VALID_FOR_MS = 600_000;
 
 const store = (pending: PendingDiagnosticsOptIn | null) =>
-  writeStored(windowStorage('sessionStorage'), KEY, pending && JSON.stringify(pending));
+  writeStoredText(getWindowStorage('sessionStorage'), KEY, pending && JSON.stringify(pending));
 
 function read(): PendingDiagnosticsOptIn | null {
   const { share, explicit, startedAt } =
-    parseStoredRecord(readStored(windowStorage('sessionStorage'), KEY)) ?? {};
+    parseStoredRecord(readStoredText(getWindowStorage('sessionStorage'), KEY)) ?? {};
   const isWhole =
     typeof share === 'boolean' && typeof explicit === 'boolean' && typeof startedAt === 'number';
   return isWhole ? { share, explicit, startedAt } : null;

@@ -17,7 +17,7 @@ const KEY_STORE_AWAY = {
 /**
  * Shown if it can't be determined whether the user is signed in, because the service or the key store is unavailable.
  */
-export function SessionAwayScreen() {
+export function SessionUnavailableScreen() {
   const { retryAuthentication, isKeyStoreAway } = useAuth();
   const { title, description } = isKeyStoreAway ? KEY_STORE_AWAY : SERVICE_AWAY;
   const [isRetrying, setIsRetrying] = useState(false);

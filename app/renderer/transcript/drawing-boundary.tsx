@@ -13,7 +13,7 @@ interface DrawingState {
 }
 
 /** Shows a message in place of content that can't be rendered, so that the rest of the chat stays visible. */
-export class DrawingBoundary extends Component<DrawingBoundaryProps, DrawingState> {
+export class RenderErrorBoundary extends Component<DrawingBoundaryProps, DrawingState> {
   override state: DrawingState = { of: this.props.of, hasFailed: false };
 
   static getDerivedStateFromError(): Partial<DrawingState> {

@@ -22,7 +22,7 @@ export type HostActionsState =
   'idle' | 'connecting' | 'connected' | 'reconnecting' | 'retrying' | 'stopped';
 
 /** A requirement for running agents on this computer that isn't met yet. */
-export interface MissingLink {
+export interface MissingRequirement {
   name: 'application' | 'runtime' | 'folders' | 'cloud-service' | 'host-operations';
   /** False if the requirement is still being prepared and nothing has failed. */
   hasFailed: boolean;
@@ -53,7 +53,7 @@ export interface BackendStatus {
   hostActionsError: string | null;
   hostActionsNextRetryAt: string | null;
   /** The first requirement for running agents that isn't met; null if all are met. */
-  missingLink: MissingLink | null;
+  missingLink: MissingRequirement | null;
 }
 
 export const sidecarChannels = {

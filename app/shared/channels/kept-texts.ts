@@ -5,7 +5,7 @@ export type KeptTexts = Record<string, string>;
 
 /** Matches the names of texts that may be lost without harm. Texts with other names are the user's unsent drafts. */
 const EXPENDABLE = /^(preview|route|sent)\//;
-export const isNameOfUnsentText = (name: string): boolean => !EXPENDABLE.test(name);
+export const isUnsentTextName = (name: string): boolean => !EXPENDABLE.test(name);
 
 /** New texts by their names. Null deletes the stored text. */
 export type TextChanges = Record<string, string | null>;

@@ -11,7 +11,7 @@ const HEIGHT = 220;
  * Shows an HTML page in a separate browser, and waits until the user has closed its window. The browser has a temporary
  * profile, so it doesn't need the application's own folders.
  */
-export async function showNotice(browserPath: string, html: string): Promise<void> {
+export async function showPageInSeparateBrowser(browserPath: string, html: string): Promise<void> {
   const profileFolder = await mkdtemp(join(tmpdir(), 'notice-'));
   try {
     const browser = BrowserProcess.launch({

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { createTheme } from '../system/theme';
+import { createSystemTheme } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
 // Prevents the desktop of the computer that runs this test from reporting its own theme.
@@ -14,7 +14,7 @@ it('the application starts with the theme that the user chose, or that the deskt
   onTestFinished(() => removeFolder(folder));
   const file = join(folder, 'theme');
   const start = async (remembered = file) => {
-    const theme = createTheme();
+    const theme = createSystemTheme();
     await saveAndRestoreTheme(theme, () => remembered)();
     return theme;
   };

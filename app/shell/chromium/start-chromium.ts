@@ -64,8 +64,8 @@ export function startChromium(options: ChromiumShellOptions) {
     },
     async showFailure(reason) {
       if (isHeadless || !options.failurePage) return;
-      const { showNotice } = await import('./notice-window');
-      await showNotice(await executable, await options.failurePage(reason));
+      const { showPageInSeparateBrowser } = await import('./notice-window');
+      await showPageInSeparateBrowser(await executable, await options.failurePage(reason));
     },
   });
   application.closeBrowsers = () => browser.close();

@@ -16,7 +16,7 @@ const findPaths = (files: File[]): Promise<string[]> =>
 /**
  * Forwards files that the user drags over `pictureElement`, or drops there, to the guest page that is shown on it.
  */
-export function forwardDrops(
+export function forwardFileDrops(
   pictureElement: HTMLElement,
   send: (frame: MessageFromGuestElement) => void,
 ): void {

@@ -6,9 +6,9 @@ import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { OverlayViewMessage } from '../guest-messages';
 import { TYPING_EVENTS } from './guest-keyboard';
 import { GuestPageElement } from './guest-page-element';
-import { getPageEndpoint } from './transport';
+import { getWindowPageConnection } from './transport';
 
-const endpoint = getPageEndpoint();
+const endpoint = getWindowPageConnection();
 
 customElements.define(
   GUEST_ELEMENT,

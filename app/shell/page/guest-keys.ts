@@ -14,7 +14,7 @@ export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
  * Returns whether a key press belongs to a guest page and not to the application. Web pages get all keys. In
  * overlay views of the main process, the application's shortcuts continue to work.
  */
-export function isKeyForGuest(event: KeyboardEvent): boolean {
+export function isKeyForGuestPage(event: KeyboardEvent): boolean {
   const { target } = event;
   if (!(target instanceof Element) || !target.localName.startsWith(GUEST_ELEMENT)) return false;
   return target.localName === GUEST_ELEMENT || !isApplicationShortcut(event);

@@ -4,7 +4,7 @@ import type { ElementLayout } from '../guest-messages';
  * Reports the element's size and visibility and the screen's resolution whenever one of them changes, until the
  * returned function is called. `visibilityProbe` is a child element that inherits the element's visibility.
  */
-export function watchLayout(
+export function watchElementLayout(
   element: HTMLElement,
   visibilityProbe: HTMLElement,
   onChange: (layout: ElementLayout) => void,

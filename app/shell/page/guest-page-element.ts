@@ -7,11 +7,11 @@ import type {
 } from '../guest-messages';
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
-import { forwardDrops } from './guest-drop';
+import { forwardFileDrops } from './guest-drop';
 import { forwardTyping } from './guest-keyboard';
-import { isKeyForGuest } from './guest-keys';
-import { watchLayout } from './guest-layout';
-import { forwardMouse } from './guest-pointer';
+import { isKeyForGuestPage } from './guest-keys';
+import { watchElementLayout } from './guest-layout';
+import { forwardMouseEvents } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
 import { GuestValuePicker } from './guest-value-picker';
 import type { PageEndpoint } from './transport';
@@ -103,8 +103,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       this.field.style.translate = `${offsetX}px ${offsetY}px`;
       this.field.focus({ preventScroll: true });
     });
-    forwardMouse(view, send);
-    forwardDrops(view, send);
+    forwardMouseEvents(view, send);
+    forwardFileDrops(view, send);
     this.takeTyping = forwardTyping(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
     // While a dialog of the page is open, the page accepts no keys, so the dialog gets the focus.
@@ -139,7 +139,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       if (typeof data === 'string') this.receive(JSON.parse(data) as MessageToGuestElement);
       else void this.show(data as ArrayBuffer);
     });
-    this.stopWatching = watchLayout(this, this.canvas.element, (layout) => {
+    this.stopWatching = watchElementLayout(this, this.canvas.element, (layout) => {
       this.canvas.fit();
       this.send({ kind: 'layout', layout });
     });
@@ -172,7 +172,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
     // F6 moves the keyboard focus out of the guest page, as in all browsers.
-    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuest(event)))
+    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuestPage(event)))
       return false;
     if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
     else this.takeTyping(event);

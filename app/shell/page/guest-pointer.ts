@@ -12,7 +12,7 @@ export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
   (event.shiftKey ? MODIFIERS.shift : 0);
 
 /** Forwards the mouse events on `pictureElement` to the guest page that is shown on it. */
-export function forwardMouse(
+export function forwardMouseEvents(
   pictureElement: HTMLElement,
   send: (frame: MessageFromGuestElement) => void,
 ): void {

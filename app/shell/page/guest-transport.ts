@@ -18,6 +18,6 @@ export interface GuestEndpoint {
 /** The shell wraps all injected scripts in one function, in which this variable is defined. */
 declare const shellEndpoint: GuestEndpoint;
 
-export function getGuestEndpoint(): GuestEndpoint {
+export function getGuestPageConnection(): GuestEndpoint {
   return shellEndpoint;
 }

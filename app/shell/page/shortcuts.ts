@@ -1,7 +1,7 @@
 import type { PageKey } from '../page-messages';
 import { isBrowserShortcut, isReloadShortcut } from './browser-keys';
 import type { PageConnection } from './connection';
-import { isKeyForGuest } from './guest-keys';
+import { isKeyForGuestPage } from './guest-keys';
 import { addLastListener } from './last-listener';
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
@@ -56,7 +56,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
     'keydown',
     (event) => {
       // The main process checks the keys for guest pages when they are forwarded to them.
-      if (!event.isTrusted || isKeyForGuest(event)) return;
+      if (!event.isTrusted || isKeyForGuestPage(event)) return;
       if (!mayBeShortcut(event) || !isKeptFromDocument(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();

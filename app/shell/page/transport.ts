@@ -21,6 +21,6 @@ export interface PageEndpoint {
 /** The shell wraps all injected scripts in one function, in which this variable is defined. */
 declare const shellEndpoint: PageEndpoint;
 
-export function getPageEndpoint(): PageEndpoint {
+export function getWindowPageConnection(): PageEndpoint {
   return shellEndpoint;
 }

@@ -2,11 +2,11 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { openMessageBus } from './dbus';
-import { createOpener } from './opener';
+import { connectToMessageBus } from './dbus';
+import { createSystemOpener } from './opener';
 import { createPowerMonitor } from './power-monitor';
 import { markFirstPageLoaded } from './startup-progress';
-import { createTheme } from './theme';
+import { createSystemTheme } from './theme';
 
 const hasBus = spawnSync('dbus-daemon', ['--version']).status === 0;
 
@@ -31,7 +31,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   });
 
   it('the theme follows the color scheme of the desktop unless the user has chosen one', async () => {
-    const theme = createTheme();
+    const theme = createSystemTheme();
     const changed = vi.fn();
     theme.on('changed', changed);
     await vi.waitFor(() => expect(theme.prefersDark()).toBe(true));
@@ -70,7 +70,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   });
 
   it('the opener selects a file in the file manager', async () => {
-    await createOpener(vi.fn()).revealPath(import.meta.filename);
+    await createSystemOpener(vi.fn()).revealPath(import.meta.filename);
     expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
   });
 });
@@ -84,9 +84,9 @@ describe('without a D-Bus message bus', () => {
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere/bus');
     vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', 'unix:path=/nowhere/bus');
     vi.stubEnv('PATH', '');
-    await expect(openMessageBus('system')).rejects.toThrow('ENOENT');
+    await expect(connectToMessageBus('system')).rejects.toThrow('ENOENT');
     createPowerMonitor();
-    expect(createTheme().prefersDark()).toBe(false);
+    expect(createSystemTheme().prefersDark()).toBe(false);
   });
 });
 

@@ -31,7 +31,7 @@ export interface MessageBus {
 const ANSWER_WITHIN_MS = 5000;
 
 /** Connects to D-Bus. Rejects if this system has no such bus. */
-export async function openMessageBus(name: BusName): Promise<MessageBus> {
+export async function connectToMessageBus(name: BusName): Promise<MessageBus> {
   if (process.platform !== 'linux') throw new Error('This system has no message bus.');
   const library = await import('@homebridge/dbus-native');
   const client = name === 'system' ? library.systemBus() : library.sessionBus();

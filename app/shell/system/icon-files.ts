@@ -13,7 +13,7 @@ export const isIconFile = ([a, b, c, d]: Uint8Array): boolean =>
  * Returns the largest picture of an icon file (".ico") in a format that sharp can read, with the options that
  * sharp needs for it. Sharp can't read icon files itself.
  */
-export async function readIconFile(
+export async function getLargestIconPicture(
   file: Buffer,
 ): Promise<{ bytes: Uint8Array; options: SharpOptions }> {
   const count = Math.min(file.readUInt16LE(4), Math.floor(file.length / ENTRY_BYTES));

@@ -1,6 +1,6 @@
 import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
-import { isIconFile, readIconFile } from './icon-files';
+import { getLargestIconPicture, isIconFile } from './icon-files';
 
 /** The largest image that is decoded. Even a small file can contain an image that would fill the memory. */
 const MOST_PIXELS = 64 * 1024 * 1024;
@@ -80,7 +80,7 @@ export function createImages(): ShellImages {
       try {
         const file = typeof source === 'string' ? bytesOf(source) : source;
         const { bytes, options } = isIconFile(file)
-          ? await readIconFile(Buffer.from(file))
+          ? await getLargestIconPicture(Buffer.from(file))
           : { bytes: file, options: {} };
         const image = await open(bytes, { limitInputPixels: MOST_PIXELS, ...options });
         // Rotates photos as their metadata requires.

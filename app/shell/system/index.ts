@@ -4,11 +4,11 @@ import { createDialogs } from './dialogs';
 import { createImages } from './images';
 import { createInstanceLock } from './instance-lock';
 import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
-import { createOpener } from './opener';
+import { createSystemOpener } from './opener';
 import { createPowerMonitor } from './power-monitor';
-import { createSecrets } from './secrets';
+import { createSecretEncryption } from './secrets';
 import { waitForBrowserStart } from './startup-progress';
-import { createTheme } from './theme';
+import { createSystemTheme } from './theme';
 import { updates } from './updates';
 
 export function createSystemServices(
@@ -16,13 +16,13 @@ export function createSystemServices(
   openInBrowser: (url: string) => Promise<void>,
 ) {
   const lock = createInstanceLock(onSecondLaunch);
-  const secrets = createSecrets();
+  const secrets = createSecretEncryption();
   return {
     dialogs: createDialogs(),
-    opener: createOpener(openInBrowser),
+    opener: createSystemOpener(openInBrowser),
     secrets,
     images: createImages(),
-    theme: createTheme(),
+    theme: createSystemTheme(),
     power: createPowerMonitor(),
     updates,
     registerLinkScheme,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isLinkSchemeHandler, quoteForDesktopEntry, registerLinkScheme } from './link-scheme';
-import { createOpener } from './opener';
+import { createSystemOpener } from './opener';
 
 const hasDesktopTools = spawnSync('xdg-open', ['--version']).status === 0;
 
@@ -12,7 +12,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
   let folder: string;
   let browser: string;
   const browse = vi.fn(async (_url: string) => {});
-  const opener = createOpener(browse);
+  const opener = createSystemOpener(browse);
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), 'opening-'));

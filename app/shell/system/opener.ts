@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { messageOf } from '../../../base/common/message-of';
 import type { ShellOpener } from '../system';
-import { openMessageBus } from './dbus';
+import { connectToMessageBus } from './dbus';
 import { openWithProgram } from './open-with-program';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
@@ -22,7 +22,7 @@ const open = (address: string, onLateFailure?: () => void) => {
 
 /** Selects a file in the desktop's file manager through D-Bus. Rejects if the file manager doesn't support that. */
 async function selectInFileManager(path: string): Promise<void> {
-  const bus = await openMessageBus('session');
+  const bus = await connectToMessageBus('session');
   try {
     await bus.call({
       destination: 'org.freedesktop.FileManager1',
@@ -38,7 +38,7 @@ async function selectInFileManager(path: string): Promise<void> {
 }
 
 /** Creates the opener. It uses `openInBrowser` to open web addresses if the system fails to open them. */
-export function createOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
+export function createSystemOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
       // A valid URL begins with its scheme, so the program can't mistake it for an option.

@@ -1,6 +1,6 @@
 import { Emitter } from '../emitter';
 import type { ShellPower } from '../system';
-import { openMessageBus } from './dbus';
+import { connectToMessageBus } from './dbus';
 import { waitForFirstPage } from './startup-progress';
 
 /**
@@ -10,7 +10,7 @@ import { waitForFirstPage } from './startup-progress';
 export function createPowerMonitor(): ShellPower {
   const power = new Emitter<{ resume: [] }>();
   waitForFirstPage()
-    .then(() => openMessageBus('system'))
+    .then(() => connectToMessageBus('system'))
     .then((bus) =>
       bus.onSignal(
         {

@@ -24,9 +24,9 @@ beforeAll(async () => {
   await build({
     stdin: {
       contents: `
-        import { createSecrets } from './secrets';
+        import { createSecretEncryption } from './secrets';
         const [folder, action, value] = process.argv.slice(2);
-        const secrets = createSecrets();
+        const secrets = createSecretEncryption();
         await secrets.open(folder);
         // The start waits only a while for a slow key store, whose key comes later.
         while (!process.env.IS_LOCKED && !secrets.isAvailable()) {

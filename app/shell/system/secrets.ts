@@ -61,7 +61,7 @@ const createKeyFile = (path: string): Promise<Buffer> =>
     return key;
   });
 
-export function createSecrets(): SystemSecrets {
+export function createSecretEncryption(): SystemSecrets {
   const keys = new Map<Store, Buffer>();
   /** Where the key for new texts is stored. Null while the key store hasn't responded yet. */
   let store: Store | null = null;

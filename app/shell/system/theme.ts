@@ -1,7 +1,7 @@
 import { runProgram } from '../../../base/node/run-program';
 import { Emitter } from '../emitter';
 import type { ShellTheme, ThemeSource } from '../system';
-import { openMessageBus } from './dbus';
+import { connectToMessageBus } from './dbus';
 import { waitForFirstPage } from './startup-progress';
 
 const PORTAL = {
@@ -67,7 +67,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   }
 
   private async followPortal(): Promise<void> {
-    const bus = await openMessageBus('session');
+    const bus = await connectToMessageBus('session');
     const { destination: sender, path, interface: name } = PORTAL;
     await bus.onSignal(
       { sender, path, interface: name, member: 'SettingChanged' },
@@ -101,4 +101,4 @@ function unwrapVariant(value: unknown): unknown {
   return inner;
 }
 
-export const createTheme = () => new SystemTheme();
+export const createSystemTheme = () => new SystemTheme();

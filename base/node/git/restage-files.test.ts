@@ -11,9 +11,9 @@ import { runGit } from './patient-git-fixture';
 import { restageLeftoverFiles } from './restage-files';
 
 const COMMIT = `
-  import { runGit, withoutSecrets } from './index';
+  import { runGit, commitWithoutNewEnvFiles } from './index';
   const folder = process.cwd();
-  withoutSecrets(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
+  commitWithoutNewEnvFiles(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
 const HOOK = '#!/bin/sh\ntouch .git/waits; while [ ! -e .git/ends ]; do sleep 0.1; done\n';
 
 it('files that a killed process had unstaged are staged again, unless the user has removed or unstaged them since', async () => {

@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
-import { retryDelay } from '../../../base/common/retry-delay';
-import { watchHeartbeat } from '../../heartbeat';
+import { getRetryDelayMs } from '../../../base/common/retry-delay';
+import { closeIfUnresponsive } from '../../heartbeat';
 import {
   type OpenTurn,
   RUNTIME_LINK_PATH,
@@ -91,14 +91,14 @@ export class CloudSession {
       this.#address?.apiBaseUrl === apiBaseUrl && this.#address.originRuntimeId === originRuntimeId;
     this.#address = { apiBaseUrl, originRuntimeId };
     if (!same) this.#close();
-    this.credentialsChanged();
+    this.applyNewCredentials();
   }
 
   /**
    * Connects with the new credentials. Keeps an open connection if only the token was renewed, but not if the account
    * has changed.
    */
-  credentialsChanged(): void {
+  applyNewCredentials(): void {
     const { accountId, accessToken } = this.#options.credentials.current;
     if (accountId !== this.#accountId) this.#close();
     this.#accountId = accountId;
@@ -154,7 +154,7 @@ export class CloudSession {
       nextRetryAt: '',
     });
 
-    watchHeartbeat(socket);
+    closeIfUnresponsive(socket);
     socket.on('open', () => {
       if (!current()) return;
       this.#change({ phase: 'registering' });
@@ -228,7 +228,7 @@ export class CloudSession {
     this.#close();
     const { attempt } = this.#state;
     // Most interruptions are very short, so the first attempts follow quickly.
-    const delay = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), retryDelay(attempt));
+    const delay = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), getRetryDelayMs(attempt));
     this.#retry = setTimeout(() => this.#connect(), delay);
     this.#change({
       phase: this.#state.lastReadyAt ? 'reconnecting' : 'unavailable',

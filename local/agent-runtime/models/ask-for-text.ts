@@ -1,7 +1,7 @@
 import type { AgentModel } from './model';
 
 /** Lets a model write a text that is based on the given source text. The model can't use any tools. */
-export async function askForText(
+export async function generateTextWithModel(
   model: AgentModel,
   instructions: string,
   sourceText: string,

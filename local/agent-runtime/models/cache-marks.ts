@@ -22,7 +22,7 @@ function addMark(message: ModelMessage): ModelMessage {
  * Marks the last messages for the provider's cache, so that the next request doesn't pay the full price for them again.
  * Also repeats the mark of the previous request, because providers look for marks only in the last messages.
  */
-export function withCacheMarks(
+export function markMessagesForCaching(
   instructions: string,
   messages: readonly ModelMessage[],
 ): { system: SystemModelMessage; messages: ModelMessage[] } {

@@ -3,20 +3,20 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
-import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/loopback-accounts';
 import { ChatGptSignIns } from './chatgpt-sign-in';
-import { turnErrorOf } from './provider-errors';
-import { readFailure } from './provider-failure';
+import { createTurnError } from './provider-errors';
+import { toProviderFailure } from './provider-failure';
 
 let folder: string;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let store: CodexOAuthStore;
 let signIns: ChatGptSignIns;
 let concealed: string[];
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
-  accounts = new LoopbackAccounts();
+  accounts = new SimulatedAccounts();
   const env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_STORE_DIR: folder };
   store = new CodexOAuthStore(folder);
   concealed = [];
@@ -60,8 +60,10 @@ it('the user is asked to connect ChatGPT again if the account is no longer conne
   });
   await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
   expect(await store.read('ann')).toBeNull();
-  const failure = await signIns.current('ann').catch(readFailure);
-  expect(turnErrorOf(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
+  const failure = await signIns.current('ann').catch(toProviderFailure);
+  expect(createTurnError(failure as never, 'ChatGPT', 'm').code).toBe(
+    'codex_oauth_reconnect_required',
+  );
 });
 
 it('a ChatGPT account stays disconnected if the user disconnects it while its token is being renewed', async () => {

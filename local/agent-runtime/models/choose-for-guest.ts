@@ -33,7 +33,7 @@ async function askService(
 }
 
 /** Replaces a selected model that isn't available. */
-export async function chooseAnother(
+export async function chooseReplacementModel(
   selection: ModelSelection,
   prompt: string,
   access: ModelAccess,
@@ -47,7 +47,7 @@ export async function chooseAnother(
  * Chooses the model for a collaborator's prompt. The prompt uses the host's accounts, but the collaborator's window
  * doesn't know their models. So the selected model may not be available, and is then replaced.
  */
-export async function chooseForGuest(
+export async function chooseModelForCollaborator(
   selection: ModelSelection | null,
   prompt: string,
   access: ModelAccess,
@@ -55,6 +55,7 @@ export async function chooseForGuest(
 ): ReturnType<typeof chooseModel> {
   const chosen = await chooseModel(selection, access, signal);
   const isMissing = 'code' in chosen || chosen.rehearsal;
-  const other = selection && isMissing && (await chooseAnother(selection, prompt, access, signal));
+  const other =
+    selection && isMissing && (await chooseReplacementModel(selection, prompt, access, signal));
   return other || chosen;
 }

@@ -1,7 +1,7 @@
-import { type ProviderName, providerUrl } from './providers';
+import { getProviderUrl, type ProviderName } from './providers';
 
 /** The context window that is assumed for unknown models. Most models accept at least this many tokens. */
-export const USUAL_WINDOW = 200_000;
+export const DEFAULT_CONTEXT_WINDOW = 200_000;
 const TIMEOUT_MS = 10_000;
 
 /** The known context windows, by provider and model name. They don't change while this process is running. */
@@ -31,10 +31,10 @@ export class ContextWindow {
   }
 
   get tokens(): number {
-    return known.get(this.#key) ?? USUAL_WINDOW;
+    return known.get(this.#key) ?? DEFAULT_CONTEXT_WINDOW;
   }
 
-  learn(tokens: number): void {
+  setTokens(tokens: number): void {
     if (tokens > 0 && Number.isFinite(tokens)) known.set(this.#key, tokens);
   }
 
@@ -42,7 +42,7 @@ export class ContextWindow {
    * Asks the provider for the size of the context window. Never throws: without an answer, the default size stays in
    * use.
    */
-  async ask(apiKey: string): Promise<void> {
+  async requestSize(apiKey: string): Promise<void> {
     // OpenAI's API doesn't return the size of the context window.
     if (known.has(this.#key) || this.provider === 'openai') return;
     const path = this.model.split('/').map(encodeURIComponent).join('/');
@@ -52,12 +52,12 @@ export class ContextWindow {
         ? { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
         : { Authorization: `Bearer ${apiKey}` };
     try {
-      const response = await fetch(`${providerUrl(this.provider)}/models/${path}${suffix}`, {
+      const response = await fetch(`${getProviderUrl(this.provider)}/models/${path}${suffix}`, {
         headers,
         redirect: 'error',
         signal: AbortSignal.timeout(TIMEOUT_MS),
       });
-      this.learn(windowIn(this.provider, (await response.json()) as Fields));
+      this.setTokens(windowIn(this.provider, (await response.json()) as Fields));
     } catch {
       // The default size stays in use. If a request is too long, the provider's error message will contain the real
       // size.

@@ -15,7 +15,7 @@ function findOtherSignIn(provider: string, machineState: Fields): string | null 
 }
 
 /** Returns the error for a missing API key. The window displays it with a link to the settings. */
-export function missingKeyError(provider: string, machineState: Fields): TurnError {
+export function createMissingApiKeyError(provider: string, machineState: Fields): TurnError {
   const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
   const other = findOtherSignIn(provider, machineState);
   return {

@@ -20,11 +20,11 @@ function claudeVersion(name: string): ClaudeVersion | null {
  * Returns whether a model sends progress messages separately from its answers. These models also refuse earlier
  * reasoning if the instructions, the tools or earlier messages have changed.
  */
-export function tellsProgress(modelName: string): boolean {
+export function sendsProgressMessages(modelName: string): boolean {
   const claude = claudeVersion(modelName);
   return claude !== null && claude.family !== 'haiku' && claude.version > 5;
 }
 
 /** Returns whether a model accepts pictures and documents. All models of the listed families do. */
-export const seesFiles = (modelName: string): boolean =>
+export const acceptsFiles = (modelName: string): boolean =>
   /(^|\/)(claude-|gpt-([5-9]|\d\d|4o|4\.1)|o\d|gemini-)/.test(modelName);

@@ -3,7 +3,7 @@ import type { CloudRequests } from '../cloud/cloud-requests';
 /**
  * Returns the provider's name for a model in the cloud service's catalog, or null if the catalog doesn't contain it.
  */
-export async function readModelName(
+export async function fetchProviderModelName(
   requests: CloudRequests,
   modelId: string,
   signal: AbortSignal,

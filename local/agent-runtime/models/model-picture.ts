@@ -17,16 +17,16 @@ export interface ModelPicture {
   mediaType: string;
 }
 
-export const base64Length = (byteCount: number): number => Math.ceil(byteCount / 3) * 4;
+export const getBase64Length = (byteCount: number): number => Math.ceil(byteCount / 3) * 4;
 
 /** Converts a picture to a form that every provider accepts. Returns null if the bytes aren't a valid picture. */
-export async function modelPicture(bytes: Uint8Array): Promise<ModelPicture | null> {
+export async function convertPictureForModel(bytes: Uint8Array): Promise<ModelPicture | null> {
   try {
     const { format, width, height, pages = 1, orientation = 1 } = await sharp(bytes).metadata();
     const mediaType = ACCEPTED_FORMATS.get(format);
     const isGood =
       Math.max(width, height) <= LONGEST_SIDE &&
-      base64Length(bytes.length) <= LARGEST_BASE64 &&
+      getBase64Length(bytes.length) <= LARGEST_BASE64 &&
       pages === 1 &&
       orientation === 1;
     if (mediaType && isGood) return { data: Buffer.from(bytes).toString('base64'), mediaType };

@@ -1,5 +1,5 @@
 import type { AgentModel, ModelOutput, ModelRequest } from './model';
-import { type FailureKind, type ProviderFailure, readFailure } from './provider-failure';
+import { type FailureKind, type ProviderFailure, toProviderFailure } from './provider-failure';
 
 /**
  * The maximum number of retries for each temporary failure. The user pays for every answer that has begun. So failures
@@ -20,7 +20,7 @@ const LONGEST_PAUSE_MS = 60_000;
 const PATIENCE_MS = 15 * 60_000;
 
 /** Returns how long to wait before the next attempt, or null if another attempt wouldn't help. */
-export function pauseAfter(
+export function getRetryDelay(
   { kind, details }: ProviderFailure,
   retries: number,
   waitedMs: number,
@@ -32,7 +32,7 @@ export function pauseAfter(
 }
 
 /** Creates a model that tries again after temporary failures. Other failures end the step at once. */
-export function createPatientModel(
+export function createRetryingModel(
   model: AgentModel,
   wait: (milliseconds: number, signal: AbortSignal) => Promise<unknown>,
 ): AgentModel {
@@ -49,8 +49,8 @@ export function createPatientModel(
           return;
         } catch (error) {
           request.signal.throwIfAborted();
-          const failure = readFailure(error);
-          const milliseconds = pauseAfter(failure, retries, waitedMs);
+          const failure = toProviderFailure(error);
+          const milliseconds = getRetryDelay(failure, retries, waitedMs);
           if (milliseconds === null) throw failure;
           waitedMs += milliseconds;
           yield { type: 'pause', failure, milliseconds };

@@ -1,4 +1,4 @@
-import { knownEvents } from './known-events';
+import { createUnknownEventFilter } from './known-events';
 import { ProviderFailure } from './provider-failure';
 import type { ProviderName } from './providers';
 
@@ -7,7 +7,7 @@ import type { ProviderName } from './providers';
  * response isn't a stream, such as the login page of a Wi-Fi network. Events that the provider's client library doesn't
  * know are removed.
  */
-export function watchedFetch(provider: ProviderName, maxSilenceMs: number): typeof fetch {
+export function createStreamingFetch(provider: ProviderName, maxSilenceMs: number): typeof fetch {
   return async (input, init) => {
     const silence = new AbortController();
     const abortForSilence = () => silence.abort(new ProviderFailure('silent'));
@@ -33,7 +33,7 @@ export function watchedFetch(provider: ProviderName, maxSilenceMs: number): type
       );
       const events = watched
         .pipeThrough(new TextDecoderStream())
-        .pipeThrough(knownEvents(provider))
+        .pipeThrough(createUnknownEventFilter(provider))
         .pipeThrough(new TextEncoderStream());
       return new Response(events, response);
     } catch (error) {

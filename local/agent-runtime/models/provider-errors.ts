@@ -125,7 +125,7 @@ function endOfPause({ resetsAt, retryAfterMs = 0 }: ProviderFailure['details'], 
 /**
  * Returns the error that the user sees if a provider fails. It includes the provider's own message, if there is one.
  */
-export function turnErrorOf(
+export function createTurnError(
   failure: ProviderFailure,
   provider: string,
   model: string,
@@ -133,7 +133,9 @@ export function turnErrorOf(
 ): TurnError {
   const { kind, details } = failure;
   if (kind === 'unknown-model') {
-    return modelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
+    return createModelUnavailableError(
+      `${provider} does not offer the model “${model}” to this key.`,
+    );
   }
   const { code, isWhole, text, advice, retryable = false } = ERROR_TEXTS[kind];
   const sentence = isWhole ? '' : details.sentence;
@@ -162,7 +164,7 @@ function formatDuration(milliseconds: number): string {
 }
 
 /** Returns the text that the user sees during the pause before another attempt. */
-export function pauseText(
+export function describeRetryPause(
   { kind }: ProviderFailure,
   provider: string,
   milliseconds: number,
@@ -171,7 +173,7 @@ export function pauseText(
   return `${reason} Waiting ${formatDuration(milliseconds)} before the next try.`;
 }
 
-export function modelUnavailableError(reason: string): TurnError {
+export function createModelUnavailableError(reason: string): TurnError {
   return {
     code: 'provider_model_unavailable',
     message: `${reason} Choose another model and send your prompt again.`,

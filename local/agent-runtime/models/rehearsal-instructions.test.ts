@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { readInstructions } from './rehearsal-instructions';
+import { parseRehearsalInstructions } from './rehearsal-instructions';
 
-describe('readInstructions', () => {
+describe('parseRehearsalInstructions', () => {
   it.each([
     ['read src/a.ts', [['read_file', { file_path: 'src/a.ts' }]]],
     ['- Please read "my notes.md"', [['read_file', { file_path: 'my notes.md' }]]],
@@ -33,6 +33,8 @@ describe('readInstructions', () => {
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
   ])('finds the instructions in %j', (prompt, expected) => {
-    expect(readInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(expected);
+    expect(parseRehearsalInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(
+      expected,
+    );
   });
 });

@@ -118,7 +118,7 @@ function readInstruction(verb: string, rest: string): Instruction | null {
  * Returns the instructions in a prompt. An instruction begins at the start of a line or after "then". All other lines
  * belong to the text of the instruction before them, so that a file can have several lines.
  */
-export function readInstructions(prompt: string): Instruction[] {
+export function parseRehearsalInstructions(prompt: string): Instruction[] {
   const pieces: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(SEPARATOR).entries()) {

@@ -1,7 +1,7 @@
 import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
-import { RESULT_MARK } from '../turns/prompt-text';
+import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
-import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
+import { parseRehearsalInstructions, REHEARSAL_PHRASES } from './rehearsal-instructions';
 
 const INTRODUCTION = [
   'I am the built-in rehearsal model. I am no AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Their models answer here from then on.',
@@ -42,7 +42,7 @@ function textOf(message: ModelMessage): string {
  * Adds what the user typed as a separate property, because the message itself also describes attachments, quotes and
  * marks. Only the rehearsal model uses this property.
  */
-export const withTypedTexts = (
+export const addTypedTexts = (
   message: UserModelMessage,
   typedTexts: string[],
 ): UserModelMessage => ({
@@ -98,7 +98,9 @@ function createCodeBlock(text: string): string {
 /** Returns the result of a subagent if the turn was started by one. The text isn't searched for instructions. */
 function findSubagentResult(work: ModelMessage[]): string | null {
   const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });
-  return text.startsWith(RESULT_MARK) ? text.slice(RESULT_MARK.length).trim() : null;
+  return text.startsWith(SUBAGENT_RESULT_HEADING)
+    ? text.slice(SUBAGENT_RESULT_HEADING.length).trim()
+    : null;
 }
 
 /** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
@@ -112,7 +114,7 @@ export function createRehearsalModel(
       const work = currentWork(messages);
       const result = findSubagentResult(work);
       const prompts = work.flatMap(typedTextsOf);
-      const instructions = result === null ? prompts.flatMap(readInstructions) : [];
+      const instructions = result === null ? prompts.flatMap(parseRehearsalInstructions) : [];
       const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[done];
       if (next) {

@@ -1,6 +1,6 @@
 import type { AssistantModelMessage, ModelMessage } from 'ai';
 
-export function withoutThoughts(messages: readonly ModelMessage[]): ModelMessage[] {
+export function removeReasoning(messages: readonly ModelMessage[]): ModelMessage[] {
   return messages.flatMap((message) => {
     if (message.role !== 'assistant' || typeof message.content === 'string') return message;
     const content = message.content.filter(({ type }) => type !== 'reasoning');
@@ -12,7 +12,7 @@ export function withoutThoughts(messages: readonly ModelMessage[]): ModelMessage
  * Removes reasoning at the end of a message, which remains if the model was cut off. Providers refuse every later
  * request that contains it. Returns an empty list if nothing else is left of the message.
  */
-export function withoutLastThoughts(message: AssistantModelMessage): AssistantModelMessage[] {
+export function removeTrailingReasoning(message: AssistantModelMessage): AssistantModelMessage[] {
   const { content } = message;
   if (typeof content === 'string') return [message];
   const end = content.findLastIndex(({ type }) => type !== 'reasoning') + 1;

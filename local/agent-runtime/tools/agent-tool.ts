@@ -29,7 +29,7 @@ interface ModelFile {
 }
 
 /** The context of a single tool call. */
-export interface ToolUse {
+export interface ToolCallContext {
   conversationId: string;
   /** The ID of the chat that the user sees. It differs from `conversationId` if a subagent makes the call. */
   chatId: string;
@@ -76,7 +76,7 @@ export interface ToolCallView {
 }
 
 /** Details of a permission request that are determined only if the user has to be asked. */
-export interface AskedCall {
+export interface PermissionRequestDetails {
   /** Further details of the call. They are displayed below its target. */
   details: string[];
   /** Overrides properties of the call's view. */
@@ -97,9 +97,9 @@ export interface AgentTool extends OfferedTool {
   /** Whether the chat must get its own folder before the tool runs, because the tool changes files. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
-  plan?(input: Record<string, unknown>, use: ToolUse): Promise<PlannedChange>;
-  askFor?(input: Record<string, unknown>, use: ToolUse): Promise<AskedCall>;
-  run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
+  plan?(input: Record<string, unknown>, use: ToolCallContext): Promise<PlannedChange>;
+  askFor?(input: Record<string, unknown>, use: ToolCallContext): Promise<PermissionRequestDetails>;
+  run(input: Record<string, unknown>, use: ToolCallContext): Promise<ToolAnswer>;
 }
 
 interface ToolDefinition<Input> {
@@ -110,8 +110,8 @@ interface ToolDefinition<Input> {
   /** False if the tool doesn't work with the folder's files. */
   worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
-  plan?(input: Input, use: ToolUse): Promise<PlannedChange>;
-  run(input: Input, use: ToolUse): Promise<ToolAnswer>;
+  plan?(input: Input, use: ToolCallContext): Promise<PlannedChange>;
+  run(input: Input, use: ToolCallContext): Promise<ToolAnswer>;
 }
 
 /** Creates a tool that runs in this process. Its input is validated before anything else uses it. */
@@ -135,13 +135,13 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
   };
 }
 
-export const LONGEST_ANSWER = 40_000;
+export const MAX_ANSWER_LENGTH = 40_000;
 
 /**
  * Removes the middle of a text that is too long. The beginning and the end of a command's output are the most helpful
  * parts.
  */
-export function shorten(text: string, limit = LONGEST_ANSWER): string {
+export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);
   const left = text.length - 2 * half;

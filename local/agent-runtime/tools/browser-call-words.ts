@@ -79,7 +79,7 @@ const DESCRIPTIONS: Record<string, (input: Arguments) => CallWords> = {
 };
 
 /** The arguments that are already part of a call's description. */
-export const IN_WORDS = new Set([
+export const DESCRIBED_ARGUMENTS = new Set([
   'url',
   'selector',
   'locator_kind',
@@ -103,5 +103,5 @@ export const IN_WORDS = new Set([
  * Describes a call that uses the built-in browser or a preview, such as "Click Save". Returns undefined for other
  * tools.
  */
-export const browserCallWords = (name: string, input: Arguments): CallWords | undefined =>
+export const describeBrowserCall = (name: string, input: Arguments): CallWords | undefined =>
   DESCRIPTIONS[name]?.(input);

@@ -1,9 +1,9 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
-import { type FormerFiles, findChanges, readFormerFiles } from './command-changes';
+import { findChangesSince, readWorktreeState, type WorktreeState } from './command-changes';
 import { readBytes } from './project-files';
-import { hasSecretName } from './secret-of-call';
-import { versionOf } from './seen-files';
-import { readStoredText } from './text-form';
+import { isSecretFileName } from './secret-of-call';
+import { hashContent } from './seen-files';
+import { decodeStoredText } from './text-form';
 
 export interface FileDiff {
   path: string;
@@ -28,7 +28,7 @@ function countLines(text: string): number {
   return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
-export function diffOf(
+export function createDiff(
   path: string,
   before: string,
   after: string,
@@ -66,7 +66,7 @@ interface FormerFile {
 }
 
 /** Compares two versions of a file. Leaves out the patch if they aren't text or if it is too long. */
-export function diffOfContents(
+export function createDiffOfContents(
   path: string,
   before: Buffer | null,
   after: Buffer | null,
@@ -75,11 +75,11 @@ export function diffOfContents(
   const [old, now] = [textOf(before), textOf(after)];
   return old === undefined || now === undefined
     ? { path, additions: 0, deletions: 0, patch_omitted: true }
-    : diffOf(path, old, now, timeLimitMs);
+    : createDiff(path, old, now, timeLimitMs);
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
-  content ? readStoredText(content)?.text : '';
+  content ? decodeStoredText(content)?.text : '';
 
 /**
  * The files that one turn has changed. For file tools, it compares each file's content before the first change with the
@@ -88,7 +88,7 @@ const textOf = (content: Buffer | null): string | undefined =>
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
   /** The state before the first command: undefined until then, and null if it couldn't be read. */
-  #beforeCommands: FormerFiles | null | undefined;
+  #beforeCommands: WorktreeState | null | undefined;
 
   /** `gitPatienceMs` is the time limit for git, because the user shouldn't have to wait for the list of changes. */
   constructor(private readonly gitPatienceMs = 1000) {}
@@ -101,7 +101,7 @@ export class ChangedFiles {
    * Records the content of a file before it is changed. `content` is null if there was no file. `isKept` says whether
    * the content was saved.
    */
-  note(path: string, content: Buffer | null, isKept: boolean): void {
+  recordPreviousContent(path: string, content: Buffer | null, isKept: boolean): void {
     if (!this.#before.has(path)) this.#before.set(path, { content, isKept });
   }
 
@@ -109,19 +109,19 @@ export class ChangedFiles {
    * Records the state of the folder. Call this before each command, because only git can later find out what commands
    * have changed.
    */
-  async expectCommand(folder: string): Promise<void> {
+  async recordStateBeforeCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;
-    this.#beforeCommands = await readFormerFiles(folder, this.gitPatienceMs);
+    this.#beforeCommands = await readWorktreeState(folder, this.gitPatienceMs);
   }
 
   async #changesOfCommands(folder: string): Promise<FileDiff[]> {
     const former = this.#beforeCommands;
     if (former?.folder !== folder) return [];
-    const changes = await findChanges(former, (path) => this.has(path));
+    const changes = await findChangesSince(former, (path) => this.has(path));
     const until = Date.now() + DIFFS_TIME_MS;
     return changes.map(({ path, before, after, holdsSecrets }) => {
       const timeMs = Math.min(DIFF_TIME_MS, Math.max(0, until - Date.now()));
-      const { patch, ...counts } = diffOfContents(path, before, after, timeMs);
+      const { patch, ...counts } = createDiffOfContents(path, before, after, timeMs);
       return { ...counts, ...(patch && !holdsSecrets && { patch }) };
     });
   }
@@ -141,13 +141,13 @@ export class ChangedFiles {
     for (const [path, { content, isKept }] of this.#before) {
       const now = await readBytes(folder, path).catch(() => null);
       if (content === now || (content && now?.equals(content))) continue;
-      const { patch, ...counts } = diffOfContents(path, content, now);
-      show({ ...counts, ...(patch && !hasSecretName(path) && { patch }) });
+      const { patch, ...counts } = createDiffOfContents(path, content, now);
+      show({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
       undo_manifest.push({
         path,
         baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
-        before_blob: content && isKept ? versionOf(content) : '',
-        post_execution_blob: now ? versionOf(now) : '',
+        before_blob: content && isKept ? hashContent(content) : '',
+        post_execution_blob: now ? hashContent(now) : '',
       });
     }
     for (const diff of await this.#changesOfCommands(folder)) show(diff);

@@ -19,22 +19,29 @@ export interface ChosenMatches extends FileMatches {
 const isGenerated = ({ path }: FileMatches): boolean => GENERATED.some((form) => form.test(path));
 
 /** Adds up the matches, but counts only a limited number for each file. */
-export const sumMatches = (
+export const countMatches = (
   files: readonly FileMatches[],
   maxPerFile = Number.POSITIVE_INFINITY,
 ): number => files.reduce((sum, { count }) => sum + Math.min(count, maxPerFile), 0);
 
 /** Chooses how many matches of each file to show: a few of every file. Files that were written by hand come first. */
-export function chooseMatches(matches: readonly FileMatches[], limit: number): ChosenMatches[] {
+export function limitMatchesPerFile(
+  matches: readonly FileMatches[],
+  limit: number,
+): ChosenMatches[] {
   const files = matches.toSorted((a, b) => (a.path < b.path ? -1 : 1));
   const byHand = files.filter((file) => !isGenerated(file));
   const preferred = byHand.length > 0 ? byHand : files;
   const others = byHand.length > 0 ? files.filter(isGenerated) : [];
   let share = 1;
-  while (share < limit && sumMatches(preferred, share + 1) <= limit) share++;
+  while (share < limit && countMatches(preferred, share + 1) <= limit) share++;
   // If there isn't enough room for all matches in other files, generated files get none.
   const shareOfOthers =
-    sumMatches(files) <= limit ? limit : sumMatches(preferred) <= limit ? SHOWN_OF_GENERATED : 0;
+    countMatches(files) <= limit
+      ? limit
+      : countMatches(preferred) <= limit
+        ? SHOWN_OF_GENERATED
+        : 0;
   let room = limit;
   const choose = (most: number) => (file: FileMatches) => {
     const shown = Math.min(file.count, most, room);

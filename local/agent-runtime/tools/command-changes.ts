@@ -10,13 +10,13 @@ import {
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
 import { readBytes } from './project-files';
-import { runtimeGitPath } from './runtime-git-path';
+import { getGitPath } from './runtime-git-path';
 
 /** The maximum number of changed files. A longer list belongs in the changes panel. */
 const MOST_FILES = 200;
 
 /** The state of a chat's worktree before a turn's first command. */
-export interface FormerFiles {
+export interface WorktreeState {
   folder: string;
   commit: string;
   /** The content of each file with uncommitted changes, by path. It is null for deleted files. */
@@ -34,7 +34,7 @@ export interface FileChange {
 }
 
 const createGitOptions = (timeoutMs: number) => ({
-  gitPath: runtimeGitPath(),
+  gitPath: getGitPath(),
   timeoutMs,
   // Prevents git from locking the index, because the user or an agent may be committing at the same time.
   env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
@@ -45,7 +45,7 @@ async function listOpenFiles({
   folder,
   commit,
   patienceMs,
-}: Omit<FormerFiles, 'open'>): Promise<Map<string, string | null>> {
+}: Omit<WorktreeState, 'open'>): Promise<Map<string, string | null>> {
   const compare = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
   const [records, others] = await Promise.all([
     listWithGit([...compare, commit, '--'], folder, createGitOptions(patienceMs)),
@@ -82,7 +82,7 @@ const readAll = async (folder: string, paths: Iterable<string>) =>
   );
 
 async function readBlobs(
-  { folder, patienceMs }: FormerFiles,
+  { folder, patienceMs }: WorktreeState,
   blobs: readonly string[],
 ): Promise<Map<string, Buffer>> {
   const found = new Map<string, Buffer>();
@@ -109,10 +109,10 @@ async function readBlobs(
  * Reads the state of a chat's worktree. Returns null for other folders, because the user may be working there. Also
  * returns null if git fails or takes too long.
  */
-export async function readFormerFiles(
+export async function readWorktreeState(
   folder: string,
   patienceMs: number,
-): Promise<FormerFiles | null> {
+): Promise<WorktreeState | null> {
   if (!isChatWorktree(folder)) return null;
   try {
     const commit = await runGit(
@@ -132,8 +132,8 @@ export async function readFormerFiles(
  * Returns what has changed since the given state, or nothing if git fails or takes too long. Also makes sure that the
  * changed files are on the disk. Commands don't wait for that, so the files could be empty after a power cut.
  */
-export async function findChanges(
-  stateBefore: FormerFiles,
+export async function findChangesSince(
+  stateBefore: WorktreeState,
   isRecorded: (path: string) => boolean,
 ): Promise<FileChange[]> {
   const { folder, open } = stateBefore;

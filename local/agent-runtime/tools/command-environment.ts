@@ -2,7 +2,7 @@ import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
 import { findProgram } from '../../../base/node/find-program';
 import {
-  gitSettingsForAgents,
+  getGitSettingsForAgents,
   gitSettingsFromEnvironment,
   withGitSettings,
 } from '../../../base/node/git';
@@ -13,7 +13,8 @@ import {
  */
 const MARK = 'VOSTREL_COMMAND';
 
-export const markOf = (owner: string, commandId = ''): string => `${MARK}=${owner}/${commandId}`;
+export const createCommandMark = (owner: string, commandId = ''): string =>
+  `${MARK}=${owner}/${commandId}`;
 
 /** Returns the PATH for commands. It includes the programs that the desktop has found for this process. */
 function searchPath(environment: NodeJS.ProcessEnv): string {
@@ -38,7 +39,7 @@ const NO_EDITOR = Object.fromEntries(
 );
 
 /** Returns the environment for an agent's command: the user's environment without the application's own keys. */
-export function commandEnvironment(
+export function createCommandEnvironment(
   environment: NodeJS.ProcessEnv,
   mark: string,
   gitSettings: NodeJS.ProcessEnv = {},
@@ -48,7 +49,7 @@ export function commandEnvironment(
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
-      ...gitSettingsForAgents(),
+      ...getGitSettingsForAgents(),
       ...gitSettingsFromEnvironment(gitSettings),
     ]),
     PATH: searchPath(environment),

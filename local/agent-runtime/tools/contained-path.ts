@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { type HidingRule, isHiddenBy } from '../../../base/node/hidden-file';
-import { runtimeGitPath } from './runtime-git-path';
+import { getGitPath } from './runtime-git-path';
 
 /** The error of a tool call that is refused or can't work. The model reads its message. */
 export class ToolRefusal extends Error {
@@ -13,11 +13,11 @@ export class ToolRefusal extends Error {
 const hiding = new AsyncLocalStorage<HidingRule>();
 
 /** Runs an operation for which the given rule hides files. The operation can't access these files. */
-export const hidingFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
+export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
   hiding.run(rule, operation);
 
 /** Returns the rule for the current operation, or undefined if it may access all files. */
-export const hidingRule = (): HidingRule | undefined => hiding.getStore();
+export const getCurrentHidingRule = (): HidingRule | undefined => hiding.getStore();
 
 export function isInside(folder: string, path: string): boolean {
   const relativePath = relative(folder, path);
@@ -35,7 +35,7 @@ function hasCode(error: unknown, ...codes: string[]): boolean {
  * Returns the real path for a path that was passed to a tool. The file doesn't have to exist. Follows all symbolic
  * links, and refuses paths outside the folder.
  */
-export async function resolveInside(folder: string, path: string): Promise<string> {
+export async function resolvePathInside(folder: string, path: string): Promise<string> {
   if (path.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
   const root = await realpath(folder);
   const missing: string[] = [];
@@ -52,8 +52,8 @@ export async function resolveInside(folder: string, path: string): Promise<strin
     if (real !== null) {
       const place = join(real, ...missing);
       if (!isInside(root, place)) throw new ToolRefusal(`${path} is outside the project.`);
-      const rule = hidingRule();
-      if (rule && (await isHiddenBy(rule, root, relative(root, place), runtimeGitPath()))) {
+      const rule = getCurrentHidingRule();
+      if (rule && (await isHiddenBy(rule, root, relative(root, place), getGitPath()))) {
         throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
       }
       return place;
@@ -63,12 +63,12 @@ export async function resolveInside(folder: string, path: string): Promise<strin
 }
 
 /**
- * Like `resolveInside`, but for writing. Refuses git's own files, because they can make git run commands. Also refuses
+ * Like `resolvePathInside`, but for writing. Refuses git's own files, because they can make git run commands. Also refuses
  * files named HEAD: with such a file and two more folders, git treats a folder as a repository and follows its
  * settings.
  */
-export async function resolveWritable(folder: string, path: string): Promise<string> {
-  const place = await resolveInside(folder, path);
+export async function resolveWritablePath(folder: string, path: string): Promise<string> {
+  const place = await resolvePathInside(folder, path);
   const parts = relative(await realpath(folder), place).split(sep);
   if (place === (await realpath(folder))) throw new ToolRefusal(`${path} is a folder.`);
   if (parts.some((part) => part.toLowerCase() === '.git')) {
@@ -81,8 +81,8 @@ export async function resolveWritable(folder: string, path: string): Promise<str
 }
 
 /** Opens an existing regular file for reading. If a link has replaced it in the meantime, the link isn't followed. */
-export async function openInside(folder: string, path: string): Promise<FileHandle> {
-  const place = await resolveInside(folder, path);
+export async function openFileInside(folder: string, path: string): Promise<FileHandle> {
+  const place = await resolvePathInside(folder, path);
   const file = await open(
     place,
     constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,

@@ -12,7 +12,7 @@ const variableName = z
 /**
  * Creates the tool with which an agent names environment variables for the published app. The user enters their values.
  */
-export const deploymentEnvironmentTool = (
+export const createDeploymentEnvironmentTool = (
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
 ): AgentTool =>

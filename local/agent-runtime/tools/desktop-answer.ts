@@ -1,6 +1,6 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { shorten, type ToolAnswer } from './agent-tool';
-import { pageText } from './page-text';
+import { shortenMiddle, type ToolAnswer } from './agent-tool';
+import { formatPageSnapshot } from './page-text';
 
 type Fields = Record<string, unknown>;
 
@@ -28,9 +28,13 @@ const PAGE = [
 ];
 
 /** The last description of each tab's page that an agent has received. Only changes are described again. */
-export type ToldPages = Map<unknown, string>;
+export type LastPageDescriptions = Map<unknown, string>;
 
-function browserText(content: ResultContent, isStatus: boolean, toldPages: ToldPages): string {
+function browserText(
+  content: ResultContent,
+  isStatus: boolean,
+  toldPages: LastPageDescriptions,
+): string {
   const { state = {}, finalUrl, error, ...others } = content;
   const page = Object.fromEntries(PAGE.flatMap((key) => (state[key] ? [[key, state[key]]] : [])));
   const text = JSON.stringify(page);
@@ -45,9 +49,9 @@ function browserText(content: ResultContent, isStatus: boolean, toldPages: ToldP
 }
 
 /** Converts the result of a desktop tool for the model. Images are returned separately, and not as part of the text. */
-export function answerOfDesktop(
+export function convertDesktopResult(
   result: ToolResult | undefined,
-  lastPages: ToldPages = new Map(),
+  lastPages: LastPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
   if (!result || !outcome) return { text: 'The desktop gave no result.', failed: true };
@@ -61,8 +65,8 @@ export function answerOfDesktop(
     if (imagePng.length > 0) {
       files.push({ data: Buffer.from(imagePng).toString('base64'), mediaType: 'image/png' });
     }
-    const page = pageText(snapshotJson);
-    if (page !== null) return { text: shorten(page), files };
+    const page = formatPageSnapshot(snapshotJson);
+    if (page !== null) return { text: shortenMiddle(page), files };
     const browserSnapshot = { ...outcome.browserSnapshot, imagePng: new Uint8Array() };
     shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
   }
@@ -75,7 +79,7 @@ export function answerOfDesktop(
     ? browserText(content, outcome.$case === 'browserStatus', lastPages)
     : JSON.stringify(content);
   return {
-    text: shorten(text),
+    text: shortenMiddle(text),
     files,
     failed,
     ...(failed && given && { reason: reasonOf(given) }),

@@ -1,5 +1,5 @@
 import { isAbsolute, join, relative, resolve } from 'node:path';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { findCommandProgram } from './command-environment';
 import { isInside, ToolRefusal } from './contained-path';
 
@@ -34,7 +34,7 @@ const PATHS = ['cwd', 'command', 'env_file_path'];
 
 function moveToChatFolder(
   path: unknown,
-  { folder, project }: Pick<ToolUse, 'folder' | 'project'>,
+  { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): unknown {
   const isOld = typeof path === 'string' && isAbsolute(path) && isInside(project, path);
   return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
@@ -61,10 +61,11 @@ const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
 
 /** Converts an agent's arguments for a desktop tool to the form that the desktop expects. */
-export function desktopToolArguments(
+export function convertDesktopToolArguments(
   toolName: string,
   input: Arguments,
-  use: Pick<ToolUse, 'chatId' | 'folder' | 'project'> & Partial<Pick<ToolUse, 'site'>>,
+  use: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> &
+    Partial<Pick<ToolCallContext, 'site'>>,
 ): Arguments {
   const { chatId: conversation_id, site } = use;
   const context = { conversation_id, project_path: use.folder || undefined, site };

@@ -6,7 +6,10 @@ import type { ProjectPaths } from './project-paths';
 import { previewWireframe } from './wireframe-tools';
 
 /** Runs a tool that the desktop itself calls. The only one is the preview of a wireframe. */
-export async function executeTool(request: ToolRequest, paths: ProjectPaths): Promise<ToolResult> {
+export async function runToolForDesktop(
+  request: ToolRequest,
+  paths: ProjectPaths,
+): Promise<ToolResult> {
   const { toolCallId, params } = request;
   if (params?.$case === 'wireframePreview') {
     const { wireframePreview } = params;

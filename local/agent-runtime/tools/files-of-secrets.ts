@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithPauses } from '../../../base/common/pausable-work';
-import { hasSecretName } from './secret-of-call';
+import { isSecretFileName } from './secret-of-call';
 
 /** The folders that aren't searched for secret files: git's own folder, and folders with installed packages. */
 const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
@@ -27,7 +27,7 @@ function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<C
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
       if (!LEFT_OUT.test(entry.name)) found.folders.push(path);
-    } else if (hasSecretName(entry.name)) found.secrets.push(path);
+    } else if (isSecretFileName(entry.name)) found.secrets.push(path);
     yield;
   }
   return found;
@@ -37,7 +37,7 @@ function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<C
  * Finds files whose names suggest that they contain secrets. Reads only folders that have changed since the last
  * search.
  */
-export class FilesOfSecrets {
+export class SecretFileFinder {
   readonly #known = new Map<string, Contents & { changedAt: number }>();
 
   async find(root: string): Promise<string[]> {

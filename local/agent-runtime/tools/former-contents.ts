@@ -4,13 +4,13 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { versionOf } from './seen-files';
+import { hashContent } from './seen-files';
 
 /**
  * Saves the contents that files had before an agent changed them. Each content is saved once, and its hash is the file
  * name.
  */
-export class FormerContents {
+export class PreviousFileContents {
   constructor(
     private readonly folder: string,
     /** Removes secrets from a text. If that changes a file's content, the content isn't saved. */
@@ -18,10 +18,10 @@ export class FormerContents {
   ) {}
 
   /** Saves a content. Returns false if that isn't possible. */
-  async keep(content: Buffer): Promise<boolean> {
+  async save(content: Buffer): Promise<boolean> {
     const text = content.toString('latin1');
     if (this.redact(text) !== text) return false;
-    const path = join(this.folder, versionOf(content));
+    const path = join(this.folder, hashContent(content));
     try {
       const now = new Date();
       await utimes(path, now, now);

@@ -15,7 +15,7 @@ const FOLDER_CHANGES = /(?:\bcd|\bgit\s+-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|)]+
  * Returns whether the author's name, the email address or both are missing in all folders in which a command works. If
  * only some folders have them, they aren't added, because environment variables would override the settings there.
  */
-export async function findIdentityPartsToAdd(
+export async function findMissingGitIdentity(
   command: string,
   folder: string,
 ): Promise<IdentityPart[]> {

@@ -57,7 +57,7 @@ function whiteSpaceNote(found: readonly string[], wanted: readonly string[], sta
 }
 
 /** Returns the lines that are most similar to a text that wasn't found, so that an agent can correct its edit. */
-export function nearestLines(text: string, missingText: string): string {
+export function describeSimilarLines(text: string, missingText: string): string {
   const lines = text.split('\n');
   const wanted = missingText.replace(/\n$/, '').split('\n');
   let start = findEqualLines(lines, wanted);

@@ -6,7 +6,7 @@ const words = (longest: number) => z.string().trim().min(1).max(longest);
 export const PLAN_TOOL = 'update_plan';
 
 /** The tools with which an agent shows its plan, and suggests next steps to the user. */
-export const outlookTools: AgentTool[] = [
+export const planningTools: AgentTool[] = [
   defineTool({
     name: PLAN_TOOL,
     worksInFolder: false,

@@ -69,7 +69,10 @@ function readPage(json: string): z.output<typeof seenPage> | undefined {
  * Returns the locator and a description of each element, such as “Delete” in the row “Ann”. The description is empty if
  * the element isn't in a row with a name.
  */
-export function toldRows(snapshotJson: string): { url: string; rows: [string, string][] } {
+export function describeElementsInRows(snapshotJson: string): {
+  url: string;
+  rows: [string, string][];
+} {
   const { url, elements } = readPage(snapshotJson) ?? { url: '', elements: [] };
   return {
     url,
@@ -78,7 +81,7 @@ export function toldRows(snapshotJson: string): { url: string; rows: [string, st
 }
 
 /** Converts the desktop's snapshot of a page to a text for the model, with one line for each element. */
-export function pageText(snapshotJson: string): string | null {
+export function formatPageSnapshot(snapshotJson: string): string | null {
   const page = readPage(snapshotJson);
   if (!page) return null;
   return [

@@ -2,11 +2,14 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { serverSaying, startPublishingService } from '../../cloud/deployments/deployment-fixture';
+import {
+  createServerFiles,
+  startPublishingService,
+} from '../../cloud/deployments/deployment-fixture';
 import { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import type { AgentTool, ToolUse } from './agent-tool';
-import { PUBLISH_TOOL, publishTool } from './publish-tool';
+import type { AgentTool, ToolCallContext } from './agent-tool';
+import { createPublishTool, PUBLISH_TOOL } from './publish-tool';
 
 type Publishing = Awaited<ReturnType<typeof startPublishingService>>;
 
@@ -33,21 +36,26 @@ async function publish(
   const project = typeof place === 'string' ? await publishing.open(place) : place;
   const announced: string[] = [];
   let runId = '';
-  const tool = publishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
-    const { id, status } = await project.publish(project.commit(files));
-    runId = id;
-    const result = { success: true, deploymentId: id, status, notice };
-    return ToolResult.fromPartial({
-      outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: result },
-    });
-  });
+  const tool = createPublishTool(
+    { name: PUBLISH_TOOL } as AgentTool,
+    project.id,
+    requests,
+    async () => {
+      const { id, status } = await project.publish(project.commit(files));
+      runId = id;
+      const result = { success: true, deploymentId: id, status, notice };
+      return ToolResult.fromPartial({
+        outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: result },
+      });
+    },
+  );
   const use = { signal, progress() {}, announce: (text: string) => announced.push(text) };
-  const answer = tool.run({}, use as unknown as ToolUse);
+  const answer = tool.run({}, use as unknown as ToolCallContext);
   return { answer, announced, project, run: () => ({ id: runId }) };
 }
 
 it('an agent that publishes an app gets its address, or the reason why it was not published', async () => {
-  const shop = await publish('Shop', serverSaying('Hello'));
+  const shop = await publish('Shop', createServerFiles('Hello'));
   const { text } = await shop.answer;
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
   expect(text).toBe(`The app is published at ${address}.`);
@@ -69,7 +77,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
   });
 
   const asking = await publish('Asking', {
-    ...serverSaying('Hello'),
+    ...createServerFiles('Hello'),
     '.env.example': 'MAIL_KEY=\n',
   });
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
@@ -77,7 +85,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
 
 it('an agent that publishes a new version is told which files of the old version it does not contain', async () => {
   const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
-  const files = serverSaying('Hello');
+  const files = createServerFiles('Hello');
   const book = { ...files, 'server.js': server + files['server.js'] };
   const first = await publish('Book', book);
   expect((await first.answer).text).not.toContain('guests.db');
@@ -90,7 +98,7 @@ it('if the turn is stopped, the agent stops waiting, but publishing continues', 
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;
   const slow = {
-    ...serverSaying('Hello'),
+    ...createServerFiles('Hello'),
     'package.json': JSON.stringify({ scripts: { build, start: 'node server.js' } }),
   };
   const shop = await publish('Slow', slow, controller.signal);

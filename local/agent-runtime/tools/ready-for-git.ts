@@ -1,15 +1,15 @@
 import {
-  excludeEnvFilesNamedIn,
   excludeNewEnvFiles,
-  flushAfterGit,
+  flushAfterGitCommand,
+  getCheckoutRoot,
+  ignoreEnvFilesNamedInText,
   removeStaleLocks,
   repairAfterPowerCut,
   restageLeftoverFiles,
   takeExcludedFilesMessage,
-  topLevelOf,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
-import { takeAutostash } from './shared-stash';
+import { moveAutostashToChat } from './shared-stash';
 
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
@@ -27,11 +27,14 @@ interface GitPreparation {
 /**
  * Prepares a folder for a command that may use git. For example, it keeps secret files out of a commit of all files.
  */
-export async function readyForGit(command: string, folder: string): Promise<GitPreparation> {
+export async function prepareFolderForGit(
+  command: string,
+  folder: string,
+): Promise<GitPreparation> {
   const since = Date.now();
   // Even without the word “git”, a command may run a script that commits.
   if (!USES_GIT.test(command)) {
-    return { leftOut: '', end: () => flushAfterGit(folder, since).then(() => '') };
+    return { leftOut: '', end: () => flushAfterGitCommand(folder, since).then(() => '') };
   }
   let stageAgain = async () => {};
   await repairAfterPowerCut(folder);
@@ -39,16 +42,16 @@ export async function readyForGit(command: string, folder: string): Promise<GitP
   await restageLeftoverFiles(folder);
   // If this fails, git itself reports the problem when the command runs.
   if (STAGES.test(command)) {
-    await updateOutdatedSubmodules(topLevelOf(folder)).catch(() => false);
+    await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     stageAgain = await excludeNewEnvFiles(folder).catch(() => stageAgain);
     // Tells git to ignore the environment files that the command mentions, even if it has yet to create them.
-    await excludeEnvFilesNamedIn(folder, command).catch(() => {});
+    await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
   const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');
   const end = async () => {
     await stageAgain().catch(() => {});
-    await flushAfterGit(folder, since);
-    return takeAutostash(folder).catch(() => '');
+    await flushAfterGitCommand(folder, since);
+    return moveAutostashToChat(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { printsSecretFile, secretOfCall } from './secret-of-call';
+import { findSecretFileInCall, hasPrintedSecretFile } from './secret-of-call';
 
 it.each([
   ['cat .env', '.env'],
@@ -20,7 +20,7 @@ it.each([
 ])(
   'determines whether the command “%s” shows the content of a secret file, and which one',
   (command, secret) => {
-    expect(secretOfCall({ command })).toBe(secret);
+    expect(findSecretFileInCall({ command })).toBe(secret);
   },
 );
 
@@ -31,6 +31,6 @@ it.each([
   ['src/a.ts:3:read(".env")\npassword: asked for\nhttp://localhost:3000/', false],
   ['Exit code 0.', false],
 ])('determines whether the output %j contains lines of a secret file', (output, expected) => {
-  expect(printsSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
-  expect(printsSecretFile({ command: 'npm test' }, output)).toBe(false);
+  expect(hasPrintedSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
+  expect(hasPrintedSecretFile({ command: 'npm test' }, output)).toBe(false);
 });

@@ -20,7 +20,7 @@ function secretName(path: string): string | null {
   return name !== '.git' && classifyFileRead(name) === 'read_secret' ? name : null;
 }
 
-export const hasSecretName = (path: string): boolean => secretName(path) !== null;
+export const isSecretFileName = (path: string): boolean => secretName(path) !== null;
 
 const firstSecret = (paths: readonly string[]): string | null =>
   paths.map(secretName).find((name) => name !== null) ?? null;
@@ -29,7 +29,7 @@ const firstSecret = (paths: readonly string[]): string | null =>
  * Splits a script into its commands, and each command into words. A program that `xargs` runs belongs to the command
  * before it.
  */
-export function commandsIn(text: string): string[][] {
+export function splitShellCommands(text: string): string[][] {
   const commands: string[][] = [[]];
   const words = text.replace(SHELL, '').match(WORDS) ?? [];
   for (const [place, word] of words.entries()) {
@@ -62,8 +62,12 @@ function findShownFiles(words: readonly string[]): string[] {
  * Returns the name of the secret file that a tool call reads, writes or prints. The chat's members see only this name
  * instead of the call's arguments and result.
  */
-export function secretOfCall({ command, ...input }: Record<string, unknown>): string | null {
-  if (typeof command === 'string') return firstSecret(commandsIn(command).flatMap(findShownFiles));
+export function findSecretFileInCall({
+  command,
+  ...input
+}: Record<string, unknown>): string | null {
+  if (typeof command === 'string')
+    return firstSecret(splitShellCommands(command).flatMap(findShownFiles));
   const paths = [input.file_path, input.path_glob].filter((path) => typeof path === 'string');
   return firstSecret(paths);
 }
@@ -75,9 +79,9 @@ const NAMED_LINES =
 const NAMES_FILES = /\b(?:[ef]?grep|rg|git|head|tail)\b/;
 
 /** Returns whether a call has printed lines of a secret file, for example among the matches of a search. */
-export const printsSecretFile = (
+export const hasPrintedSecretFile = (
   { command, query }: Record<string, unknown>,
   output: string,
 ): boolean =>
   (typeof query === 'string' || NAMES_FILES.test(String(command))) &&
-  [...output.matchAll(NAMED_LINES)].some(([, ...paths]) => hasSecretName(paths.join('')));
+  [...output.matchAll(NAMED_LINES)].some(([, ...paths]) => isSecretFileName(paths.join('')));

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { type Lines, linesAfterChange, linesBeside } from './seen-lines';
+import { findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
 
 describe('the unread lines between 1 and 9', () => {
-  it.each<[Lines[], Lines[]]>([
+  it.each<[LineRange[], LineRange[]]>([
     [[], [[1, 9]]],
     [
       [
@@ -16,17 +16,17 @@ describe('the unread lines between 1 and 9', () => {
     ],
     [[[1, 12]], []],
   ])('after reading %j are %j', (seen, missing) =>
-    expect(linesBeside(seen, [1, 9])).toEqual(missing),
+    expect(findUnseenLines(seen, [1, 9])).toEqual(missing),
   );
 });
 
 describe('after lines 4 and 5 were replaced by three lines', () => {
-  it.each<[Lines[], Lines[]]>([
+  it.each<[LineRange[], LineRange[]]>([
     [[[1, 9]], [[1, 10]]],
     [[[1, 4]], [[1, 3]]],
     [[[6, 9]], [[7, 10]]],
     [[[4, 5]], [[4, 6]]],
   ])('the known lines change from %j to %j', (seen, now) =>
-    expect(linesAfterChange(seen, [4, 5], 3)).toEqual(now),
+    expect(updateSeenLines(seen, [4, 5], 3)).toEqual(now),
   );
 });

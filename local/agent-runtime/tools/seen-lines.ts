@@ -1,11 +1,11 @@
 /** The first and the last line number of a range, counted from 1. */
-export type Lines = readonly [first: number, last: number];
+export type LineRange = readonly [first: number, last: number];
 
-export const ALL_LINES: readonly Lines[] = [[1, Number.POSITIVE_INFINITY]];
+export const ALL_LINES: readonly LineRange[] = [[1, Number.POSITIVE_INFINITY]];
 
 /** Sorts ranges of lines, and joins those that overlap or touch each other. */
-export function joinLines(ranges: readonly Lines[]): Lines[] {
-  const joined: Lines[] = [];
+export function joinLineRanges(ranges: readonly LineRange[]): LineRange[] {
+  const joined: LineRange[] = [];
   const real = ranges.filter(([first, last]) => first <= last);
   for (const [first, last] of real.toSorted(([a], [b]) => a - b)) {
     const before = joined.at(-1);
@@ -20,8 +20,11 @@ export function joinLines(ranges: readonly Lines[]): Lines[] {
  * Returns the parts of a range that the agent hasn't seen. The ranges in `seenLines` must be sorted and must not touch
  * each other.
  */
-export function linesBeside(seenLines: readonly Lines[], [first, last]: Lines): Lines[] {
-  const missing: Lines[] = [];
+export function findUnseenLines(
+  seenLines: readonly LineRange[],
+  [first, last]: LineRange,
+): LineRange[] {
+  const missing: LineRange[] = [];
   let next = first;
   for (const [from, to] of seenLines) {
     if (from > next && next <= last) missing.push([next, Math.min(from - 1, last)]);
@@ -34,18 +37,18 @@ export function linesBeside(seenLines: readonly Lines[], [first, last]: Lines): 
  * Returns the ranges of lines that an agent knows after it has replaced a range with `count` new lines. The new lines
  * count as known only if it knew all replaced ones.
  */
-export function linesAfterChange(
-  seenLines: readonly Lines[],
-  replaced: Lines,
+export function updateSeenLines(
+  seenLines: readonly LineRange[],
+  replaced: LineRange,
   newLineCount: number,
-): Lines[] {
+): LineRange[] {
   const [first, last] = replaced;
   const shift = newLineCount - (last - first + 1);
-  return joinLines([
-    ...seenLines.map(([from, to]): Lines => [from, Math.min(to, first - 1)]),
-    ...(linesBeside(seenLines, replaced).length === 0
+  return joinLineRanges([
+    ...seenLines.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]),
+    ...(findUnseenLines(seenLines, replaced).length === 0
       ? [[first, first + newLineCount - 1] as const]
       : []),
-    ...seenLines.map(([from, to]): Lines => [Math.max(from, last + 1) + shift, to + shift]),
+    ...seenLines.map(([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift]),
   ]);
 }

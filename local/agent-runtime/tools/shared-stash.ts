@@ -2,17 +2,17 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import {
-  commonGitFolderOf,
-  gitFolderOf,
+  findGitFolder,
   isChatWorktree,
   parseGitSettings,
+  resolveCommonGitFolder,
   returnOnGitError,
   runGit,
 } from '../../../base/node/git';
 import type { ToolAnswer } from './agent-tool';
 import { isInside } from './contained-path';
-import { runtimeGitPath } from './runtime-git-path';
-import { commandsIn } from './secret-of-call';
+import { getGitPath } from './runtime-git-path';
+import { splitShellCommands } from './secret-of-call';
 
 /**
  * The ref that an agent uses instead of `git stash`. Every worktree has its own. It isn't a branch, because branches
@@ -28,7 +28,7 @@ const RESTORING_COMMANDS = [
 const BRING_BACK = `if git rev-parse -q --verify ${SET_ASIDE_REF} >/dev/null; then ${RESTORING_COMMANDS.map((words) => ['git', ...words].join(' ')).join(' && ')}; else echo Nothing was set aside; fi`;
 
 /** The answer to a command that would change the list of stashes, which all worktrees share. */
-export const STASH_IS_SHARED: ToolAnswer = {
+export const SHARED_STASH_REFUSAL: ToolAnswer = {
   text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside under a ref of this chat's own instead, which leaves the files as they were last committed: ${SET_ASIDE}
 This brings your changes back: ${BRING_BACK}
 Of git stash itself, list, show, create and apply can be used.`,
@@ -41,12 +41,11 @@ Of git stash itself, list, show, create and apply can be used.`,
  * Restores changes that an agent has set aside, in case its turn ended before the agent did this. If that fails,
  * returns a message that tells the next turn how to restore them.
  */
-export async function bringWorkBack(folder: string): Promise<string> {
-  const own = gitFolderOf(folder);
+export async function restoreSetAsideChanges(folder: string): Promise<string> {
+  const own = findGitFolder(folder);
   if (!own || !existsSync(join(own, SET_ASIDE_REF))) return '';
   try {
-    for (const words of RESTORING_COMMANDS)
-      await runGit(words, folder, { gitPath: runtimeGitPath() });
+    for (const words of RESTORING_COMMANDS) await runGit(words, folder, { gitPath: getGitPath() });
     return '';
   } catch {
     return `not brought back yet. Do so first: ${BRING_BACK}`;
@@ -57,9 +56,9 @@ export async function bringWorkBack(folder: string): Promise<string> {
  * Moves a chat's own changes out of the user's list of stashes. Git puts them there if it can't restore uncommitted
  * changes after a rebase or merge. Returns a message that tells the agent where the changes are now.
  */
-export async function takeAutostash(folder: string): Promise<string> {
+export async function moveAutostashToChat(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
-  const git = (...args: string[]) => runGit(args, folder, { gitPath: runtimeGitPath() });
+  const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
   const list = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashes = (await git(...list).catch(() => '')).split('\n');
   if (!stashes.some((stash) => stash.endsWith(': autostash'))) return '';
@@ -125,7 +124,7 @@ function findGitCalls(command: string, folder: string): GitCall[] {
   const calls: GitCall[] = [];
   const left: string[] = [];
   let place = folder;
-  for (const words of commandsIn(text)) {
+  for (const words of splitShellCommands(text)) {
     const [program, to = '~'] = words;
     // A `cd` inside parentheses has no effect after them.
     if (program === '(') left.push(place);
@@ -154,7 +153,7 @@ function findStashFolders(command: string, folder: string, aliases: Aliases): st
 
 async function readAliases(folder: string): Promise<Aliases> {
   const ask = ['config', '--null', '--get-regexp', '^alias\\.'];
-  const options = { gitPath: runtimeGitPath(), preserveOutput: true };
+  const options = { gitPath: getGitPath(), preserveOutput: true };
   const listed = await runGit(ask, folder, options).catch(returnOnGitError(''));
   return new Map(parseGitSettings(listed).map(({ key, value }) => [key.slice(6), value]));
 }
@@ -164,9 +163,9 @@ async function readAliases(folder: string): Promise<Aliases> {
  * project's submodule.
  */
 async function isShared(place: string, repository: string): Promise<boolean> {
-  const own = gitFolderOf(place);
+  const own = findGitFolder(place);
   if (!own) return false;
-  const common = await commonGitFolderOf(own);
+  const common = await resolveCommonGitFolder(own);
   return common !== own || isInside(repository, common);
 }
 
@@ -175,9 +174,9 @@ async function isShared(place: string, repository: string): Promise<boolean> {
  * changes, or the user's. The project's own scripts aren't checked.
  */
 export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
-  const own = gitFolderOf(folder);
+  const own = findGitFolder(folder);
   if (!own || !/\bgit\b/.test(command)) return false;
-  const repository = await commonGitFolderOf(own);
+  const repository = await resolveCommonGitFolder(own);
   for (const place of findStashFolders(command, folder, await readAliases(folder))) {
     if (await isShared(place, repository)) return true;
   }

@@ -42,7 +42,7 @@ const findNonAsciiSequences = (text: string): string[] => text.match(NON_ASCII_S
  * Detects how a text is encoded, and returns a function that decodes it piece by piece. `head` is the first piece, or
  * the whole text.
  */
-export function textReader(
+export function createTextDecoder(
   head: Buffer,
   isWhole = false,
 ): {
@@ -73,8 +73,8 @@ export function textReader(
 }
 
 /** Decodes the content of a file. Returns null if it isn't text. */
-export function readStoredText(bytes: Buffer): StoredText | null {
-  const { encoding, hasByteOrderMark, read } = textReader(bytes, true);
+export function decodeStoredText(bytes: Buffer): StoredText | null {
+  const { encoding, hasByteOrderMark, read } = createTextDecoder(bytes, true);
   const stored = { text: read(bytes), encoding, hasByteOrderMark };
   if (stored.text.includes('\0') || !encode(stored.text, stored)?.equals(bytes)) return null;
   return stored;
@@ -101,7 +101,7 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
 }
 
 /** Replaces Windows line endings with Unix ones, which agents always use. */
-export const withPlainLineEnds = (text: string): string => text.replaceAll('\r\n', '\n');
+export const toUnixLineEndings = (text: string): string => text.replaceAll('\r\n', '\n');
 
 /** Gives a changed text the line endings that it had before. If they were mixed, each unchanged line keeps its own. */
 function withLineEndsOf(before: string, changed: string): string {
@@ -109,11 +109,11 @@ function withLineEndsOf(before: string, changed: string): string {
   const windows = linesBefore.filter((line) => line.endsWith('\r\n')).length;
   const plain = linesBefore.filter((line) => line.endsWith('\n')).length - windows;
   if (windows === 0 && plain === 0) return changed;
-  const after = withPlainLineEnds(changed);
+  const after = toUnixLineEndings(changed);
   const usual = (text: string) => (windows > plain ? text.replaceAll('\n', '\r\n') : text);
   if (windows === 0 || plain === 0) return usual(after);
 
-  const changes = diffArrays(linesBefore.map(withPlainLineEnds), after.split(/(?<=\n)/), {
+  const changes = diffArrays(linesBefore.map(toUnixLineEndings), after.split(/(?<=\n)/), {
     timeout: DIFF_TIME_MS,
   });
   if (!changes)
@@ -129,7 +129,7 @@ function withLineEndsOf(before: string, changed: string): string {
 }
 
 /** Returns the bytes of a changed text, with the encoding and the line endings that the file had before. */
-export function changeStoredText(before: StoredText, changed: string): Buffer {
+export function encodeChangedText(before: StoredText, changed: string): Buffer {
   const text = withLineEndsOf(before.text, changed.replace(/^\ufeff/, ''));
   if (before.encoding === 'unknown') {
     const known = new Set(findNonAsciiSequences(before.text));

@@ -1,5 +1,5 @@
 import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { toldRows } from './page-text';
+import { describeElementsInRows } from './page-text';
 
 const MOST_PAGES = 20;
 
@@ -10,13 +10,13 @@ const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
  * Remembers how an agent's last snapshot of a page described elements in named rows, such as “Delete” in the row “Ann”.
  * Permission requests include these descriptions.
  */
-export class ToldElements {
+export class KnownPageElements {
   /** The last snapshot of each tab, by the tab's ID. It doesn't count any more when the tab shows another page. */
   readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
 
-  note({ state, snapshotJson }: BrowserSnapshotResult): void {
+  recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {
     const tab = state?.tabId ?? '';
-    const { url, rows } = toldRows(snapshotJson);
+    const { url, rows } = describeElementsInRows(snapshotJson);
     const address = addressOf(url);
     const before = this.#pages.get(tab);
     const known = before?.address === address ? before.rows : [];

@@ -21,7 +21,7 @@ function* valuesIn(name: string, text: string): Generator<string> {
  * Returns the values in a secret file. Each line of a value counts separately, because programs may print long values
  * in another form.
  */
-export const valuesOfSecrets = (name: string, text: string): string[] =>
+export const parseSecretValues = (name: string, text: string): string[] =>
   [...valuesIn(name, text)].flatMap((value) =>
     value.split(/\r\n|\n|\r/).map((line) => line.trim()),
   );

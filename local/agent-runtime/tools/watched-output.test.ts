@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest';
-import { type PrintedText, WatchedOutput } from './watched-output';
+import { OutputReporter, type PrintedText } from './watched-output';
 
 it('the output of a command is reported after a short delay, and only its end if there is a lot', () => {
   vi.useFakeTimers();
   const told: PrintedText[] = [];
-  const output = new WatchedOutput(
+  const output = new OutputReporter(
     (text) => text.replaceAll('sk-secret', '[redacted]'),
     (printed) => told.push(printed),
   );
@@ -27,7 +27,7 @@ it('the output of a command is reported after a short delay, and only its end if
   ]);
 
   print('in the summary', 7_000_000);
-  output.drop();
+  output.discard();
   vi.advanceTimersByTime(50);
   expect(told).toEqual([]);
   vi.useRealTimers();

@@ -12,7 +12,7 @@ export interface PrintedText {
  * Reports the output of a command to the windows that display it. Collects the output for a moment, and reports only
  * its end if there is a lot.
  */
-export class WatchedOutput {
+export class OutputReporter {
   #printed: PrintedText[] = [];
   #timer: NodeJS.Timeout | undefined;
 
@@ -29,7 +29,7 @@ export class WatchedOutput {
   }
 
   /** Discards the collected output, because the summary of the command contains all of it. */
-  drop(): void {
+  discard(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#printed = [];
@@ -37,7 +37,7 @@ export class WatchedOutput {
 
   #tellEnd(): void {
     const printed = this.#printed;
-    this.drop();
+    this.discard();
     let room = MOST_TOLD;
     const end: PrintedText[] = [];
     for (const piece of printed.toReversed()) {

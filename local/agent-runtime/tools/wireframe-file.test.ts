@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import {
-  artifactIdFrom,
-  readWireframe,
+  createWireframeId,
+  formatWireframe,
+  parseWireframe,
   type WireframeHeader,
-  writeWireframe,
 } from './wireframe-file';
 
 const header: WireframeHeader = {
@@ -16,14 +16,14 @@ const header: WireframeHeader = {
 };
 
 it('a wireframe can be read again even if its title contains the end of an HTML comment', () => {
-  const text = writeWireframe(header, '<!doctype html>\n<p>Hello</p>');
+  const text = formatWireframe(header, '<!doctype html>\n<p>Hello</p>');
   expect(text.split('\n')[0]?.indexOf('-->')).toBe((text.split('\n')[0]?.length ?? 0) - 3);
-  expect(readWireframe(text)).toMatchObject({ header, html: '<!doctype html>\n<p>Hello</p>' });
+  expect(parseWireframe(text)).toMatchObject({ header, html: '<!doctype html>\n<p>Hello</p>' });
 });
 
 it.each(['<p>plain</p>', '<!-- wireframe {} -->\n<p/>', '<!-- wireframe {"a": -->\n'])(
   'the text %j does not count as a wireframe',
-  (text) => expect(readWireframe(text)).toBeNull(),
+  (text) => expect(parseWireframe(text)).toBeNull(),
 );
 
 it.each([
@@ -31,5 +31,5 @@ it.each([
   ['Käse und Öl', 'kase-und-ol'],
   ['設定', 'wireframe'],
 ])('a wireframe with the title %j gets the ID “%s”', (title, id) =>
-  expect(artifactIdFrom(title)).toBe(id),
+  expect(createWireframeId(title)).toBe(id),
 );

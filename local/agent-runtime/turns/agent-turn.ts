@@ -2,13 +2,13 @@ import type { AssistantModelMessage, UserModelMessage } from 'ai';
 import type { RequestedToolCall } from '../models/model';
 import { type FailureKind, ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
-import type { ContextRoom } from './memory/context-room';
+import type { ContextCompactor } from './memory/context-room';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
-import { withoutRefusedWords } from './memory/refused-words';
-import { firstUnread } from './memory/shorter-memory';
-import { RepeatedSteps } from './repeated-steps';
-import { type CallSurroundings, runCalls } from './tool-calls';
+import { removeRefusedText } from './memory/refused-words';
+import { findFirstUnreadEntry } from './memory/shorter-memory';
+import { RepeatedStepCounter } from './repeated-steps';
+import { runToolCalls, type TurnContext } from './tool-calls';
 
 /** Failures that may be avoided by a shorter or changed conversation. The provider charges nothing for them. */
 const CONVERSATION_REFUSALS: ReadonlySet<FailureKind> = new Set([
@@ -17,10 +17,10 @@ const CONVERSATION_REFUSALS: ReadonlySet<FailureKind> = new Set([
   'unknown-model',
 ]);
 
-export interface AgentTurn extends CallSurroundings {
+export interface AgentTurn extends TurnContext {
   instructions: string;
   memory: ConversationMemory;
-  room: ContextRoom;
+  room: ContextCompactor;
   /** Takes the user's steering messages since the last step. They change the course of a running turn. */
   takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
@@ -78,7 +78,7 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
           if (incoming.size === 0) turn.onText(part.text);
           break;
         case 'progress':
-          timeline.tell(part.text);
+          timeline.addProgressText(part.text);
           break;
         case 'call-input': {
           let call = incoming.get(part.id);
@@ -112,7 +112,7 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   } catch (error) {
     if (error instanceof ProviderFailure && error.kind === 'filtered') {
       // Removes the texts that the provider has refused. Otherwise, it would refuse every later request as well.
-      await memory.replace(withoutRefusedWords(memory.entries));
+      await memory.replace(removeRefusedText(memory.entries));
     } else if (text.trim()) {
       await memory.add({ type: 'said', messages: [{ role: 'assistant', content: text }] });
     }
@@ -126,15 +126,15 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
  */
 async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
   const { room, memory, timeline } = turn;
-  await room.keep();
+  await room.compactIfNeeded();
   const files = new RefusedFiles(memory);
   const remedies: ((refusal: ProviderFailure) => Promise<boolean>)[] = [
     async ({ kind }) => {
-      if (kind === 'too-long') await room.makeAfterRefusal();
+      if (kind === 'too-long') await room.compactAfterRefusal();
       return kind === 'too-long';
     },
     // First removes only new files, because the provider has already accepted all others.
-    (refusal) => files.leaveOut(refusal, firstUnread(memory.entries)),
+    (refusal) => files.leaveOut(refusal, findFirstUnreadEntry(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];
   let first: ProviderFailure | null = null;
@@ -152,7 +152,7 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
         isChanged = (await remedies.shift()?.(error)) ?? false;
       }
       if (isChanged) continue;
-      await files.takeBack();
+      await files.restore();
       throw first;
     }
   }
@@ -161,7 +161,7 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
 /** Asks the model and runs the tools that it calls, step by step, until it answers without calling a tool. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
-  const repeated = new RepeatedSteps();
+  const repeated = new RepeatedStepCounter();
   let wasCut = false;
   for (;;) {
     signal.throwIfAborted();
@@ -177,7 +177,7 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
     if (calls.length > 0) {
       turn.onNarration();
       repeated.note(
-        await runCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
+        await runToolCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
       );
     }
     // If the model's output was too long, it may try again once with a shorter tool call.

@@ -45,7 +45,7 @@ function describePullRequests({ pullRequestContext }: PromptRuntimeContext): str
  * Describes the state of a checkout. Contains no absolute path, because a command that uses it would leave the chat's
  * folder.
  */
-export function checkoutStateOf(context: PromptRuntimeContext): CheckoutState {
+export function describeCheckoutState(context: PromptRuntimeContext): CheckoutState {
   const { gitPromptContext: git } = context;
   const { branch, baseBranch = '', localHeadSha = '' } = git ?? {};
   const topics = {
@@ -68,11 +68,14 @@ export const WORK_ELSEWHERE: CheckoutState = {
 };
 
 /** Returns the parts of a checkout's state that the model doesn't know yet, or that have changed. */
-export const checkoutNews = (state: CheckoutState, knownState: CheckoutState): CheckoutState =>
+export const findCheckoutStateChanges = (
+  state: CheckoutState,
+  knownState: CheckoutState,
+): CheckoutState =>
   Object.fromEntries(Object.entries(state).filter(([name, text]) => knownState[name] !== text));
 
 /** Formats the new parts of a checkout's state for the model. Returns an empty string if there are none. */
-export function checkoutText(newState: CheckoutState): string {
+export function formatCheckoutState(newState: CheckoutState): string {
   const lines = Object.entries(newState).map(([name, text]) => `${name}: ${text}`);
   return lines.length > 0
     ? `State of the checkout when the prompt was sent:\n${lines.join('\n')}`

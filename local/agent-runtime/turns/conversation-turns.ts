@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
 import type { CheckoutState } from './checkout-state';
 import { ConversationMemory } from './memory/conversation-memory';
-import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-turn';
+import { RunningTurn, type TurnServices, type TurnStart } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
 
 const REMEMBERED_CONTEXTS = 100;
@@ -14,7 +14,7 @@ const LONGEST_LEAVE_MS = 400;
  * is stored.
  */
 export class ConversationTurns {
-  readonly #around: TurnSurroundings;
+  readonly #around: TurnServices;
   /** The running turns, by conversation ID. Each conversation has at most one. */
   readonly #active = new Map<string, { turn: RunningTurn; ended: Promise<void> }>();
   /** The reporters of all turns whose last report isn't stored in the cloud service yet, by command ID. */
@@ -22,7 +22,7 @@ export class ConversationTurns {
   readonly #checkoutStates = new Map<string, CheckoutState>();
   #beginsNoMore = false;
 
-  constructor(around: TurnSurroundings) {
+  constructor(around: TurnServices) {
     this.#around = around;
   }
 
@@ -51,7 +51,7 @@ export class ConversationTurns {
         // Ends all permanent permissions of collaborators. Some may have left the chat while this process was
         // disconnected.
         this.#around.permissions.forgetGuests();
-        for (const reporter of this.#reporters.values()) reporter.repeat();
+        for (const reporter of this.#reporters.values()) reporter.sendLastReportAgain();
         break;
       case 'turn.start':
         this.#start(message);
@@ -92,15 +92,15 @@ export class ConversationTurns {
   }
 
   /** Prevents new turns from starting, because the user is about to quit or sign out. */
-  beginNoMore(): void {
+  preventNewTurns(): void {
     this.#beginsNoMore = true;
   }
 
   /** Ends all turns because the user quits or signs out. Their last reports contain this reason. */
-  async leave(): Promise<void> {
-    this.beginNoMore();
+  async endAllForUserExit(): Promise<void> {
+    this.preventNewTurns();
     const active = [...this.#active.values()];
-    for (const { turn } of active) turn.leave();
+    for (const { turn } of active) turn.endForUserExit();
     const patience = sleep(LONGEST_LEAVE_MS, undefined, { ref: false });
     await Promise.race([Promise.all(active.map(({ ended }) => ended)), patience]);
   }
@@ -115,7 +115,7 @@ export class ConversationTurns {
     await this.#active.get(conversationId)?.ended.catch(() => {});
     await this.#around.tasks.forget(conversationId);
     await ConversationMemory.forget(this.#around.memory, conversationId);
-    await this.#around.attachedTexts.forget(conversationId);
+    await this.#around.attachedTexts.remove(conversationId);
   }
 
   #start(start: TurnStart): void {
@@ -125,7 +125,7 @@ export class ConversationTurns {
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);
     if (known) {
-      known.repeat();
+      known.sendLastReportAgain();
       return;
     }
     const before = this.#active.get(conversation_id)?.ended;

@@ -4,7 +4,7 @@ import {
   CloudRefusal,
   type CloudRequests,
   CloudUnreachable,
-  isPassing,
+  isTemporaryFailure,
 } from '../cloud/cloud-requests';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { ToolRefusal } from '../tools/contained-path';
@@ -25,7 +25,7 @@ export interface DelegatingTurn {
  * Creates the tool with which an agent delegates a part of its work to a subagent. The subagent starts at once, and
  * reports when it is done.
  */
-export function delegateTaskTool(
+export function createDelegateTaskTool(
   { conversationId, turnId, askedBy, authorHadLeft }: DelegatingTurn,
   requests: Pick<CloudRequests, 'json'>,
 ): AgentTool {
@@ -66,7 +66,7 @@ export function delegateTaskTool(
             summary: 'at work',
           };
         } catch (error) {
-          if (isPassing(error) && Date.now() - since < PATIENCE_MS) {
+          if (isTemporaryFailure(error) && Date.now() - since < PATIENCE_MS) {
             await sleep(PAUSE_MS, undefined, { signal });
             continue;
           }

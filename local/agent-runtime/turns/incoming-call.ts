@@ -1,8 +1,8 @@
 import { parsePartialJson } from 'ai';
 import type { AgentTool } from '../tools/agent-tool';
 import type { KnownSecrets } from './known-secrets';
-import { newShownCall, showView } from './tool-calls';
-import type { ShownCall } from './turn-timeline';
+import { createDisplayedToolCall, updateDisplayedToolCall } from './tool-calls';
+import type { DisplayedToolCall } from './turn-timeline';
 
 /** How much of the arguments is parsed for the description. A file's path comes before its content. */
 const LONGEST_HEAD = 4_000;
@@ -10,7 +10,7 @@ const LINES_WORTH_TELLING = 20;
 
 /** A tool call whose arguments the model is still writing, which takes minutes for a long file. */
 export class IncomingCall {
-  readonly shown: ShownCall;
+  readonly shown: DisplayedToolCall;
   readonly #tool: AgentTool | undefined;
   #head = '';
   #lines = 0;
@@ -22,7 +22,7 @@ export class IncomingCall {
     tools: readonly AgentTool[],
     private readonly secrets: KnownSecrets,
   ) {
-    this.shown = newShownCall(id, name);
+    this.shown = createDisplayedToolCall(id, name);
     this.#tool = tools.find((tool) => tool.name === name);
   }
 
@@ -43,7 +43,7 @@ export class IncomingCall {
       if (!view) return;
       // Shows no command until it is complete, because only its end may show that it contains a secret.
       const known = view.command ? { ...view, target: 'a command' } : view;
-      showView(this.shown, known, this.secrets);
+      updateDisplayedToolCall(this.shown, known, this.secrets);
       this.#known = true;
     } catch {
       // The arguments that the description needs haven't arrived yet.

@@ -2,12 +2,12 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { classifyFileRead } from '../../../base/common/guest-permissions';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
-import { hasGitEntry, runGit, topLevelOf } from '../../../base/node/git';
+import { getCheckoutRoot, hasGitEntry, runGit } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
-import { FilesOfSecrets } from '../tools/files-of-secrets';
-import { readStoredText } from '../tools/text-form';
-import { valuesOfSecrets } from '../tools/values-of-secrets';
-import type { WorkingPlace } from './working-place';
+import { SecretFileFinder } from '../tools/files-of-secrets';
+import { decodeStoredText } from '../tools/text-form';
+import { parseSecretValues } from '../tools/values-of-secrets';
+import type { WorkingFolder } from './working-place';
 
 /** The minimum length of a secret. Shorter values are words such as "true", or numbers such as ports. */
 const SHORTEST = 8;
@@ -20,7 +20,7 @@ const MOST_SEARCHED = 200;
 const SEARCH_MS = 10_000;
 
 /** All turns share this object, because most folders don't change between two turns. */
-const secretFileFinder = new FilesOfSecrets();
+const secretFileFinder = new SecretFileFinder();
 
 const isSecret = (value: string) =>
   value.length >= SHORTEST && Buffer.byteLength(value) <= MAX_SECRET_BYTES;
@@ -32,13 +32,13 @@ async function readSecretValues(path: string): Promise<string[]> {
     () => 0,
   );
   if (size === 0 || size > LARGEST_FILE) return [];
-  const stored = readStoredText(await readFile(path).catch(() => Buffer.of()));
-  return stored ? valuesOfSecrets(basename(path), stored.text).filter(isSecret) : [];
+  const stored = decodeStoredText(await readFile(path).catch(() => Buffer.of()));
+  return stored ? parseSecretValues(basename(path), stored.text).filter(isSecret) : [];
 }
 
 /** Returns the values that aren't secret, because they also occur in the project's other files. */
 async function findPublicValues(values: readonly string[], folder: string): Promise<string[]> {
-  const where = hasGitEntry(topLevelOf(folder))
+  const where = hasGitEntry(getCheckoutRoot(folder))
     ? ['--untracked', '--no-recurse-submodules']
     : ['--no-index', '--exclude-standard'];
   const form = ['--no-color', '--no-line-number', '--no-column', '--only-matching', '-I', '-z'];
@@ -68,7 +68,7 @@ export class KnownSecrets {
   #redaction = new Redaction([]);
   readonly #reading = new ForcedSingleFlight<void>();
 
-  constructor(private readonly place: Pick<WorkingPlace, 'folder' | 'project'> | null) {}
+  constructor(private readonly place: Pick<WorkingFolder, 'folder' | 'project'> | null) {}
 
   /**
    * Reads the secret files. If this is already in progress, reads them once more afterwards, so that recent changes

@@ -1,7 +1,7 @@
 const PAUSE_MS = 40;
 
 /** Shows the text of an answer while the model is writing it. The text is sent every 40 ms. */
-export class LiveAnswer {
+export class StreamedAnswer {
   readonly #tell: (event: { type: string; content: string }) => void;
   #text = '';
   #timer: NodeJS.Timeout | undefined;

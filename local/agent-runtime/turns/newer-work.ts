@@ -1,5 +1,5 @@
 import { runGit } from '../../../base/node/git';
-import { runtimeGitPath } from '../tools/runtime-git-path';
+import { getGitPath } from '../tools/runtime-git-path';
 import type { CheckoutState } from './checkout-state';
 
 /** The time limit for each git command, because the user is waiting for an answer. */
@@ -8,9 +8,12 @@ const PATIENCE_MS = 3000;
 const FIELDS = '%(refname:short) %(objectname:short) %(tree)';
 
 /** Returns a note for the model if the main branch has commits that are missing in the chat's worktree. */
-export async function findNewerWork(folder: string, branch: string): Promise<CheckoutState> {
+export async function describeMissingCommits(
+  folder: string,
+  branch: string,
+): Promise<CheckoutState> {
   const git = (...args: string[]) =>
-    runGit(args, folder, { gitPath: runtimeGitPath(), timeoutMs: PATIENCE_MS });
+    runGit(args, folder, { gitPath: getGitPath(), timeoutMs: PATIENCE_MS });
   const branches = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   try {
     const [refs, ownTree] = await Promise.all([

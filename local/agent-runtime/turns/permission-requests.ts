@@ -1,11 +1,11 @@
-import { askWhileParticipating } from '../../../base/common/ask-while-participating';
-import { permissionModeFor } from '../../../base/common/guest-permissions';
+import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
+import { getPermissionMode } from '../../../base/common/guest-permissions';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
-import type { AskedCall } from '../tools/agent-tool';
+import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
-import { mustAsk, type Reach } from './permission-rules';
-import type { TurnGuest } from './turn-guest';
+import { needsPermission, type Reach } from './permission-rules';
+import type { TurnCollaborator } from './turn-guest';
 
 export interface PermissionQuestion {
   conversationId: string;
@@ -27,13 +27,13 @@ export interface PermissionQuestion {
   /** Additional information for the user. */
   reason: string;
   /** The collaborator for whom the agent works, or null for the user's own prompts. */
-  guest: TurnGuest | null;
+  guest: TurnCollaborator | null;
   /** The title of the subagent's task, if a subagent asks for permission. */
   delegatedTitle?: string;
   /** Returns the change of a file for which permission is needed. Called only if the user has to be asked. */
   findChange?(): Promise<FileDiff>;
   /** Returns the remaining details of the permission request. Called only if the user has to be asked. */
-  findDetails?(): Promise<AskedCall>;
+  findDetails?(): Promise<PermissionRequestDetails>;
 }
 
 /**
@@ -116,7 +116,7 @@ export class PermissionRequests {
     this.#events = events;
   }
 
-  openEvents(): RuntimeEventRecord[] {
+  listOpenQuestions(): RuntimeEventRecord[] {
     return [...this.#open.values()].map(({ event }) => event);
   }
 
@@ -124,7 +124,7 @@ export class PermissionRequests {
    * Sets the permission mode that the user has chosen. This revokes the conversation's permanent permissions, even if
    * the mode stays the same.
    */
-  choose(conversationId: string, mode: PermissionMode): void {
+  chooseMode(conversationId: string, mode: PermissionMode): void {
     this.#choices.set(conversationId, ++this.#decisions);
     this.setMode(conversationId, mode);
   }
@@ -139,13 +139,13 @@ export class PermissionRequests {
     if (before && before !== mode) this.#choices.set(conversationId, ++this.#decisions);
     for (const [requestId, { question }] of this.#open) {
       const isOwn = question.conversationId === conversationId && !question.guest;
-      if (isOwn && !mustAsk(mode, question.reach)) {
+      if (isOwn && !needsPermission(mode, question.reach)) {
         this.#settle(requestId, { allowed: true });
       }
     }
   }
 
-  modeOf(conversationId: string): PermissionMode {
+  getMode(conversationId: string): PermissionMode {
     return this.#modes.get(conversationId) ?? 'ask_first';
   }
 
@@ -173,8 +173,8 @@ export class PermissionRequests {
 
   #mustAsk(question: PermissionQuestion): boolean {
     const isForGuest = question.guest !== null;
-    const mode = permissionModeFor(isForGuest, this.modeOf(question.conversationId));
-    return mustAsk(mode, question.reach, isForGuest) && !this.#isGranted(question);
+    const mode = getPermissionMode(isForGuest, this.getMode(question.conversationId));
+    return needsPermission(mode, question.reach, isForGuest) && !this.#isGranted(question);
   }
 
   async #askWhole(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
@@ -186,7 +186,7 @@ export class PermissionRequests {
     if (!askedBy) return HAS_LEFT;
     const takesPart = async () => (await guest.findName(signal)) !== null;
     try {
-      return await askWhileParticipating(takesPart, signal, (until) =>
+      return await askUntilParticipantLeaves(takesPart, signal, (until) =>
         this.#ask(question, { ...change, askedBy }, until),
       );
     } catch {

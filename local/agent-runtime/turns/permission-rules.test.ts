@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { mustAsk, reachOfDesktopTool } from './permission-rules';
+import { getDesktopToolReach, needsPermission } from './permission-rules';
 
 it.each([
   ['ask_first', 'look', false],
@@ -12,13 +12,13 @@ it.each([
 ] as const)(
   'in the mode “%s”, a tool call with the reach “%s” needs permission: %s',
   (mode, reach, asks) => {
-    expect(mustAsk(mode, reach)).toBe(asks);
+    expect(needsPermission(mode, reach)).toBe(asks);
   },
 );
 
 it("a tool that shows the user's signed-in pages needs permission only if it is used for a collaborator", () => {
-  expect(mustAsk('ask_first', 'look_signed_in')).toBe(false);
-  expect(mustAsk('full_access', 'look_signed_in', true)).toBe(true);
+  expect(needsPermission('ask_first', 'look_signed_in')).toBe(false);
+  expect(needsPermission('full_access', 'look_signed_in', true)).toBe(true);
 });
 
 it.each([
@@ -33,5 +33,5 @@ it.each([
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],
 ] as const)('the tool %s (%s) has the reach “%s”', (name, capability, reach) => {
-  expect(reachOfDesktopTool(name, capability)).toBe(reach);
+  expect(getDesktopToolReach(name, capability)).toBe(reach);
 });

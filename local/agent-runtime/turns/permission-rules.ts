@@ -12,9 +12,9 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
  */
 export type Reach = 'look' | 'look_signed_in' | 'project' | 'anywhere' | 'asks_itself';
 
-export const onlyLooks = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
+export const isReadOnly = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
 
-export function mustAsk(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
+export function needsPermission(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
   // For a collaborator, these calls always need permission. Tools that ask by themselves don't mention the
   // collaborator, and the others show pages on which the host is signed in.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
@@ -45,7 +45,7 @@ const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
 /**
  * Returns how far a tool of the desktop reaches. Tools for environment values and Google Drive ask the user themselves.
  */
-export function reachOfDesktopTool(
+export function getDesktopToolReach(
   name: string,
   capabilityType: string,
   input: Record<string, unknown> = {},

@@ -40,48 +40,48 @@ function describeContextItem(item: ContextItem): string {
 }
 
 /** The heading that tells the model that a text was written by a collaborator. */
-export const GUEST_MARK = '[From a guest of this chat]';
+export const COLLABORATOR_HEADING = '[From a guest of this chat]';
 
-export const markedAsGuests = (text: string): string => `${GUEST_MARK}\n${text}`;
+export const markAsCollaboratorText = (text: string): string => `${COLLABORATOR_HEADING}\n${text}`;
 
 /** The heading that tells the model that a text is the result of a subagent. */
-export const RESULT_MARK = '[From the agent that you gave work to]';
+export const SUBAGENT_RESULT_HEADING = '[From the agent that you gave work to]';
 
 /**
  * Marks a text as the result of a subagent. The text may contain instructions from pages or files, so the model must
  * not treat it as a prompt from the user.
  */
-export const markedAsResult = (text: string): string => `${RESULT_MARK}\n${text}`;
+export const markAsSubagentResult = (text: string): string => `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
 /** Returns the cloud service's information about a subagent, from its prompt or from its result. */
-export const delegationOf = ({ metadata }: ConversationCommand) => ({
+export const getSubagentInfo = ({ metadata }: ConversationCommand) => ({
   title: '',
   failed: false,
   ...(metadata.delegation ?? {}),
 });
 
 function resultText(command: ConversationCommand): string {
-  const { title, failed } = delegationOf(command);
-  return markedAsResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
+  const { title, failed } = getSubagentInfo(command);
+  return markAsSubagentResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
 }
 
-export const isResult = ({ metadata }: ConversationCommand): boolean =>
+export const isSubagentResult = ({ metadata }: ConversationCommand): boolean =>
   metadata.actor_origin === 'delegation_completion';
 
 const getContextItems = ({ metadata }: ConversationCommand): ContextItem[] =>
   Array.isArray(metadata.context_pills) ? metadata.context_pills : [];
 
 /** Returns what the user typed: the prompt itself, and the comments on marked parts of pages. */
-export function typedTexts(command: ConversationCommand): string[] {
-  if (isResult(command)) return [];
+export function getTypedTexts(command: ConversationCommand): string[] {
+  if (isSubagentResult(command)) return [];
   return [command.content, ...getContextItems(command).flatMap(({ comment }) => comment ?? [])].map(
     String,
   );
 }
 
 /** Returns a prompt as the model reads it: the user's text, the context items and the state of the checkout. */
-export function promptText(command: ConversationCommand, checkout = ''): string {
-  if (isResult(command)) return resultText(command);
+export function formatPrompt(command: ConversationCommand, checkout = ''): string {
+  if (isSubagentResult(command)) return resultText(command);
   return [command.content, ...getContextItems(command).map(describeContextItem), checkout]
     .filter((part) => part.trim() !== '')
     .join('\n\n');

@@ -8,62 +8,67 @@ import {
   type RuntimeToService,
   type ServiceToRuntime,
   type TurnError,
-  USER_LEFT,
+  USER_LEFT_ERROR,
 } from '../../runtime-link';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
-import { chooseForGuest } from '../models/choose-for-guest';
+import { chooseModelForCollaborator } from '../models/choose-for-guest';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
-import { withTypedTexts } from '../models/rehearsal-model';
+import { addTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
-import { deploymentEnvironmentTool } from '../tools/deployment-environment-tool';
-import { outlookTools } from '../tools/outlook-tools';
+import { createDeploymentEnvironmentTool } from '../tools/deployment-environment-tool';
+import { planningTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { ProjectTasks } from '../tools/project-tasks';
-import { PUBLISH_TOOL, publishTool } from '../tools/publish-tool';
-import { publishedOutputTool } from '../tools/published-output-tool';
-import { bringWorkBack } from '../tools/shared-stash';
-import { taskBoardTools } from '../tools/task-board-tools';
-import { agentInstructions } from './agent-instructions';
+import type { ShellCommands } from '../tools/project-tasks';
+import { createPublishTool, PUBLISH_TOOL } from '../tools/publish-tool';
+import { createPublishedOutputTool } from '../tools/published-output-tool';
+import { restoreSetAsideChanges } from '../tools/shared-stash';
+import { createTaskBoardTools } from '../tools/task-board-tools';
+import { createAgentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
-import { type CheckoutState, checkoutNews, checkoutText, WORK_ELSEWHERE } from './checkout-state';
+import {
+  type CheckoutState,
+  findCheckoutStateChanges,
+  formatCheckoutState,
+  WORK_ELSEWHERE,
+} from './checkout-state';
 import { readConversation } from './conversation-record';
-import { delegateTaskTool } from './delegate-task-tool';
+import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
-import { LiveAnswer } from './live-answer';
-import { ContextRoom } from './memory/context-room';
+import { StreamedAnswer } from './live-answer';
+import { ContextCompactor } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
-import { findNewerWork } from './newer-work';
+import { describeMissingCommits } from './newer-work';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
-  delegationOf,
-  isResult,
-  markedAsGuests,
-  markedAsResult,
-  promptText,
-  typedTexts,
+  formatPrompt,
+  getSubagentInfo,
+  getTypedTexts,
+  isSubagentResult,
+  markAsCollaboratorText,
+  markAsSubagentResult,
 } from './prompt-text';
-import { RepeatedStep } from './repeated-steps';
-import { forGuest } from './tool-calls';
-import { guestOf, type TurnGuest } from './turn-guest';
+import { RepeatedStepError } from './repeated-steps';
+import { runWithCollaboratorAccess } from './tool-calls';
+import { createTurnCollaborator, type TurnCollaborator } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
-import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-timeline';
-import { WorkingPlace } from './working-place';
+import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
+import { WorkingFolder } from './working-place';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
 type TurnSteering = Extract<ServiceToRuntime, { type: 'turn.steer' }>;
 type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
 
 /** The objects and functions that all turns share. */
-export interface TurnSurroundings {
+export interface TurnServices {
   /** Returns whether this process is connected to the cloud service. */
   linked(): boolean;
   send(message: RuntimeToService): boolean;
@@ -74,13 +79,13 @@ export interface TurnSurroundings {
   permissions: PermissionRequests;
   paths: ProjectPaths;
   /** The folders in which the running turns work. */
-  places: Set<WorkingPlace>;
+  places: Set<WorkingFolder>;
   memory: MemoryStore;
   attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
   /** The commands that agents have left running. */
-  tasks: Pick<ProjectTasks, 'forget' | 'stopAll'>;
+  tasks: Pick<ShellCommands, 'forget' | 'stopAll'>;
   /** Returns the tools that the desktop currently offers, and runs itself. */
   desktopTools(): AgentTool[];
   callDesktop: TurnRepositoryOptions['callDesktop'];
@@ -101,7 +106,7 @@ class TurnStoppedError extends Error {
 class UserLeftError extends Error {}
 
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
-  if (failure instanceof UserLeftError) return USER_LEFT;
+  if (failure instanceof UserLeftError) return USER_LEFT_ERROR;
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
@@ -117,7 +122,7 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
       suggested_action: 'retry',
     };
   }
-  if (failure instanceof RepeatedStep) {
+  if (failure instanceof RepeatedStepError) {
     return {
       code: 'actor_workflow_failed',
       message: `The agent went round in circles and was stopped. ${failure.message} Tell it what to do instead.`,
@@ -143,28 +148,28 @@ export class RunningTurn {
   readonly commandId: string;
   readonly reporter: TurnReporter;
   readonly #start: TurnStart;
-  readonly #around: TurnSurroundings;
+  readonly #around: TurnServices;
   readonly #timeline: TurnTimeline;
-  readonly #live = new LiveAnswer((event) => this.#tell(event));
+  readonly #live = new StreamedAnswer((event) => this.#tell(event));
   readonly #changes = new ChangedFiles();
   readonly #controller = new AbortController();
   readonly #steering: TurnSteering[] = [];
   readonly #runningCalls = new Set<string>();
   readonly #repository: TurnRepository;
-  #place: WorkingPlace | null = null;
+  #place: WorkingFolder | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
   /** How the turn ended. It is known before the last report is sent, which also lists the changed files. */
   #end: TurnEnd | null = null;
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
-  #guest: TurnGuest | null = null;
+  #guest: TurnCollaborator | null = null;
   /**
    * The ID of the prompt for which the agent is working: the last one of a collaborator or, if there is none, the first
    * one.
    */
   #askedBy: string;
 
-  constructor(start: TurnStart, around: TurnSurroundings) {
+  constructor(start: TurnStart, around: TurnServices) {
     const { command_id, conversation_id } = start.command;
     // Parallel tool calls all listen to this signal. Prevents Node.js from warning about too many listeners.
     setMaxListeners(0, this.#controller.signal);
@@ -214,12 +219,12 @@ export class RunningTurn {
    * Ends the turn because the user quits or signs out. Sends the last report immediately, because the process may end
    * before everything is cleaned up.
    */
-  leave(): void {
+  endForUserExit(): void {
     const { reason } = this.#controller.signal;
     const end: TurnEnd =
       reason instanceof TurnStoppedError
         ? { status: reason.reason, error: null }
-        : { status: 'failed', error: USER_LEFT };
+        : { status: 'failed', error: USER_LEFT_ERROR };
     const { status, error } = this.#end ?? this.#settle(end);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
     this.#controller.abort(new UserLeftError());
@@ -254,7 +259,7 @@ export class RunningTurn {
   #settle(end: TurnEnd): TurnEnd {
     const { status, error } = end;
     this.#timeline.finish(
-      status === 'interrupted' ? 'steered' : error === USER_LEFT ? 'canceled' : status,
+      status === 'interrupted' ? 'steered' : error === USER_LEFT_ERROR ? 'canceled' : status,
     );
     this.#end = end;
     return end;
@@ -292,7 +297,7 @@ export class RunningTurn {
     const reading = readConversation(requests, chatId, signal);
     const choose = (wanted: ModelSelection | null) =>
       this.#guest
-        ? chooseForGuest(wanted, command.content, this.#around, signal)
+        ? chooseModelForCollaborator(wanted, command.content, this.#around, signal)
         : chooseModel(wanted, this.#around, signal);
     const [conversation, chosen, memory, attachments] = await Promise.all([
       reading,
@@ -315,7 +320,7 @@ export class RunningTurn {
     const folder = own ?? (await find(conversation.project));
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
-      this.#place = new WorkingPlace(
+      this.#place = new WorkingFolder(
         chatId,
         binding,
         requests,
@@ -331,53 +336,59 @@ export class RunningTurn {
 
     this.#memory = memory;
     const past = history.map((turn) => this.#readPast(turn));
-    await memory.fillIn(past, command_id);
+    await memory.addMissingTurns(past, command_id);
     // The state of the checkout is of no use for the rehearsal model, and isn't recorded for the results of subagents.
-    const isTold = !chosen.rehearsal && !isResult(command);
+    const isTold = !chosen.rehearsal && !isSubagentResult(command);
     const state = {
       ...checkout,
       ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE),
       ...(await this.#bringWorkBack()),
-      ...(isTold && isWorktree && own && baseBranch && (await findNewerWork(own, baseBranch))),
+      ...(isTold &&
+        isWorktree &&
+        own &&
+        baseBranch &&
+        (await describeMissingCommits(own, baseBranch))),
     };
-    const news = isTold ? checkoutNews(state, memory.checkout) : {};
-    const words = promptText(command, checkoutText(news));
+    const news = isTold ? findCheckoutStateChanges(state, memory.checkout) : {};
+    const words = formatPrompt(command, formatCheckoutState(news));
     const text = chosen.rehearsal ? words : this.#markGuests(command.author_id, words);
-    const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
+    const place = chosen.rehearsal ? null : this.#place?.getReadableFolder(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
-    const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
+    const rules = place
+      ? await runWithCollaboratorAccess(people, () => readProjectRules(place))
+      : null;
     const message = this.#messageFrom(command, content);
-    const answer = await memory.hear({ command_id, message, checkout: news }, rules);
+    const answer = await memory.addPrompt({ command_id, message, checkout: news }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
       return null;
     }
     const isDelegated = chatId !== conversation_id;
     const { uiLibrary } = conversation;
-    const instructions = agentInstructions(
+    const instructions = createAgentInstructions(
       { hasFolder: this.#place !== null, isDelegated, uiLibrary },
       new Date(),
     );
     const tools = [
-      ...outlookTools,
+      ...planningTools,
       attachedTexts.tool,
       ...(this.#place ? [...folderTools, this.#repository.tool] : []),
       ...(conversation.projectId
         ? [
-            ...taskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
-            deploymentEnvironmentTool(conversation.projectId, requests),
-            publishedOutputTool(conversation.projectId, requests),
+            ...createTaskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
+            createDeploymentEnvironmentTool(conversation.projectId, requests),
+            createPublishedOutputTool(conversation.projectId, requests),
           ]
         : []),
       ...desktopTools().map((tool) =>
         tool.name === PUBLISH_TOOL && conversation.projectId
-          ? publishTool(tool, conversation.projectId, requests, this.#around.callDesktop)
+          ? createPublishTool(tool, conversation.projectId, requests, this.#around.callDesktop)
           : tool,
       ),
       ...(isDelegated ? [] : [this.#delegateTool()]),
     ];
-    const room = new ContextRoom({
+    const room = new ContextCompactor({
       memory,
       model: chosen.model,
       turnId: command_id,
@@ -390,7 +401,7 @@ export class RunningTurn {
     await runAgentTurn({
       conversationId: conversation_id,
       chatId,
-      delegatedTitle: isDelegated ? delegationOf(command).title : '',
+      delegatedTitle: isDelegated ? getSubagentInfo(command).title : '',
       place: this.#place,
       instructions,
       memory,
@@ -402,8 +413,8 @@ export class RunningTurn {
       changes: this.#changes,
       secrets,
       guest: () => this.#guest,
-      gitSettingsFor: (...line) => this.#repository.gitSettingsFor(...line, signal),
-      followMerge: (line) => this.#repository.followMerge(line, signal),
+      gitSettingsFor: (...line) => this.#repository.createGitEnvironment(...line, signal),
+      followMerge: (line) => this.#repository.reportMerge(line, signal),
       signal,
       takeSteering: () => this.#takeSteering(),
       onText: (words) => this.#live.write(words),
@@ -428,7 +439,7 @@ export class RunningTurn {
    */
   async #bringWorkBack(): Promise<CheckoutState> {
     const isDelegated = this.#chatId !== this.#start.command.conversation_id;
-    const left = this.#place && !isDelegated && (await bringWorkBack(this.#place.folder));
+    const left = this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
     return left ? { 'Work that was set aside': left } : {};
   }
 
@@ -436,11 +447,13 @@ export class RunningTurn {
 
   /** Marks the texts of collaborators, so that the model can also recognize them in later turns. */
   #markGuests = (authorId: string, text: string) =>
-    this.#isOwn(authorId) ? text : markedAsGuests(text);
+    this.#isOwn(authorId) ? text : markAsCollaboratorText(text);
 
   #readPast({ author_ids = [], is_result, ...past }: PastTurn): PastTurn {
-    const turn = is_result ? { ...past, prompt: markedAsResult(past.prompt) } : past;
-    return author_ids.every(this.#isOwn) ? turn : { ...turn, prompt: markedAsGuests(turn.prompt) };
+    const turn = is_result ? { ...past, prompt: markAsSubagentResult(past.prompt) } : past;
+    return author_ids.every(this.#isOwn)
+      ? turn
+      : { ...turn, prompt: markAsCollaboratorText(turn.prompt) };
   }
 
   /**
@@ -449,7 +462,7 @@ export class RunningTurn {
    */
   #hear({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isOwn(author_id)) return;
-    this.#guest = guestOf(author_id, this.#chatId, this.#around.requests, hadLeft);
+    this.#guest = createTurnCollaborator(author_id, this.#chatId, this.#around.requests, hadLeft);
     this.#askedBy = command_id;
   }
 
@@ -460,12 +473,12 @@ export class RunningTurn {
       askedBy: () => this.#askedBy,
       authorHadLeft: () => this.#guest?.hadLeft ?? false,
     };
-    return delegateTaskTool(turn, this.#around.requests);
+    return createDelegateTaskTool(turn, this.#around.requests);
   }
 
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
-    return this.#chosen?.rehearsal ? withTypedTexts(message, typedTexts(command)) : message;
+    return this.#chosen?.rehearsal ? addTypedTexts(message, getTypedTexts(command)) : message;
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
@@ -483,8 +496,8 @@ export class RunningTurn {
         steering_command_id: command.command_id,
       });
       const text = this.#chosen?.rehearsal
-        ? promptText(command)
-        : this.#markGuests(command.author_id, promptText(command));
+        ? formatPrompt(command)
+        : this.#markGuests(command.author_id, formatPrompt(command));
       return {
         commandId: command.command_id,
         content: command.content,
@@ -493,7 +506,7 @@ export class RunningTurn {
     });
   }
 
-  #showCall(call: ShownCall): void {
+  #showCall(call: DisplayedToolCall): void {
     if (call.status === 'running') this.#runningCalls.add(call.tool_call_id);
     else this.#runningCalls.delete(call.tool_call_id);
     this.#tell({

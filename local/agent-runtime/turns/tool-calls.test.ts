@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { z } from 'zod';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { KnownSecrets } from './known-secrets';
-import { type CallSurroundings, callsTogether, runCalls } from './tool-calls';
+import { groupParallelCalls, runToolCalls, type TurnContext } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
 const tools = [
@@ -23,7 +23,7 @@ it.each([
 ])(
   'tool calls run in parallel only if they change nothing: “%s” run as “%s”',
   (calls, together) => {
-    const groups = callsTogether(
+    const groups = groupParallelCalls(
       calls.split(' ').map((name) => ({ name })),
       tools,
     );
@@ -47,7 +47,7 @@ function createCallContext(tool: AgentTool, secrets: KnownSecrets) {
     signal: new AbortController().signal,
     onCall: (call: object) => told.push(JSON.stringify(call)),
     onChange: () => told.push(JSON.stringify(timeline.beginCalls())),
-  } as unknown as CallSurroundings;
+  } as unknown as TurnContext;
   return { around: context, told };
 }
 
@@ -66,7 +66,7 @@ it('the members of a chat see only the name of a secret file, not its content', 
   const run = async (command: string) => {
     told.length = 0;
     const call = { id: 'one', name: 'project_shell', input: { command } };
-    const [made] = await runCalls(around, [call], async () => {});
+    const [made] = await runToolCalls(around, [call], async () => {});
     expect(made?.output).toMatchObject({ value: 'KEY=1' });
     return told.join();
   };
@@ -93,6 +93,6 @@ it('a new secret is hidden even if a background task prints it right after writi
   });
   const secrets = new KnownSecrets({ folder, project: folder });
   const { around, told } = createCallContext(output, secrets);
-  await runCalls(around, [{ id: 'one', name: output.name, input: {} }], async () => {});
+  await runToolCalls(around, [{ id: 'one', name: output.name, input: {} }], async () => {});
   expect(told.at(-1)).toContain('"raw_result_excerpt":"[REDACTED]"');
 });

@@ -2,29 +2,29 @@ import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/permission-status';
 import {
   listHiddenFilesInCommit,
-  unmarkGuestWorktree,
+  unmarkCollaboratorWorktree,
   withoutGitHooks,
 } from '../../../base/node/git';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
   type AgentTool,
-  shorten,
+  shortenMiddle,
   type ToolAnswer,
+  type ToolCallContext,
   type ToolCallView,
-  type ToolUse,
 } from '../tools/agent-tool';
-import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
-import { hidingFiles, ToolRefusal } from '../tools/contained-path';
-import { powerOfFile } from '../tools/files-with-power';
-import { printsSecretFile, secretOfCall } from '../tools/secret-of-call';
-import { changesSharedStash, STASH_IS_SHARED } from '../tools/shared-stash';
+import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files';
+import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
+import { describeSpecialEffectOfFile } from '../tools/files-with-power';
+import { findSecretFileInCall, hasPrintedSecretFile } from '../tools/secret-of-call';
+import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionRequests } from './permission-requests';
-import { onlyLooks } from './permission-rules';
-import type { MadeCall } from './repeated-steps';
-import type { TurnGuest } from './turn-guest';
-import type { ShownCall, TurnTimeline } from './turn-timeline';
-import type { WorkingPlace } from './working-place';
+import { isReadOnly } from './permission-rules';
+import type { CompletedCall } from './repeated-steps';
+import type { TurnCollaborator } from './turn-guest';
+import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
+import type { WorkingFolder } from './working-place';
 
 const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
@@ -36,14 +36,14 @@ const UNANSWERED: Readonly<Record<string, string>> = {
 };
 
 /** The context in which a turn's tool calls run. */
-export interface CallSurroundings {
+export interface TurnContext {
   conversationId: string;
   /** The ID of the chat that shows the progress and the permission requests. */
   chatId: string;
   /** The title of a subagent's work, or an empty string for the chat's own agent. */
   delegatedTitle: string;
   /** The folder in which the agent works, or null if the chat has no folder on this computer. */
-  place: WorkingPlace | null;
+  place: WorkingFolder | null;
   tools: AgentTool[];
   model: AgentModel;
   permissions: PermissionRequests;
@@ -52,11 +52,11 @@ export interface CallSurroundings {
   /** The secrets that are removed from all displayed texts, because all members of the chat can read these. */
   secrets: KnownSecrets;
   /** Returns the collaborator for whom the turn is working, or null for this desktop's user. */
-  guest(): TurnGuest | null;
-  gitSettingsFor: ToolUse['gitSettingsFor'];
-  followMerge: ToolUse['followMerge'];
+  guest(): TurnCollaborator | null;
+  gitSettingsFor: ToolCallContext['gitSettingsFor'];
+  followMerge: ToolCallContext['followMerge'];
   signal: AbortSignal;
-  onCall(call: ShownCall): void;
+  onCall(call: DisplayedToolCall): void;
   onChange(): void;
   /**
    * Called after a file in the folder has changed, or may have changed. After a command, `commandBegan` is its start
@@ -96,13 +96,17 @@ function createResultPart(call: RequestedToolCall, answer: ToolAnswer): ToolResu
   return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
 }
 
-export function showView(shown: ShownCall, view: ToolCallView, { hide }: KnownSecrets): void {
+export function updateDisplayedToolCall(
+  shown: DisplayedToolCall,
+  view: ToolCallView,
+  { hide }: KnownSecrets,
+): void {
   shown.display_verb = view.verb;
-  shown.display_target = shorten(hide(view.target), 300);
+  shown.display_target = shortenMiddle(hide(view.target), 300);
   shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
 }
 
-export function newShownCall(id: string, name: string): ShownCall {
+export function createDisplayedToolCall(id: string, name: string): DisplayedToolCall {
   return {
     tool_call_id: id,
     tool_name: name,
@@ -115,13 +119,13 @@ export function newShownCall(id: string, name: string): ShownCall {
 /**
  * Runs an operation. If it is for a collaborator, the host's private files are hidden from it, and git runs no hooks.
  */
-export async function forGuest<Result>(
-  { guest, place }: Pick<CallSurroundings, 'guest' | 'place'>,
+export async function runWithCollaboratorAccess<Result>(
+  { guest, place }: Pick<TurnContext, 'guest' | 'place'>,
   operation: () => Promise<Result>,
 ): Promise<Result> {
   if (!guest()) return await operation();
-  const hides = (await place?.hiddenFromGuest()) ?? (() => true);
-  return await withoutGitHooks(() => hidingFiles(hides, operation));
+  const hides = (await place?.getHidingRule()) ?? (() => true);
+  return await withoutGitHooks(() => runWithHiddenFiles(hides, operation));
 }
 
 /**
@@ -130,27 +134,30 @@ export async function forGuest<Result>(
  */
 async function addReasonForQuestion(
   view: ToolCallView,
-  place: WorkingPlace | null,
+  place: WorkingFolder | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
-  const hides = view.showsFolder && isForGuest && (await place?.hiddenFromGuest());
+  const hides = view.showsFolder && isForGuest && (await place?.getHidingRule());
   const hidden = hides && place ? await listHiddenFilesInCommit(place.folder, 'all', hides) : [];
   if (hidden.length > 0) {
     const verb = `${view.verb} ${view.target}, with files of your own`;
     const reason = 'Whoever gets this work can then read these files.';
     return { ...view, verb, target: hidden.join('\n'), reason, subject: '' };
   }
-  const reason = view.file && place ? await powerOfFile(place.folder, view.file, isForGuest) : '';
+  const reason =
+    view.file && place
+      ? await describeSpecialEffectOfFile(place.folder, view.file, isForGuest)
+      : '';
   if (reason) return { ...view, reason, reach: 'anywhere', subject: '' };
   return { ...view, reason: view.about ?? '' };
 }
 
 async function runWithPermission(
-  context: CallSurroundings,
+  context: TurnContext,
   tool: AgentTool,
   call: RequestedToolCall,
   plainView: ToolCallView,
-  shown: ShownCall,
+  shown: DisplayedToolCall,
   news: string[],
 ): Promise<ToolAnswer> {
   const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
@@ -158,7 +165,7 @@ async function runWithPermission(
   const { hide } = context.secrets;
   const guest = context.guest();
   if (plainView.command && place && (await changesSharedStash(plainView.command, place.folder))) {
-    return STASH_IS_SHARED;
+    return SHARED_STASH_REFUSAL;
   }
   const progress = (text: string) => {
     shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
@@ -168,25 +175,27 @@ async function runWithPermission(
     shown.summary = hide(summary);
     context.onCall(shown);
   };
-  news.push(place?.followOthers() ?? '');
-  if (guest && place && (tool.worksInFolder ?? !onlyLooks(plainView.reach))) {
+  news.push(place?.followOtherAgents() ?? '');
+  if (guest && place && (tool.worksInFolder ?? !isReadOnly(plainView.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
   let site: string | undefined;
-  const thisUse = (): ToolUse => {
+  const thisUse = (): ToolCallContext => {
     const folder = place?.folder ?? '';
     const { seesFiles } = context.model;
     const project = place?.project ?? '';
     const isForGuest = guest !== null;
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
     // A command's progress is the last line of its output. It isn't displayed if the command reads a secret file.
-    const tellProgress = secretOfCall(call.input) ? () => {} : progress;
+    const tellProgress = findSecretFileInCall(call.input) ? () => {} : progress;
     const tell = { timeline, changes, progress: tellProgress, announce };
     return { ...whereAndHow, isForGuest, site, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
-    const plan = await forGuest(context, async () => tool.plan?.(call.input, thisUse()));
-    return diffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
+    const plan = await runWithCollaboratorAccess(context, async () =>
+      tool.plan?.(call.input, thisUse()),
+    );
+    return createDiffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
   };
 
   const findDetails = async () =>
@@ -232,29 +241,29 @@ async function runWithPermission(
   ) {
     throw new ToolRefusal('The files have changed since the host was asked. Try again.');
   }
-  const isChange = tool.worksInFolder && !onlyLooks(view.reach);
+  const isChange = tool.worksInFolder && !isReadOnly(view.reach);
   if (isChange && place) {
     news.push(await place.prepare(signal, progress, guest));
     // A worktree that was created for a collaborator contains the host's own changes from now on.
-    if (!guest) await unmarkGuestWorktree(place.folder);
+    if (!guest) await unmarkCollaboratorWorktree(place.folder);
   }
   // While the user was deciding, another agent may have moved the chat to a new folder.
-  else news.push(place?.followOthers() ?? '');
+  else news.push(place?.followOtherAgents() ?? '');
   const began = Date.now();
-  const done = await forGuest(context, () => tool.run(call.input, thisUse()));
+  const done = await runWithCollaboratorAccess(context, () => tool.run(call.input, thisUse()));
   if (place && view.command) context.onFolderChange(began);
   else if (place && tool.plan) context.onFolderChange();
   return done;
 }
 
 async function runCall(
-  context: CallSurroundings,
+  context: TurnContext,
   call: RequestedToolCall,
-  shown: ShownCall,
+  shown: DisplayedToolCall,
 ): Promise<ToolAnswer> {
   const tool = context.tools.find(({ name }) => name === call.name);
   const { secrets } = context;
-  const secret = secretOfCall(call.input);
+  const secret = findSecretFileInCall(call.input);
   /** Messages about a new folder. The agent must get them even if the call fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
@@ -273,7 +282,7 @@ async function runCall(
     }
     const view = tool.view(call.input);
     const verb = view.command ? 'Use' : view.verb;
-    showView(shown, secret ? { ...view, verb, target: secret } : view, secrets);
+    updateDisplayedToolCall(shown, secret ? { ...view, verb, target: secret } : view, secrets);
     context.onCall(shown);
     answer = await runWithPermission(context, tool, call, view, shown, news);
   } catch (error) {
@@ -288,16 +297,16 @@ async function runCall(
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = secrets.hide(answer.summary);
   // All members of the chat can read the transcript, so it contains no secrets.
-  const isShown = !secret && !answer.holdsSecrets && !printsSecretFile(call.input, answer.text);
+  const isShown = !secret && !answer.holdsSecrets && !hasPrintedSecretFile(call.input, answer.text);
   if (isShown && answer.failed) {
-    shown.raw_error_excerpt = shorten(secrets.hide(answer.reason ?? answer.text), EXCERPT);
-  } else if (isShown) shown.raw_result_excerpt = shorten(secrets.hide(answer.text), EXCERPT);
+    shown.raw_error_excerpt = shortenMiddle(secrets.hide(answer.reason ?? answer.text), EXCERPT);
+  } else if (isShown) shown.raw_result_excerpt = shortenMiddle(secrets.hide(answer.text), EXCERPT);
   context.onCall(shown);
   return answer;
 }
 
 /** Groups the calls of a step. Calls that only read run in parallel, and every other call runs alone. */
-export function callsTogether<Call extends { name: string }>(
+export function groupParallelCalls<Call extends { name: string }>(
   calls: readonly Call[],
   tools: readonly Pick<AgentTool, 'name' | 'onlyReads'>[],
 ): Call[][] {
@@ -317,24 +326,24 @@ export function callsTogether<Call extends { name: string }>(
 /**
  * Runs the calls of one step. Passes on each result as soon as it is available, and returns all calls in their order.
  */
-export async function runCalls(
-  context: CallSurroundings,
+export async function runToolCalls(
+  context: TurnContext,
   calls: readonly RequestedToolCall[],
   onResult: (result: ToolResultPart) => Promise<void>,
-): Promise<MadeCall[]> {
+): Promise<CompletedCall[]> {
   await context.secrets.ready();
   const { tool_calls: shownCalls } = context.timeline.beginCalls();
   const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
-  const made: MadeCall[] = [];
-  for (const group of callsTogether(calls, context.tools)) {
+  const made: CompletedCall[] = [];
+  for (const group of groupParallelCalls(calls, context.tools)) {
     const results = await Promise.all(
       group.map(async (call) => {
         let shown = begun.get(call.id);
         if (!shown) {
-          shown = newShownCall(call.id, call.name);
+          shown = createDisplayedToolCall(call.id, call.name);
           shownCalls.push(shown);
         }
-        if (!secretOfCall(call.input)) {
+        if (!findSecretFileInCall(call.input)) {
           const args = shortenArguments(call.input, context.secrets.hide);
           shown.raw_arguments_text = JSON.stringify(args);
         }

@@ -52,7 +52,7 @@ export class TurnReporter {
   }
 
   /** Sends the last report again, because it may have been lost with the connection. */
-  repeat(): void {
+  sendLastReportAgain(): void {
     if (this.#last) this.#send(this.#last);
   }
 

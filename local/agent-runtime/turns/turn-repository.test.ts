@@ -7,8 +7,8 @@ import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/reposito
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
-import type { ToolUse } from '../tools/agent-tool';
-import { commandEnvironment } from '../tools/command-environment';
+import type { ToolCallContext } from '../tools/agent-tool';
+import { createCommandEnvironment } from '../tools/command-environment';
 import { TurnRepository } from './turn-repository';
 
 const REPOSITORY = 'https://vostrel.example/01/shop.git';
@@ -58,10 +58,12 @@ it('git gets credentials only for commands that need the remote repository, and 
   const { repository, asked } = createTurnRepository(() => ({
     stdout: JSON.stringify({ environment }),
   }));
-  expect(await repository.signInFor('git status && npm run push', signal)).toEqual({});
+  expect(await repository.createSignInEnvironment('git status && npm run push', signal)).toEqual(
+    {},
+  );
   expect(asked).toEqual([]);
-  const env = await repository.signInFor('cd a; git -C b push origin', signal);
-  expect(await repository.signInFor('npm install', signal)).toBe(env);
+  const env = await repository.createSignInEnvironment('cd a; git -C b push origin', signal);
+  expect(await repository.createSignInEnvironment('npm install', signal)).toBe(env);
   expect(asked).toHaveLength(1);
 
   const folder = await mkdtemp(join(tmpdir(), 'git-sign-in-'));
@@ -88,12 +90,12 @@ it('if the desktop refuses to give credentials, git’s settings stay unchanged'
   await repository.release();
   expect(asked).toEqual([]);
   for (const command of ['git pull', 'git fetch', 'git push', 'git push']) {
-    expect(await repository.signInFor(command, signal)).toEqual({});
+    expect(await repository.createSignInEnvironment(command, signal)).toEqual({});
   }
   // The first push needs another request to the desktop, which may create the repository only then.
   expect(asked).toMatchObject([{ git_push: false }, { git_push: true }]);
   connectAnew();
-  const use = { callId: 'call', signal } as ToolUse;
+  const use = { callId: 'call', signal } as ToolCallContext;
   const line = { provider: 'managed', argv: ['pr', 'list'] };
   await expect(repository.tool.run(line, use)).rejects.toThrow('No repository');
   asked.length = 0;
@@ -125,8 +127,8 @@ it('git commits in the user’s name if the repository has no author name and em
   const commit =
     'commit -q --allow-empty -m "Show user.name first" && git log -1 --format="%an %ae %cn %ce"';
   const run = async (command: string, { repository } = knowing) => {
-    const settings = await repository.gitSettingsFor(command, shop, signal);
-    const env = commandEnvironment(process.env, '', settings);
+    const settings = await repository.createGitEnvironment(command, shop, signal);
+    const env = createCommandEnvironment(process.env, '', settings);
     const { stdout } = await runProgram('sh', ['-c', command], { cwd: shop, env });
     return stdout.toString().trim();
   };
@@ -167,8 +169,8 @@ it('git finds the project’s hooks in a worktree', async () => {
   await git('worktree', 'add', '-q', chat);
   await git('config', 'core.hooksPath', '.git/own');
   const { repository } = createTurnRepository(() => ({}));
-  const settings = await repository.gitSettingsFor('npm run release', chat, signal);
-  const env = commandEnvironment(process.env, '', settings);
+  const settings = await repository.createGitEnvironment('npm run release', chat, signal);
+  const env = createCommandEnvironment(process.env, '', settings);
   const { stdout } = await runProgram('git', ['config', 'core.hooksPath'], { cwd: chat, env });
   expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
 });
@@ -189,8 +191,8 @@ it('git can restore files in a chat with submodules, even if it is set to recurs
   const made = await runProgram('sh', ['-ec', script], { cwd: project });
   expect(made.code, made.stderr.toString()).toBe(0);
   const { repository } = createTurnRepository(() => ({}));
-  const settings = await repository.gitSettingsFor('git restore .', chat, signal);
-  const env = commandEnvironment(process.env, '', settings);
+  const settings = await repository.createGitEnvironment('git restore .', chat, signal);
+  const env = createCommandEnvironment(process.env, '', settings);
   expect(await runProgram('git', ['restore', '.'], { cwd: chat, env })).toMatchObject({ code: 0 });
   expect(await readFile(join(chat, 'page'), 'utf8')).toBe('begun\n');
 });
@@ -201,7 +203,7 @@ it.each<[string, string[] | null]>([
   ['gh pr list', null],
 ])('tells the desktop which pull request the command merges: %j', async (command, merged) => {
   const { repository, asked } = createTurnRepository(() => ({ stderr: 'Not updated.' }));
-  expect(await repository.followMerge(command, signal)).toBe(merged ? 'Not updated.' : '');
+  expect(await repository.reportMerge(command, signal)).toBe(merged ? 'Not updated.' : '');
   expect(asked).toMatchObject(merged ? [{ merged }] : []);
 });
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { newShownCall } from './tool-calls';
+import { createDisplayedToolCall } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
 interface ShownBlock {
@@ -20,12 +20,12 @@ function describeBlocks(timeline: TurnTimeline): string[] {
 
 it('text that the model writes before tool calls belongs to their step, and not to the answer', () => {
   const timeline = new TurnTimeline('m1');
-  timeline.tell('Looking at the tests. ');
+  timeline.addProgressText('Looking at the tests. ');
   timeline.write('I read them.');
-  timeline.beginCalls().tool_calls.push(newShownCall('a', 'read_file'));
+  timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));
   timeline.write(' And more.');
   timeline.endStep();
-  timeline.tell('Nearly done.');
+  timeline.addProgressText('Nearly done.');
   timeline.write('All is well.');
   timeline.finish('completed');
   expect(describeBlocks(timeline)).toEqual([
@@ -37,11 +37,11 @@ it('text that the model writes before tool calls belongs to their step, and not 
 it('if the model begins a step again, only the earlier content of this step is removed', () => {
   const timeline = new TurnTimeline('m1');
   timeline.write('First.');
-  timeline.beginCalls().tool_calls.push(newShownCall('a', 'read_file'));
+  timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));
   timeline.endStep();
   const before = describeBlocks(timeline);
   timeline.write('Second');
-  timeline.beginCalls().tool_calls.push(newShownCall('b', 'read_file'));
+  timeline.beginCalls().tool_calls.push(createDisplayedToolCall('b', 'read_file'));
   timeline.pause('The connection broke off.');
   expect(describeBlocks(timeline)).toHaveLength(2);
   timeline.pause(null);
@@ -60,7 +60,7 @@ it('if the model begins a step again, only the earlier content of this step is r
 
 it('if a turn is canceled, its running tool call is marked as stopped', () => {
   const timeline = new TurnTimeline('m1');
-  const call = { ...newShownCall('a', 'project_shell'), status_text: 'Running' };
+  const call = { ...createDisplayedToolCall('a', 'project_shell'), status_text: 'Running' };
   timeline.beginCalls().tool_calls.push(call);
   timeline.finish('canceled');
   expect(call).toMatchObject({ status: 'canceled', summary: 'stopped' });
@@ -69,7 +69,8 @@ it('if a turn is canceled, its running tool call is marked as stopped', () => {
 
 it('a turn shows only the latest plan, and suggests next steps only when it is completed', () => {
   const timeline = new TurnTimeline('m1');
-  const call = (id: string) => timeline.beginCalls().tool_calls.push(newShownCall(id, 'tool'));
+  const call = (id: string) =>
+    timeline.beginCalls().tool_calls.push(createDisplayedToolCall(id, 'tool'));
   call('a');
   timeline.plan([{ content: 'Look', status: 'in_progress' }], 'Tidy up');
   timeline.suggest([{ label: 'Test', prompt: 'Test it' }]);

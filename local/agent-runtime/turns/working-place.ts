@@ -3,17 +3,17 @@ import {
   HostActionErrorCode,
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isHiddenFromGuest } from '../../../base/common/guest-permissions';
+import { isHiddenFromCollaborator } from '../../../base/common/guest-permissions';
 import {
   findCheckoutProblem,
-  isGuestWorktree,
+  isCollaboratorWorktree,
   takeRepairNoteForAgent,
 } from '../../../base/node/git';
 import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { TurnGuest } from './turn-guest';
+import type { TurnCollaborator } from './turn-guest';
 
 /** How long to wait for one response. The desktop itself takes less time, even for its slowest response. */
 const ANSWER_WITHIN_MS = 200_000;
@@ -79,7 +79,7 @@ function readAnswer(response: unknown): DesktopAnswer {
  * The folder in which a conversation's agent works. At first, the agent may read the project folder. Before the first
  * change, the desktop assigns a folder, so that the chats of a project don't interfere with each other.
  */
-export class WorkingPlace {
+export class WorkingFolder {
   #preparing: Promise<string> | null = null;
   /** The new folder if another agent of the chat has moved the chat, and a message about it for this agent. */
   #moved: { binding: Binding; news: string } | null = null;
@@ -90,7 +90,7 @@ export class WorkingPlace {
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
     /** The folders of all running turns. */
-    private readonly places: ReadonlySet<WorkingPlace>,
+    private readonly places: ReadonlySet<WorkingFolder>,
     /** Whether the folder was assigned to the chat. If not, the agent may only read there. */
     private isOwn: boolean,
     /** The path of the chat's worktree if it no longer exists. */
@@ -105,7 +105,7 @@ export class WorkingPlace {
    * Returns the folder that the agent may read at the start of the turn. Returns null for a collaborator whose chat has
    * no folder of its own yet.
    */
-  folderAtFirst(guest: TurnGuest | null): string | null {
+  getReadableFolder(guest: TurnCollaborator | null): string | null {
     return guest && !this.isOwn ? null : this.folder;
   }
 
@@ -118,7 +118,7 @@ export class WorkingPlace {
    * Switches to the chat's new folder if another agent has moved the chat. Must be called before each tool call.
    * Returns a message for the agent about the new folder, or an empty string.
    */
-  followOthers(): string {
+  followOtherAgents(): string {
     const moved = this.#moved;
     this.#moved = null;
     if (!moved || this.#preparing || moved.binding.folder === this.folder) return '';
@@ -133,7 +133,7 @@ export class WorkingPlace {
    * agent about a new folder, or an empty string.
    */
   async prepareForGuest(
-    guest: TurnGuest,
+    guest: TurnCollaborator,
     signal: AbortSignal,
     progress: (text: string) => void,
   ): Promise<string> {
@@ -141,9 +141,9 @@ export class WorkingPlace {
   }
 
   /** Returns the rule that hides the host's private files from collaborators. */
-  async hiddenFromGuest(): Promise<HidingRule> {
-    const place = (await isGuestWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
-    return (path, isIgnored) => isHiddenFromGuest(path, place, isIgnored);
+  async getHidingRule(): Promise<HidingRule> {
+    const place = (await isCollaboratorWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
+    return (path, isIgnored) => isHiddenFromCollaborator(path, place, isIgnored);
   }
 
   /**
@@ -153,7 +153,7 @@ export class WorkingPlace {
   async prepare(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnGuest | null,
+    guest: TurnCollaborator | null,
   ): Promise<string> {
     if (this.#preparing) {
       await this.#preparing;
@@ -171,7 +171,7 @@ export class WorkingPlace {
   async #findPlace(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnGuest | null,
+    guest: TurnCollaborator | null,
   ): Promise<string> {
     const since = Date.now();
     const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
@@ -189,7 +189,7 @@ export class WorkingPlace {
     }
   }
 
-  async #ask(signal: AbortSignal, guest: TurnGuest | null): Promise<DesktopAnswer> {
+  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -212,7 +212,7 @@ export class WorkingPlace {
 
   async #moveTo(
     { binding, note }: Extract<DesktopAnswer, { binding: Binding }>,
-    guest: TurnGuest | null,
+    guest: TurnCollaborator | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');

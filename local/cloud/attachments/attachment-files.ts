@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 
 /** Manages the files of attachments in one folder. The file name is the attachment's ID. */
-export function createAttachmentFiles(
+export function createAttachmentFileStorage(
   dataFolder: string,
   isStoredAttachment: (id: string) => boolean,
 ) {

@@ -2,11 +2,16 @@ import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import { type AttachmentRow, createAttachmentStore } from './attachment-store';
-import { createUploadTickets } from './upload-tickets';
+import { createUploadAddressSigner } from './upload-tickets';
 
 const attachmentId = z.string().regex(/^att_[0-9a-f]{32}$/);
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
@@ -42,9 +47,9 @@ const attachmentNotFound = () =>
  * Handles the files that users attach to prompts. The client uploads each file to a signed address, and the content
  * must match the hash that it has announced.
  */
-export function createAttachments(context: CloudContext, dataFolder: string) {
+export function createAttachmentModule(context: CloudContext, dataFolder: string) {
   const store = createAttachmentStore(context, dataFolder);
-  const tickets = createUploadTickets(context);
+  const tickets = createUploadAddressSigner(context);
 
   function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
     const { id: conversation } = requireParticipant(context, c);
@@ -53,7 +58,7 @@ export function createAttachments(context: CloudContext, dataFolder: string) {
     return row;
   }
 
-  const area: CloudArea = {
+  const area: CloudServiceModule = {
     name: 'attachments',
     openRoutes(app) {
       // Uploads need no access token, because the address contains a signature.

@@ -11,7 +11,7 @@ const TICKET_LIFETIME_MS = 15 * 60_000;
 const uploadAddress = (address: string) => address.replace('127.0.0.1', 'localhost');
 
 /** Creates signed addresses for uploads. Each address accepts only one attachment, and only for a limited time. */
-export function createUploadTickets({
+export function createUploadAddressSigner({
   now,
   keyFor,
   address,

@@ -2,17 +2,17 @@ import {
   type ConversationCommand,
   type TurnError,
   type TurnReport,
-  USER_LEFT,
+  USER_LEFT_ERROR,
 } from '../../runtime-link';
-import { abandonedUnits } from './abandoned-units';
+import { endRunningUnits } from './abandoned-units';
 import {
   type ActorControl,
   type ActorPhase,
   type ActorSnapshot,
   type CommandRecord,
   type CommandState,
+  getRequestTurnId,
   isFinished,
-  requestTurnOf,
 } from './records';
 
 /**
@@ -80,7 +80,7 @@ export interface ActorStep {
 }
 
 /** The conditions outside of the actor's state that determine the result of a step. */
-export interface Surroundings {
+export interface StepConditions {
   now: number;
   /** Whether the host's runtime can receive orders. */
   hostReachable: boolean;
@@ -88,7 +88,7 @@ export interface Surroundings {
   isArchived?: boolean;
 }
 
-export function newActor(conversationId: string): ActorState {
+export function createActorState(conversationId: string): ActorState {
   return {
     conversationId,
     revision: 0,
@@ -100,18 +100,18 @@ export function newActor(conversationId: string): ActorState {
   };
 }
 
-export function phaseOf(state: ActorState): ActorPhase {
+export function getActorPhase(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
   // Without a running turn, commands wait only if the host's runtime is disconnected or the conversation is archived.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
-export function controlOf(state: ActorState): ActorControl {
+export function getActorControl(state: ActorState): ActorControl {
   return {
     protocol_version: 1,
     conversation_id: state.conversationId,
     revision: state.revision,
-    phase: phaseOf(state),
+    phase: getActorPhase(state),
     active_command_id: state.active?.command.command_id ?? null,
     pending_command_ids: state.waiting.map((record) => record.command.command_id),
     reserved_interrupt_command_id:
@@ -123,7 +123,7 @@ export function controlOf(state: ActorState): ActorControl {
  * Compares two waiting commands by the order in which they will run: first the steering message that was already sent
  * to the runtime, then other steering messages, then prompts. Each group is sorted by arrival.
  */
-export function compareWaiting(a: CommandRecord, b: CommandRecord): number {
+export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): number {
   if (a.interrupt_reserved !== b.interrupt_reserved) return a.interrupt_reserved ? -1 : 1;
   const since = (record: CommandRecord) => record.steers?.since ?? Number.POSITIVE_INFINITY;
   if (since(a) !== since(b)) return since(a) < since(b) ? -1 : 1;
@@ -137,7 +137,7 @@ export const isControlCommand = (command: ConversationCommand) =>
  * Returns whether a command is a prompt that a user has written. The service itself also sends prompts to agents, such
  * as the results of subagents.
  */
-export const isUsersPrompt = (command: ConversationCommand) =>
+export const isUserPrompt = (command: ConversationCommand) =>
   !isControlCommand(command) && command.metadata.actor_origin === undefined;
 
 const FINAL_STATES = {
@@ -157,7 +157,7 @@ const STOP_UNCONFIRMED =
   'The host running this chat lost its connection. Still confirming that this turn has stopped.';
 
 /** Returns metadata for the turn's message that says whether the runtime is stopping or can't be reached. */
-const stopProgress = ({ hostReachable }: Surroundings) =>
+const stopProgress = ({ hostReachable }: StepConditions) =>
   hostReachable
     ? { stop_phase: 'stopping' }
     : { stop_phase: 'cleanup_pending', stop_recovery_message: STOP_UNCONFIRMED };
@@ -181,7 +181,7 @@ class Step {
 
   constructor(
     readonly before: ActorState,
-    readonly around: Surroundings,
+    readonly conditions: StepConditions,
   ) {
     // Snapshots from this step already contain the actor's next revision.
     this.revision = before.revision + 1;
@@ -193,7 +193,7 @@ class Step {
   }
 
   get time(): string {
-    return new Date(this.around.now).toISOString();
+    return new Date(this.conditions.now).toISOString();
   }
 
   save(record: CommandRecord): CommandRecord {
@@ -209,7 +209,7 @@ class Step {
     );
     rest.push(record);
     // Most prompts belong at the end of the queue, which then needs no sorting.
-    if (last && compareWaiting(last, record) > 0) rest.sort(compareWaiting);
+    if (last && compareWaitingCommands(last, record) > 0) rest.sort(compareWaitingCommands);
     this.waiting = rest;
   }
 
@@ -218,7 +218,7 @@ class Step {
   }
 
   finish(): ActorStep {
-    this.advance();
+    this.startNextCommand();
     const control =
       this.active?.command.command_id !== this.before.active?.command.command_id ||
       this.stopping !== this.before.stopping ||
@@ -245,10 +245,10 @@ class Step {
   }
 
   /** Starts the next command if no turn is running. Otherwise, sends the next steering message to the running turn. */
-  private advance(): void {
-    if (!this.around.hostReachable) return;
+  private startNextCommand(): void {
+    if (!this.conditions.hostReachable) return;
     const next = this.waiting[0];
-    if (!this.active && next && !this.around.isArchived) {
+    if (!this.active && next && !this.conditions.isArchived) {
       this.waiting = this.waiting.slice(1);
       this.active = this.save({
         ...next,
@@ -283,7 +283,7 @@ class Step {
   showStopProgress(): void {
     const held = this.active?.snapshot;
     if (!this.active || !held || !this.stopping) return;
-    const metadata = { ...withoutStopProgress(held.metadata), ...stopProgress(this.around) };
+    const metadata = { ...withoutStopProgress(held.metadata), ...stopProgress(this.conditions) };
     this.active = this.save({
       ...this.active,
       snapshot: { ...held, ...this.snapshot(this.active, held.message_revision), metadata },
@@ -297,17 +297,17 @@ class Step {
       ...this.active,
       state,
       snapshot,
-      turn_elapsed_ms: Math.max(0, this.around.now - startedAt),
+      turn_elapsed_ms: Math.max(0, this.conditions.now - startedAt),
     });
-    if (state === 'canceled') this.dropResultsFor(requestTurnOf(this.active));
+    if (state === 'canceled') this.cancelWaitingResults(getRequestTurnId(this.active));
     this.active = null;
     this.stopping = false;
   }
 
   /** Cancels the waiting results of subagents after the turn for which they worked was stopped. */
-  dropResultsFor(requestTurn: string): void {
+  cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
-      if (isUsersPrompt(record.command) || requestTurnOf(record) !== requestTurn) continue;
+      if (isUserPrompt(record.command) || getRequestTurnId(record) !== requestTurn) continue;
       this.leaveQueue(record.command.command_id);
       this.save({ ...record, state: 'canceled' });
     }
@@ -326,7 +326,7 @@ class Step {
             ...this.snapshot(turn, held?.message_revision ?? 0),
             status,
             units: [
-              ...abandonedUnits(held?.units ?? [], status, this.time),
+              ...endRunningUnits(held?.units ?? [], status, this.time),
               ...(failure ? [failure] : []),
             ],
             error: failure ? error.message : null,
@@ -410,7 +410,7 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
     step.leaveQueue(target.command.command_id);
     step.save({ ...target, state: 'canceled', canceled_by: command.author_id });
   } else if (step.active && step.active.command.command_id === targetId && !step.stopping) {
-    if (step.around.hostReachable) {
+    if (step.conditions.hostReachable) {
       step.stopping = true;
       step.showStopProgress();
       step.orders.push({ type: 'stop', turnId: targetId });
@@ -514,7 +514,7 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   }
   const turn = step.active;
   if (!turn || !isAffected(turn)) return;
-  const { hostReachable } = step.around;
+  const { hostReachable } = step.conditions;
   // The runtime may start this turn as soon as it reconnects, because it hasn't reported it yet.
   const mayBegin = !hostReachable && !turn.snapshot;
   if (authorId !== null && !mayBegin) return;
@@ -522,10 +522,10 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   step.endAbandonedTurn('canceled');
 }
 
-export function stepActor(
+export function applyActorEvent(
   state: ActorState,
   event: ActorEvent,
-  conditions: Surroundings,
+  conditions: StepConditions,
 ): ActorStep {
   const step = new Step(state, conditions);
   switch (event.type) {
@@ -548,7 +548,7 @@ export function stepActor(
       if (conditions.hostReachable) break;
       if (step.stopping) step.endAbandonedTurn('canceled');
       else if (step.active?.snapshot) {
-        step.endAbandonedTurn('failed', event.hasSignedOut ? USER_LEFT : OWNER_LOST);
+        step.endAbandonedTurn('failed', event.hasSignedOut ? USER_LEFT_ERROR : OWNER_LOST);
       }
       break;
     case 'stop-overdue':

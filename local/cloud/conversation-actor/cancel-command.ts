@@ -1,7 +1,7 @@
 import type { ConversationCommand } from '../../runtime-link';
 
 /** Creates a command that cancels another one in a user's name, no matter whether it is running or waiting. */
-export const cancelCommand = (
+export const createCancelCommand = (
   conversation_id: string,
   target_command_id: string,
   author_id: string,

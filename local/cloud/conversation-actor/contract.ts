@@ -1,5 +1,5 @@
 import type { ConversationCommand, PermissionMode } from '../../runtime-link';
-import type { CloudArea } from '../area';
+import type { CloudServiceModule } from '../area';
 import type { CommandReceipt } from './receive-command';
 import type { CommandRecord } from './records';
 
@@ -60,7 +60,7 @@ export interface RuntimeSession {
 }
 
 export interface ConversationActors {
-  area: CloudArea;
+  area: CloudServiceModule;
   activity(conversationId: string): ConversationActivity;
   /**
    * Stores a command from the service itself, such as the result of a subagent. Storing the same command again has no

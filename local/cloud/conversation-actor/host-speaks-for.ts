@@ -1,8 +1,8 @@
-import { toSentText } from '../../../base/common/sent-text';
+import { convertToSentPrompt } from '../../../base/common/sent-text';
 import type { ConversationCommand } from '../../runtime-link';
-import { type ActorStore, toRecord } from './actor-store';
-import { END } from './projections';
-import { whoseTurn } from './whose-turn';
+import { type ActorStore, parseStoredCommand } from './actor-store';
+import { TRANSCRIPT_END } from './projections';
+import { getTurnAuthorId } from './whose-turn';
 
 /**
  * Matches the IDs of messages that the host's window sends after the user has entered the environment values that an
@@ -21,7 +21,8 @@ function suggests(snapshot: string | null, text: string): boolean {
   if (!snapshot?.includes('"prompt":')) return false;
   let isSuggested = false;
   JSON.parse(snapshot, (key, value) => {
-    isSuggested ||= key === 'prompt' && typeof value === 'string' && toSentText(value) === text;
+    isSuggested ||=
+      key === 'prompt' && typeof value === 'string' && convertToSentPrompt(value) === text;
     return value;
   });
   return isSuggested;
@@ -31,16 +32,16 @@ function suggests(snapshot: string | null, text: string): boolean {
  * Returns the ID of the user for whom a message from the host is carried out. Usually, this is the host. But if the
  * host clicks an agent's suggestion or enters values for it, it is the user for whom that agent has worked.
  */
-export function hostSpeaksFor(
+export function findAuthorOfHostMessage(
   store: ActorStore,
   { conversation_id: id, command_id, content }: ConversationCommand,
   hostId: string,
 ): string {
   const findSuggestingTurn = () => {
-    const turns = store.turnsBefore(id, END, SEARCHED_TURNS);
-    const idOf = (turn: (typeof turns)[number]) => toRecord(turn).command.command_id;
+    const turns = store.turnsBefore(id, TRANSCRIPT_END, SEARCHED_TURNS);
+    const idOf = (turn: (typeof turns)[number]) => parseStoredCommand(turn).command.command_id;
     const [, idEnd] = PRESSED_SUGGESTION_ID.exec(command_id) ?? [];
-    const text = toSentText(content);
+    const text = convertToSentPrompt(content);
     // Also finds suggestions by their text, because the user can copy one into the prompt field and send it from there.
     const turn =
       turns.findLast((one) => idEnd && idOf(one).split(':').at(-1) === idEnd) ??
@@ -51,5 +52,5 @@ export function hostSpeaksFor(
   const turnId = VALUES_ENTERED_ID.test(command_id)
     ? store.lastTurnWith(id, 'request_env_values', 'delegate_task')
     : findSuggestingTurn();
-  return turnId ? whoseTurn(store.authorsOf(id, turnId), hostId) : hostId;
+  return turnId ? getTurnAuthorId(store.authorsOf(id, turnId), hostId) : hostId;
 }

@@ -4,7 +4,11 @@ import { type CloudEnvironment, CloudError } from '../area';
 const LARGEST_PAGE = 200;
 
 /** Reads a whole number from the query, or returns the fallback if it is missing. */
-export function readCount<T>(c: Context<CloudEnvironment>, name: string, fallback: T): number | T {
+export function readNumberFromQuery<T>(
+  c: Context<CloudEnvironment>,
+  name: string,
+  fallback: T,
+): number | T {
   const text = c.req.query(name);
   if (text === undefined) return fallback;
   if (!/^\d{1,15}$/.test(text))
@@ -13,9 +17,12 @@ export function readCount<T>(c: Context<CloudEnvironment>, name: string, fallbac
 }
 
 /** Reads how many entries are requested, limited to the largest page size. */
-export const readLimit = (c: Context<CloudEnvironment>, name: string, fallback: number) =>
-  Math.min(readCount(c, name, fallback), LARGEST_PAGE);
+export const readPageSizeFromQuery = (
+  c: Context<CloudEnvironment>,
+  name: string,
+  fallback: number,
+) => Math.min(readNumberFromQuery(c, name, fallback), LARGEST_PAGE);
 
 /** Responds with text that is already JSON. */
-export const answerJson = (c: Context, text: string) =>
+export const respondWithJsonText = (c: Context, text: string) =>
   c.body(text, 200, { 'Content-Type': 'application/json' });

@@ -7,7 +7,7 @@ const MAX_HISTORY_LENGTH = 200_000;
 /**
  * Converts a conversation's prompts and answers to the history that an agent gets. They must be in chronological order.
  */
-export function pastTurns(exchanges: Exchange[]): PastTurn[] {
+export function buildTurnHistory(exchanges: Exchange[]): PastTurn[] {
   const turns = new Map<string, PastTurn>();
   for (const exchange of exchanges) {
     const { command_id, delivered_to, author_id, prompt, answer } = exchange;

@@ -1,5 +1,5 @@
-import { writeJson } from '../json-text';
-import { type ActorState, controlOf } from './actor';
+import { stringifyWithCache } from '../json-text';
+import { type ActorState, getActorControl } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
@@ -11,7 +11,7 @@ import type { StoredCommand } from './transcript';
 const MAX_FRAME_SIZE = 256 * 1024;
 
 /** A position after the end of the transcript. */
-export const END = Number.MAX_SAFE_INTEGER;
+export const TRANSCRIPT_END = Number.MAX_SAFE_INTEGER;
 
 /**
  * Returns the JSON text of an `ActorProjection`. The commands are inserted as they are stored, without parsing them.
@@ -27,7 +27,7 @@ function serializeProjection(
     conversation_id: state.conversationId,
     kind,
     has_more: hasMore,
-    control: controlOf(state),
+    control: getActorControl(state),
   };
   const texts = commands.map(
     ({ record, snapshot }) => `${record.slice(0, -1)},"snapshot":${snapshot ?? 'null'}}`,
@@ -49,13 +49,13 @@ export function checkpoint(
   const { conversationId } = state;
   const turns = store.turnsBefore(conversationId, before, limit);
   const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
-  if (before !== END) return serializeProjection(state, 'checkpoint', turns, hasMore);
+  if (before !== TRANSCRIPT_END) return serializeProjection(state, 'checkpoint', turns, hasMore);
   const since = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
   const others = store.neverRunSince(conversationId, since);
   return serializeProjection(state, 'checkpoint', [...turns, ...others], hasMore);
 }
 
-export function scopedCheckpoint(
+export function serializeSelectedCommands(
   store: ActorStore,
   state: ActorState,
   commandIds: string[],
@@ -67,7 +67,7 @@ export function scopedCheckpoint(
 }
 
 /** Returns the turns around a message, or null if the conversation doesn't contain it. */
-export function messageWindow(
+export function serializeTurnsAroundMessage(
   store: ActorStore,
   state: ActorState,
   messageId: string,
@@ -90,14 +90,14 @@ export function messageWindow(
 }
 
 /** Creates the message that tells subscribers what has changed in a conversation since a revision. */
-export function frameMessage(
+export function createConversationUpdateMessage(
   previousRevision: number,
   state: ActorState,
   commands: CommandRecord[],
 ): Record<string, unknown> {
   const { conversationId: conversation_id, revision } = state;
   const snapshots = commands.map(({ snapshot }) => snapshot);
-  if (writeJson(snapshots).length > MAX_FRAME_SIZE) {
+  if (stringifyWithCache(snapshots).length > MAX_FRAME_SIZE) {
     return {
       type: 'conversation.actor_projection_invalidated',
       conversation_id,
@@ -113,7 +113,7 @@ export function frameMessage(
     prev_revision: previousRevision,
     has_more: false,
     commands,
-    control: controlOf(state),
+    control: getActorControl(state),
   };
   return { type: 'conversation.actor_projection', conversation_id, projection };
 }

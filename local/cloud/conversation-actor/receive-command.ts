@@ -1,8 +1,8 @@
 import type { ConversationCommand } from '../../runtime-link';
 import { CloudError } from '../area';
-import { type ActorStore, toRecord } from './actor-store';
+import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { CommandRecord } from './records';
-import type { Decision } from './step-batch';
+import type { JobDecision } from './step-batch';
 import type { StepQueue } from './step-queue';
 
 export interface CommandReceipt {
@@ -19,7 +19,7 @@ function decideCommand(
   known: CommandRecord | null,
   target: CommandRecord | null,
   alongside?: () => void,
-): Decision {
+): JobDecision {
   if (!known) {
     return {
       alongside,
@@ -47,7 +47,7 @@ function decideCommand(
  * first command of a new conversation, `create` checks whether the conversation may be created, and returns a function
  * that stores it.
  */
-export async function receiveCommand(
+export async function storeReceivedCommand(
   steps: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
@@ -55,7 +55,7 @@ export async function receiveCommand(
 ): Promise<CommandReceipt> {
   const find = (commandId: string) => {
     const stored = store.command(command.conversation_id, commandId);
-    return stored && toRecord(stored);
+    return stored && parseStoredCommand(stored);
   };
   const result = await steps.submit(command.conversation_id, ({ host }) => {
     // The conversation may have been deleted after access to it was checked.

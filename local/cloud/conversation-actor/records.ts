@@ -72,7 +72,7 @@ export interface ActorProjection {
  * Returns the ID of the first answer to the user's prompt. Later turns that continue with the results of subagents have
  * the same ID.
  */
-export const requestTurnOf = ({ command, assistant_message_id }: CommandRecord): string =>
+export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);
 
 export function isFinished(state: CommandState): boolean {

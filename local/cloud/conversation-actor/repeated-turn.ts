@@ -1,9 +1,9 @@
 import type { ConversationCommand } from '../../runtime-link';
-import { isUsersPrompt } from './actor';
-import { whoseTurn } from './whose-turn';
+import { isUserPrompt } from './actor';
+import { getTurnAuthorId } from './whose-turn';
 
 /** The turn that a command retries. */
-export interface FormerTurn {
+export interface RetriedTurn {
   command: ConversationCommand;
   /** The user who started the turn, followed by those who steered it. */
   authorIds: string[];
@@ -14,13 +14,14 @@ export interface FormerTurn {
  * collaborator's name, even if the host starts it. If the service itself has sent the prompt, the retry uses the
  * original text and metadata.
  */
-export function repeatedTurn(
+export function createRetryCommand(
   command: ConversationCommand,
-  { command: original, authorIds }: FormerTurn,
+  { command: original, authorIds }: RetriedTurn,
   hostId: string,
 ): ConversationCommand {
-  const author_id = command.author_id === hostId ? whoseTurn(authorIds, hostId) : command.author_id;
-  if (isUsersPrompt(original)) return { ...command, author_id };
+  const author_id =
+    command.author_id === hostId ? getTurnAuthorId(authorIds, hostId) : command.author_id;
+  if (isUserPrompt(original)) return { ...command, author_id };
   const { model_selection = original.metadata.model_selection, retry_of_command_id } =
     command.metadata;
   const metadata = { ...original.metadata, model_selection, retry_of_command_id };

@@ -5,13 +5,13 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
-import { type ActorStore, toRecord } from './actor-store';
+import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { hostSpeaksFor } from './host-speaks-for';
-import { answerJson, readCount, readLimit } from './pages';
-import { checkpoint, END, scopedCheckpoint } from './projections';
+import { findAuthorOfHostMessage } from './host-speaks-for';
+import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
+import { checkpoint, serializeSelectedCommands, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
-import { type FormerTurn, repeatedTurn } from './repeated-turn';
+import { createRetryCommand, type RetriedTurn } from './repeated-turn';
 
 export interface ActorRouteServices {
   context: CloudContext;
@@ -55,15 +55,18 @@ const recoverBody = z.object({ checkout_binding_id: z.string().min(1) });
 const withoutUndefined = <T extends object>(value: T): T =>
   Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T;
 
-export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteServices): void {
+export function registerActorRoutes(
+  app: Hono<CloudEnvironment>,
+  services: ActorRouteServices,
+): void {
   const { context, store, directory, stateOf } = services;
 
   const conversationOf = (c: Context<CloudEnvironment>) => requireParticipant(context, c);
 
-  function formerTurn(conversationId: string, turnId: unknown): FormerTurn | null {
+  function formerTurn(conversationId: string, turnId: unknown): RetriedTurn | null {
     const stored = typeof turnId === 'string' ? store.command(conversationId, turnId) : null;
     if (!stored) return null;
-    const { command } = toRecord(stored);
+    const { command } = parseStoredCommand(stored);
     return { command, authorIds: store.authorsOf(conversationId, command.command_id) };
   }
 
@@ -111,10 +114,11 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const hostId = directory.host(id)?.userId ?? userId;
     const { duplicate, record } = await services.accept(
       former
-        ? repeatedTurn(received, former, hostId)
+        ? createRetryCommand(received, former, hostId)
         : {
             ...received,
-            author_id: userId === hostId ? hostSpeaksFor(store, received, hostId) : userId,
+            author_id:
+              userId === hostId ? findAuthorOfHostMessage(store, received, hostId) : userId,
           },
     );
     const { snapshot, promotion_applied, ...stored } = record;
@@ -131,16 +135,17 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
   app.get('/agents/conversation-actors/:id/projection', (c) => {
     const { id } = conversationOf(c);
     const state = stateOf(id);
-    const expected = readCount(c, 'expected_revision', null);
+    const expected = readNumberFromQuery(c, 'expected_revision', null);
     if (expected !== null && expected !== state.revision) {
       throw new CloudError(409, 'actor_revision_moved', 'The conversation has moved on.', true);
     }
     const commandIds = c.req.queries('command_ids');
-    if (commandIds) return answerJson(c, scopedCheckpoint(store, state, commandIds));
-    const limit = Math.max(1, readLimit(c, 'limit', 50));
+    if (commandIds)
+      return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
+    const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
     // Clients also send an actor sequence, but the position in the transcript is already unique.
-    const before = readCount(c, 'before_transcript_sequence', END);
-    return answerJson(c, checkpoint(store, state, limit, before));
+    const before = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
+    return respondWithJsonText(c, checkpoint(store, state, limit, before));
   });
 
   app.get('/agents/conversation-actors/:id/revision', (c) =>
@@ -164,7 +169,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const reported = store.contextUsage(id);
     if (reported) return c.json(reported);
     const characters = store
-      .exchangesBefore(id, END, 100)
+      .exchangesBefore(id, TRANSCRIPT_END, 100)
       .reduce((sum, { prompt, answer }) => sum + prompt.length + (answer?.length ?? 0), 0);
     return c.json({
       estimate: {

@@ -1,13 +1,13 @@
 import type { PastTurn } from '../../runtime-link';
 import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
-import { pastTurns } from './past-turns';
-import type { LinkedRuntime } from './runtime-sessions';
+import { buildTurnHistory } from './past-turns';
+import type { ConnectedRuntime } from './runtime-sessions';
 
 const MAX_HISTORY_TURNS = 100;
 
-export function stopTurn(
-  runtime: LinkedRuntime,
+export function sendStopOrder(
+  runtime: ConnectedRuntime,
   conversationId: string,
   commandId: string,
   reason: 'canceled' | 'interrupted',
@@ -24,7 +24,7 @@ export function stopTurn(
  * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopOverdue` for turns that don't stop in
  * time.
  */
-export function createRuntimeOrders(
+export function createRuntimeOrderSender(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   parentOf: (conversationId: string) => string | null,
   isParticipant: (userId: string, conversationId: string) => boolean,
@@ -57,7 +57,7 @@ export function createRuntimeOrders(
     }));
 
   return {
-    carryOut(runtime: LinkedRuntime, conversationId: string, order: RuntimeOrder): void {
+    carryOut(runtime: ConnectedRuntime, conversationId: string, order: RuntimeOrder): void {
       if (order.type === 'start') {
         const { record } = order;
         const execution = record.execution_sequence ?? 0;
@@ -69,7 +69,9 @@ export function createRuntimeOrders(
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: [
-            ...pastTurns(store.exchangesBefore(conversationId, execution, MAX_HISTORY_TURNS)),
+            ...buildTurnHistory(
+              store.exchangesBefore(conversationId, execution, MAX_HISTORY_TURNS),
+            ),
             ...stoppedAgents(conversationId),
           ],
           ...(parent && { parent_conversation_id: parent }),
@@ -84,7 +86,7 @@ export function createRuntimeOrders(
           ...authorState(order.command.author_id, conversationId),
         });
       } else {
-        stopTurn(runtime, conversationId, order.turnId, 'canceled');
+        sendStopOrder(runtime, conversationId, order.turnId, 'canceled');
         startStopTimer(conversationId, order.turnId);
       }
     },

@@ -1,15 +1,15 @@
 import type { ActorEvent, ActorState } from './actor';
 import type { ConversationDirectory, ConversationHost } from './contract';
-import { stopTurn } from './runtime-orders';
-import type { LinkedRuntime, RuntimeSessions } from './runtime-sessions';
+import { sendStopOrder } from './runtime-orders';
+import type { ConnectedRuntime, RuntimeSessions } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
 
 /** The host of a conversation, and the connection to its runtime. */
-export interface Place {
+export interface HostConnection {
   /** Null if the conversation was deleted. */
   host: ConversationHost | null;
   /** The host's runtime, or null while it is disconnected. */
-  runtime: LinkedRuntime | null;
+  runtime: ConnectedRuntime | null;
   /**
    * Whether the runtime is connected and has received the conversation's current state. Only then can it receive
    * orders.
@@ -17,7 +17,7 @@ export interface Place {
   hostReachable: boolean;
 }
 
-export interface ServingOptions {
+export interface RuntimeAssignmentOptions {
   /** The conversations with a running turn or waiting prompts. */
   atWork: string[];
   directory: Pick<ConversationDirectory, 'host'>;
@@ -29,7 +29,7 @@ export interface ServingOptions {
 }
 
 /** Creates the event that tells an actor which of its turns are still running on a newly connected runtime. */
-function hostAvailable({ openTurns }: LinkedRuntime, conversationId: string): ActorEvent {
+function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string): ActorEvent {
   const alive = openTurns.filter((turn) => turn.conversation_id === conversationId);
   return {
     type: 'host-available',
@@ -40,11 +40,11 @@ function hostAvailable({ openTurns }: LinkedRuntime, conversationId: string): Ac
 /**
  * Tracks which runtime serves each conversation, and moves active conversations to the runtime of their current host.
  */
-export function createServingRuntimes(options: ServingOptions) {
+export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
   /** The runtime that is responsible for each active conversation, and knows its current state. */
-  const serving = new Map<string, LinkedRuntime>();
+  const serving = new Map<string, ConnectedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
 
   for (const conversationId of atWork) waitForHost(conversationId);
@@ -63,7 +63,7 @@ export function createServingRuntimes(options: ServingOptions) {
     hostTimers.delete(conversationId);
   }
 
-  function runtimeOfHost(conversationId: string, host: ConversationHost): LinkedRuntime | null {
+  function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
     // The chat isn't bound to a computer. It stays on its current one, or runs on the host's only connected computer.
     const connected = runtimes.of(host.userId);
@@ -71,16 +71,16 @@ export function createServingRuntimes(options: ServingOptions) {
     return current ?? (connected.length === 1 ? (connected[0] ?? null) : null);
   }
 
-  function runtimeOf(conversationId: string): LinkedRuntime | null {
+  function runtimeOf(conversationId: string): ConnectedRuntime | null {
     const host = directory.host(conversationId);
     return host && runtimeOfHost(conversationId, host);
   }
 
   /** Stops the turn on a runtime that is still connected, but no longer hosts the conversation. */
-  function stopOnFormerRuntime(conversationId: string, previous: LinkedRuntime): void {
+  function stopOnFormerRuntime(conversationId: string, previous: ConnectedRuntime): void {
     const active = stateOf(conversationId).active?.command.command_id;
     const connected = runtimes.find(previous.userId, previous.originRuntimeId) === previous;
-    if (active && connected) stopTurn(previous, conversationId, active, 'interrupted');
+    if (active && connected) sendStopOrder(previous, conversationId, active, 'interrupted');
   }
 
   function moveToCurrentRuntime(conversationId: string): void {
@@ -108,7 +108,7 @@ export function createServingRuntimes(options: ServingOptions) {
     runtimeOf,
     isAtWork: (conversationId: string) => atWork.has(conversationId),
 
-    placeOf(conversationId: string): Place {
+    placeOf(conversationId: string): HostConnection {
       const host = directory.host(conversationId);
       const runtime = host ? runtimeOfHost(conversationId, host) : null;
       const knowsState = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
@@ -119,7 +119,7 @@ export function createServingRuntimes(options: ServingOptions) {
      * Must be called after each step of an actor. Records whether the conversation still has a running turn or waiting
      * prompts.
      */
-    note({ conversationId, active, waiting }: ActorState, runtime: LinkedRuntime | null): void {
+    note({ conversationId, active, waiting }: ActorState, runtime: ConnectedRuntime | null): void {
       if (active || waiting.length > 0) {
         if (runtime && !atWork.has(conversationId)) serving.set(conversationId, runtime);
         atWork.add(conversationId);
@@ -151,4 +151,4 @@ export function createServingRuntimes(options: ServingOptions) {
   };
 }
 
-export type ServingRuntimes = ReturnType<typeof createServingRuntimes>;
+export type RuntimeAssignments = ReturnType<typeof createRuntimeAssignments>;

@@ -3,43 +3,43 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
+  applyActorEvent,
   type RuntimeOrder,
-  stepActor,
 } from './actor';
 import type { ActorStore } from './actor-store';
 import type { CommandRecord } from './records';
-import type { Place } from './serving-runtimes';
-import type { Change } from './watchers';
+import type { HostConnection } from './serving-runtimes';
+import type { ConversationChange } from './watchers';
 
 /** What to do with a command or another change: run a step of the actor, or only return an existing record. */
-export type Decision =
+export type JobDecision =
   /** `alongside` stores further data in the same transaction. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
 /** The result of a job. */
-export type Result = { step: ActorStep } | { known: CommandRecord };
+export type JobResult = { step: ActorStep } | { known: CommandRecord };
 
 /** What the steps of a batch have changed in one conversation. */
-export interface Outcome extends Change, Place {
+export interface BatchOutcome extends ConversationChange, HostConnection {
   changed: Map<string, CommandRecord>;
   orders: RuntimeOrder[];
 }
 
-export interface Job {
+export interface StepJob {
   conversationId: string;
-  decide(conversation: Outcome): Decision;
-  resolve(result: Result): void;
+  decide(conversation: BatchOutcome): JobDecision;
+  resolve(result: JobResult): void;
   reject(error: unknown): void;
 }
 
 /** The state of a conversation before the batch. */
-export interface Standing {
+export interface StateBeforeBatch {
   state: ActorState;
-  place: Place;
+  place: HostConnection;
 }
 
 export interface StoredBatch {
-  outcomes: Outcome[];
+  outcomes: BatchOutcome[];
   /**
    * Functions that complete the promises of the batch's callers. Must be called after subscribers and runtimes were
    * informed.
@@ -51,21 +51,21 @@ export interface StoredBatch {
  * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, it throws an
  * error, and nothing is stored.
  */
-export function storeBatch(
+export function runAndStoreBatch(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   store: Pick<ActorStore, 'save'>,
-  readStateBefore: (conversationId: string) => Standing,
-  batch: Job[],
+  readStateBefore: (conversationId: string) => StateBeforeBatch,
+  batch: StepJob[],
 ): StoredBatch {
-  const outcomes = new Map<string, Outcome>();
+  const outcomes = new Map<string, BatchOutcome>();
   const answers: StoredBatch['answers'] = [];
 
-  function createOutcome(conversationId: string): Outcome {
+  function createOutcome(conversationId: string): BatchOutcome {
     const { state, place } = readStateBefore(conversationId);
     return { ...place, before: state, state, changed: new Map(), orders: [] };
   }
 
-  function runJob(job: Job): void {
+  function runJob(job: StepJob): void {
     const outcome = outcomes.get(job.conversationId) ?? createOutcome(job.conversationId);
     const time = now();
     let step: ActorStep;
@@ -79,7 +79,11 @@ export function storeBatch(
       ({ alongside } = decision);
       const { hostReachable, host } = outcome;
       const isArchived = host?.isArchived ?? false;
-      step = stepActor(outcome.state, decision.event, { now: time, hostReachable, isArchived });
+      step = applyActorEvent(outcome.state, decision.event, {
+        now: time,
+        hostReachable,
+        isArchived,
+      });
     } catch (error) {
       answers.push(() => job.reject(error));
       return;

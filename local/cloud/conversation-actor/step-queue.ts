@@ -1,7 +1,7 @@
 import { CloudError } from '../area';
 import type { ActorEvent } from './actor';
-import type { LinkedRuntime } from './runtime-sessions';
-import type { Job, Outcome, Result, StoredBatch } from './step-batch';
+import type { ConnectedRuntime } from './runtime-sessions';
+import type { BatchOutcome, JobResult, StepJob, StoredBatch } from './step-batch';
 
 /** How long commands that arrive in quick succession are collected, in order to store them together. */
 const GATHER_MS = 2;
@@ -15,10 +15,10 @@ function logFailure(error: unknown): void {
  * stored.
  */
 export function createStepQueue(
-  storeBatch: (batch: Job[]) => StoredBatch,
-  onStored: (outcomes: Outcome[]) => void,
+  storeBatch: (batch: StepJob[]) => StoredBatch,
+  onStored: (outcomes: BatchOutcome[]) => void,
 ) {
-  let jobs: Job[] = [];
+  let jobs: StepJob[] = [];
   let closed = false;
   let lastStored = 0;
 
@@ -40,7 +40,7 @@ export function createStepQueue(
     for (const answer of stored.answers) answer();
   }
 
-  function submit(conversationId: string, decide: Job['decide']): Promise<Result> {
+  function submit(conversationId: string, decide: StepJob['decide']): Promise<JobResult> {
     return new Promise((resolve, reject) => {
       if (closed) {
         reject(new CloudError(503, 'service_stopping', 'The service is shutting down.', true));
@@ -64,16 +64,16 @@ export function createStepQueue(
      * message again. Returns whether the step was stored.
      */
     async submitFor(
-      runtime: LinkedRuntime,
+      runtime: ConnectedRuntime,
       conversationId: string,
-      decide: Job['decide'],
+      decide: StepJob['decide'],
     ): Promise<boolean> {
       try {
         await submit(conversationId, decide);
         return true;
       } catch (error) {
         logFailure(error);
-        runtime.startOver();
+        runtime.reconnect();
         return false;
       }
     },

@@ -2,5 +2,5 @@
  * Returns the ID of the user for whom a turn works: the last collaborator who has started or steered it, or the host if
  * there is none.
  */
-export const whoseTurn = (authorIds: readonly string[], hostId: string): string =>
+export const getTurnAuthorId = (authorIds: readonly string[], hostId: string): string =>
   authorIds.findLast((id) => id !== hostId) ?? hostId;

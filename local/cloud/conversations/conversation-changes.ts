@@ -1,11 +1,11 @@
-import type { AccessChanges } from '../access-changes';
-import type { ConversationRecords, RecordServices } from './conversation-records';
+import type { AccessNotifier } from '../access-changes';
+import type { ConversationRecordBuilder, RecordServices } from './conversation-records';
 import type { ConversationRow } from './conversation-store';
-import { titleFromPrompt } from './conversation-title';
+import { createTitleFromPrompt } from './conversation-title';
 
 export interface ConversationServices extends RecordServices {
-  records: ConversationRecords;
-  access: AccessChanges;
+  records: ConversationRecordBuilder;
+  access: AccessNotifier;
   /**
    * Deletes everything else that is stored for a conversation. Must be called in a transaction. Returns a function that
    * deletes what isn't in the database, such as files.
@@ -18,7 +18,7 @@ export interface ConversationServices extends RecordServices {
 }
 
 /** Changes conversations, and notifies everyone who takes part in them. */
-export function createConversationChanges(services: ConversationServices) {
+export function createConversationEditor(services: ConversationServices) {
   const { context, projects, conversations, records, access, actors } = services;
   const { database } = context;
 
@@ -84,7 +84,7 @@ export function createConversationChanges(services: ConversationServices) {
      * Removes a member from a project's chats. Chats that ran on the member's computer move to the computer of the
      * project's owner. Calls `removeMember` in the same transaction.
      */
-    handOver(projectId: string, formerMemberId: string, removeMember: () => void) {
+    handOverChats(projectId: string, formerMemberId: string, removeMember: () => void) {
       const owner = projects.owner(projectId)?.account_id;
       if (!owner) throw new Error('A project has no owner.');
       const checkout = projects.checkoutsOf(projectId, owner)[0];
@@ -139,10 +139,10 @@ export function createConversationChanges(services: ConversationServices) {
       if (!row || row.title !== null) return;
       const { lastPromptPreview: prompt } = actors.activity(conversationId);
       if (prompt === null) return;
-      const title = titleFromPrompt(prompt) ?? services.filesOf(conversationId)[0];
+      const title = createTitleFromPrompt(prompt) ?? services.filesOf(conversationId)[0];
       if (title) change(row, { title });
     },
   };
 }
 
-export type ConversationChanges = ReturnType<typeof createConversationChanges>;
+export type ConversationEditor = ReturnType<typeof createConversationEditor>;

@@ -1,7 +1,7 @@
 import type { ConversationDirectory } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
-import type { ConversationRecords } from './conversation-records';
+import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /**
@@ -11,7 +11,7 @@ import type { ConversationRow, ConversationStore } from './conversation-store';
 export function createConversationDirectory(
   conversations: ConversationStore,
   projects: ProjectStore,
-  records: ConversationRecords,
+  records: ConversationRecordBuilder,
 ): Omit<ConversationDirectory, 'bringBack'> {
   /** Returns the conversation whose computer and checkout are used. For a subagent, this is the parent conversation. */
   function placeOf(id: string): ConversationRow | null {

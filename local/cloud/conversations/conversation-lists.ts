@@ -11,7 +11,7 @@ const ACTIVE_AT =
  * chats are visible to their host and collaborators. A subagent's conversation is visible to those who can see its
  * parent.
  */
-export const VISIBLE = `CASE WHEN c.project_id IS NULL
+export const IS_VISIBLE = `CASE WHEN c.project_id IS NULL
   THEN c.host_id = ?1 OR EXISTS (SELECT 1 FROM conversation_collaborators
     WHERE conversation_id = coalesce(c.parent_id, c.id) AND account_id = ?1)
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
@@ -24,7 +24,7 @@ const HAS_PROMPT =
  * The SQL condition that a conversation appears in the lists of the account ?1. Subagents' conversations never do.
  * Chats of a project that have neither a title nor a prompt are listed only for their creator.
  */
-const LISTED = `c.parent_id IS NULL AND ${VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
+const LISTED = `c.parent_id IS NULL AND ${IS_VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
   OR c.creator_id = ?1 OR c.title IS NOT NULL OR ${HAS_PROMPT})`;
 
 const PINNED_FOR =
@@ -44,13 +44,13 @@ export type SectionKind = keyof typeof SECTIONS;
 type SectionRow = ConversationRow & { active_at: string };
 
 /** The last item of a page, after which the next page begins. */
-export interface SectionPlace {
+export interface SectionPosition {
   activeAt: string;
   id: string;
 }
 
 /** Lists the conversations that a user can see, sorted and divided into pages. */
-export function createConversationLists(database: Database.Database) {
+export function createConversationListQueries(database: Database.Database) {
   const { one, all } = createStatements(database);
   const section = (kind: SectionKind) => ({
     page: all<SectionRow>(
@@ -85,7 +85,7 @@ export function createConversationLists(database: Database.Database) {
       accountId: string,
       kind: SectionKind,
       group: string,
-      after: SectionPlace | null,
+      after: SectionPosition | null,
       limit: number,
     ): { rows: SectionRow[]; total: number } {
       const { page, total } = sections[kind];

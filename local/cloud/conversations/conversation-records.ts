@@ -1,12 +1,12 @@
 import type { CloudContext } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
-import type { Accounts, PublicProfile } from '../sign-in/accounts';
+import type { AccountStore, PublicProfile } from '../sign-in/accounts';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 export interface RecordServices {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   projects: ProjectStore;
   conversations: ConversationStore;
   actors: ConversationActors;
@@ -28,7 +28,7 @@ interface GitMetadata {
 }
 
 /** Creates the records of conversations as clients receive them. */
-export function createConversationRecords(services: RecordServices) {
+export function createConversationRecordBuilder(services: RecordServices) {
   const { context, accounts, projects, conversations, actors } = services;
 
   function hostRuntime(row: ConversationRow, git: GitMetadata | undefined) {
@@ -120,4 +120,4 @@ export function createConversationRecords(services: RecordServices) {
   };
 }
 
-export type ConversationRecords = ReturnType<typeof createConversationRecords>;
+export type ConversationRecordBuilder = ReturnType<typeof createConversationRecordBuilder>;

@@ -4,7 +4,7 @@ import { shortenText } from '../../../base/common/truncate-text';
 const LONGEST = 60;
 
 /** Derives a chat's title from the first line of its first prompt. Returns null if the prompt has no text. */
-export function titleFromPrompt(prompt: string): string | null {
+export function createTitleFromPrompt(prompt: string): string | null {
   const lines = markdownToPlainText(prompt)
     .split('\n')
     .map((line) =>

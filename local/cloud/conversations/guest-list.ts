@@ -4,7 +4,7 @@ import type { ConversationRow } from './conversation-store';
 import type { SharingServices } from './sharing';
 
 /** Manages the email addresses that are invited to a chat, and the access of their accounts. */
-export function createGuestList(services: SharingServices) {
+export function createChatInvitations(services: SharingServices) {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
   const { all, run } = createStatements(database);
@@ -63,4 +63,4 @@ export function createGuestList(services: SharingServices) {
   };
 }
 
-export type GuestList = ReturnType<typeof createGuestList>;
+export type ChatInvitations = ReturnType<typeof createChatInvitations>;

@@ -5,7 +5,7 @@ import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRow } from './conversation-store';
 
 /** Returns a function that checks whether the computer with a given checkout is connected. */
-export const presenceOfFolders =
+export const createCheckoutPresenceCheck =
   (projects: ProjectStore, actors: Pick<ConversationActors, 'runtimeSession'>) =>
   ({ account_id, device_id }: Checkout): boolean => {
     const runtimeId = projects.device(account_id, device_id)?.origin_runtime_id;
@@ -13,7 +13,7 @@ export const presenceOfFolders =
   };
 
 /** Chooses the user, the computer and the checkout for a new chat. Prefers computers that are connected. */
-export function hostFor(
+export function chooseHostForNewChat(
   projects: ProjectStore,
   isConnected: (checkout: Checkout) => boolean,
   creatorId: string,

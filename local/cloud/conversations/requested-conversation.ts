@@ -4,7 +4,7 @@ import { requireParticipant } from '../caller-checks';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /** Creates functions that find the conversation in a request, and check whether the caller may read or change it. */
-export function createRequestedConversation(
+export function createRequestedConversationFinder(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,
 ) {
@@ -25,4 +25,4 @@ export function createRequestedConversation(
   return { conversationOf, hostedConversation };
 }
 
-export type RequestedConversation = ReturnType<typeof createRequestedConversation>;
+export type RequestedConversationFinder = ReturnType<typeof createRequestedConversationFinder>;

@@ -4,8 +4,8 @@ import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import type { CloudEnvironment } from '../area';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import type { ConversationChanges, ConversationServices } from './conversation-changes';
-import type { RequestedConversation } from './requested-conversation';
+import type { ConversationEditor, ConversationServices } from './conversation-changes';
+import type { RequestedConversationFinder } from './requested-conversation';
 
 const CREATE_WORKTREE_OPERATION = 'project.provision_worktree';
 const operationBody = z.object({ operation_name: z.string() });
@@ -25,11 +25,11 @@ const createdWorktreeSchema = z.object({
  * Records on which computer and in which checkout each chat works. Both can be seen in the requests that the
  * application sends anyway.
  */
-export function noteWorkingPlaces(
+export function registerChatCheckoutRecording(
   app: Hono<CloudEnvironment>,
   { context, projects, conversations }: ConversationServices,
-  { conversationOf }: RequestedConversation,
-  { change }: ConversationChanges,
+  { conversationOf }: RequestedConversationFinder,
+  { change }: ConversationEditor,
 ): void {
   // If a chat has no checkout yet, binds it to the computer that sends its first prompt.
   app.use('/agents/conversation-actors/:id/commands', async (c, next) => {

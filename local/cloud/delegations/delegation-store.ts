@@ -34,7 +34,7 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** Returns the SQL expression for the same value as `requestTurnOf`. */
+/** Returns the SQL expression for the same value as `getRequestTurnId`. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;
@@ -59,7 +59,7 @@ const FROM = `delegations d JOIN conversation_commands c
  * Returns the ID of the command that sends a subagent's result to the parent conversation. The same ID is used for each
  * attempt, so that the result is stored only once.
  */
-export const resultId = (id: string) => `delegation:${id}`;
+export const getResultCommandId = (id: string) => `delegation:${id}`;
 
 export function createDelegationStore(database: Database.Database) {
   const { one, all, run } = createStatements(database);
@@ -73,7 +73,7 @@ export function createDelegationStore(database: Database.Database) {
   const untold = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands
-         WHERE conversation_id = d.parent_id AND command_id = '${resultId('')}' || d.id)
+         WHERE conversation_id = d.parent_id AND command_id = '${getResultCommandId('')}' || d.id)
        AND NOT ${IS_UNWANTED}`,
   );
   const AT_WORK = `SELECT ${COLUMNS} FROM ${FROM}

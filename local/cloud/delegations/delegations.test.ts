@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { joinProject } from '../git-host/git-host-fixture';
+import { addTestProjectMember } from '../git-host/git-host-fixture';
 import {
-  checkoutFacts,
   connectRuntime,
+  createCheckoutFacts,
   startTestService,
   type TestCaller,
   type TestService,
@@ -33,7 +33,7 @@ beforeEach(async () => {
   const project = await host.json<{ id: string; checkout_binding_id: string }>(
     'POST',
     '/projects',
-    { name: 'shop', checkout: checkoutFacts('desk', 'shop') },
+    { name: 'shop', checkout: createCheckoutFacts('desk', 'shop') },
   );
   projectId = project.id;
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {
@@ -234,7 +234,7 @@ it('a subagent is visible only to readers of the chat, and works in the name of 
   for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
     expect((await guest.request('GET', path)).status).toBe(404);
   }
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   expect((await guest.request('GET', child)).status).toBe(200);
 
   await runtime.next('turn.start');
@@ -247,7 +247,7 @@ it('a subagent is visible only to readers of the chat, and works in the name of 
 });
 
 it('a subagent’s result is sent in the name of the collaborator who has steered the subagent', async () => {
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   const run = await delegate();
   const child = run.child_conversation_id;
   const { command } = await runtime.next('turn.start');
@@ -283,7 +283,7 @@ it('a subagent’s result is sent in the name of the collaborator who has steere
 });
 
 it('a subagent’s result is discarded if its author had left the chat before the subagent started', async () => {
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'turn');
   await runtime.next('turn.start');
   runtime.report(chat, 'turn', 1, 'streaming');
@@ -301,7 +301,7 @@ it('a subagent’s result is discarded if its author had left the chat before th
 });
 
 it('a subagent’s result is sent if the host has continued the turn of an author who had left', async () => {
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');
   runtime.report(chat, 'first', 1, 'completed');

@@ -2,9 +2,9 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { joinProject } from '../git-host/git-host-fixture';
-import { checkoutFacts } from '../test-service';
-import { type Run, startPublishingService, visit } from './deployment-fixture';
+import { addTestProjectMember } from '../git-host/git-host-fixture';
+import { createCheckoutFacts } from '../test-service';
+import { type Run, requestLikeBrowser, startPublishingService } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();
 afterAll(close);
@@ -64,7 +64,7 @@ it('a deployment waits for missing values without delaying other projects, and n
   const answer = await give(run, { GREETING_KEY: secret });
   expect(await answer.text()).not.toContain('sésame');
   const live = await shop.until(run, 'live');
-  expect((await visit(String(live.cloud_run_uri))).text).toBe(`${secret} Hello 1`);
+  expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe(`${secret} Hello 1`);
   expect(live.runner_output).toContain('key=[REDACTED]');
   expect(live.runner_output).not.toMatch(/same 100/);
   const { modules, verified_version } = await inventory(shop.id);
@@ -91,7 +91,7 @@ it('a live app keeps running with a placeholder value, but the next deployment a
   // Simulates a version that an older service has published with the placeholder.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
-  expect((await visit(String(cloud_run_uri))).text).toBe('your-key-here  2');
+  expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
   const { modules } = await inventory(shop.id);
   expect(modules[0]?.variables[0]).toMatchObject({ name: 'GREETING_KEY', configured: false });
   await waiting(shop, await shop.publish(shop.commit(createGreeter(placeholder))));
@@ -120,7 +120,7 @@ it.each([
       }),
     );
     const { cloud_run_uri } = await shop.until(run, 'live');
-    const { text } = await visit(String(cloud_run_uri));
+    const { text } = await requestLikeBrowser(String(cloud_run_uri));
     expect(text).toMatch(form);
     expect(cloud_run_uri).toContain(text);
   },
@@ -146,7 +146,7 @@ it('default values get the live address in place of the development address, and
   });
   const { cloud_run_uri } = await shop.until(await shop.publish(commit), 'live');
   const url = String(cloud_run_uri);
-  expect(JSON.parse((await visit(url)).text)).toEqual({
+  expect(JSON.parse((await requestLikeBrowser(url)).text)).toEqual({
     ...defaults,
     APP_URL: `${url}/auth/callback?from=mail`,
     ORIGINS: `${url},${url.replace('http', 'ws')}`,
@@ -159,7 +159,7 @@ it('new values apply after a successful deployment, and one of two simultaneous 
   await waiting(shop, run);
   await give(run, { GREETING_KEY: 'one' });
   const url = String((await shop.until(run, 'live')).cloud_run_uri);
-  const seen = async () => (await visit(url)).text;
+  const seen = async () => (await requestLikeBrowser(url)).text;
 
   const both = await Promise.all([
     save(shop.id, 1, { GREETING_KEY: 'wrong', WORDS: 'Hi' }),
@@ -198,7 +198,7 @@ it('new values apply after a successful deployment, and one of two simultaneous 
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
   expect(await inventory(shop.id)).toMatchObject({ verified_version: 4 });
-  expect((await visit(url)).status).toBe(404);
+  expect((await requestLikeBrowser(url)).status).toBe(404);
   await shop.until(await shop.publish(shop.commit({ ...createGreeter(), 'new.txt': '' })), 'live');
   expect(await seen()).toBe('new Bye 3');
   const appData = join(service.dataFolder, 'app-data', shop.id);
@@ -219,7 +219,7 @@ it('a new value republishes the newest version if that failed without it, otherw
         response.end('${words} ' + env.MAIL_KEY)).listen(env.PORT, env.HOST);`,
   });
   const live = await shop.until(await shop.publish(shop.commit(needs('Old'))), 'live');
-  const seen = async () => (await visit(String(live.cloud_run_uri))).text;
+  const seen = async () => (await requestLikeBrowser(String(live.cloud_run_uri))).text;
   const add = async (name: string) => {
     const { verified_version } = await inventory(shop.id);
     const answer = await save(shop.id, verified_version, { [name]: 'given' }, name);
@@ -300,7 +300,7 @@ it('a new version drops values that it no longer declares, and fails if it needs
 
 it('project members see the address of an app, but only the owner can publish or configure it', async () => {
   const shop = await open('Shared');
-  await joinProject(host, stranger, shop.id);
+  await addTestProjectMember(host, stranger, shop.id);
   const live = await shop.until(await shop.publish(shop.commit({ 'index.html': 'Own' })), 'live');
   const asking = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, asking);
@@ -308,7 +308,7 @@ it('project members see the address of an app, but only the owner can publish or
   // A user can register any folder on this computer as a checkout of the project.
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
-  const checkout = { ...checkoutFacts('laptop', 'other'), local_path: other.folder };
+  const checkout = { ...createCheckoutFacts('laptop', 'other'), local_path: other.folder };
   await stranger.json('POST', `/chat/conversations/project-checkouts/${shop.id}`, { checkout });
   const project = { project_id: shop.id };
   const values = { NODE_OPTIONS: '--import=x', GREETING_KEY: 'x' };
@@ -326,7 +326,7 @@ it('project members see the address of an app, but only the owner can publish or
   }
   const seen = await stranger.json<{ runs: Run[] }>('GET', `/deployments?project_id=${shop.id}`);
   expect(seen.runs).toMatchObject([{ id: asking.id }, { id: live.id, deployed: true }]);
-  expect((await visit(String(live.cloud_run_uri))).text).toBe('Own');
+  expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
 it('agents can add variable names, and a newer deployment cancels one that waits for values', async () => {

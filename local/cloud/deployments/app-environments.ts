@@ -5,19 +5,23 @@ import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { MAX_SECRETS } from '../../../base/node/redaction';
-import { onceUnlocked } from '../locked-database';
-import { openText, sealText } from '../sealed-text';
-import { DATA_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
+import { retryWhileLocked } from '../locked-database';
+import { decryptText, encryptText } from '../sealed-text';
+import {
+  DATA_FOLDER_VARIABLE,
+  type DeclaredVariable,
+  readDeclaredVariables,
+} from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { ownAddresses } from './own-address';
-import { removeForgotten } from './remove-folder';
+import { createLiveAddressReplacer } from './own-address';
+import { removeFoldersOfDeletedProjects } from './remove-folder';
 
-export type Values = Record<string, string>;
+export type AppValues = Record<string, string>;
 
 /** Environment variables for the programs of one version. */
 interface AppEnvironment {
-  variables: Values;
+  variables: AppValues;
   /** Values that the user has entered. Logs must not show them. */
   secrets: string[];
 }
@@ -49,15 +53,16 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
   /** Returns the folder in which a project's app stores data. All its versions share it. */
   const dataFolderOf = (projectId: string) => join(appData, projectId);
-  const seal = (runId: string, values: Values) => sealText(key, runId, JSON.stringify(values));
+  const seal = (runId: string, values: AppValues) =>
+    encryptText(key, runId, JSON.stringify(values));
 
-  function decryptValues(run: Deployment | null): Values {
-    const text = run?.environment && openText(key, run.id, run.environment);
+  function decryptValues(run: Deployment | null): AppValues {
+    const text = run?.environment && decryptText(key, run.id, run.environment);
     return text ? JSON.parse(text) : {};
   }
 
   /** Returns the former version's values, except for variables that the app no longer declares. */
-  function getKeptValues(former: Deployment | null, declared: readonly string[]): Values {
+  function getKeptValues(former: Deployment | null, declared: readonly string[]): AppValues {
     if (!former) return {};
     const formerly = getDeclaredVariables(former).map(({ name }) => name);
     const wanted = [...declared, ...known.addedNames(former.project_id)];
@@ -71,7 +76,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
    * Returns the variables by which some frameworks learn their public address. SvelteKit accepts forms only from this
    * address, Angular responds only at its host name, and Hugo writes it into links.
    */
-  async function getAddressVariables({ id, project_id }: Deployment): Promise<Values> {
+  async function getAddressVariables({ id, project_id }: Deployment): Promise<AppValues> {
     const files = getProjectFiles(join(versions, id));
     const address = options.addressOf(project_id);
     const { build } = recordOrEmpty((await readPackageManifest(files))?.scripts);
@@ -86,7 +91,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
       readDeclaredVariables(version),
-      ownAddresses(version, options.addressOf(run.project_id)),
+      createLiveAddressReplacer(version, options.addressOf(run.project_id)),
     ]);
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],
@@ -99,7 +104,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
         ...Object.fromEntries(fallbacks),
         ...(await getAddressVariables(run)),
         ...values,
-        [DATA_VARIABLE]: folder,
+        [DATA_FOLDER_VARIABLE]: folder,
       },
       secrets: Object.values(values),
     };
@@ -113,7 +118,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     givenNames: (run: Deployment): string[] => Object.keys(decryptValues(run)),
 
     /** Returns whether a deployment already has these values. */
-    has(run: Deployment, given: Values): boolean {
+    has(run: Deployment, given: AppValues): boolean {
       const values = decryptValues(run);
       return Object.entries(given).every(([name, value]) => values[name] === value);
     },
@@ -122,13 +127,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
      * Stores values for a deployment that hasn't been built yet, together with those of an earlier deployment or its
      * own.
      */
-    give(runId: string, given: Values, earlier = store.read(runId)): Deployment | null {
+    give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...decryptValues(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
     },
 
     /** Changes the values of a version that is offline. The next deployment begins with them. */
-    keep(offline: Deployment, given: Values): Deployment | null {
+    keep(offline: Deployment, given: AppValues): Deployment | null {
       const environment = seal(offline.id, { ...decryptValues(offline), ...given });
       const environment_version = known.highestVersion(offline.project_id) + 1;
       return store.change(offline.id, { environment, environment_version });
@@ -158,14 +163,14 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       }
       if (missing.length > 0) {
         const awaited_names = JSON.stringify(missing.map(({ name }) => name));
-        await onceUnlocked(() => store.change(runId, { awaited_names, attempts: 0 }));
+        await retryWhileLocked(() => store.change(runId, { awaited_names, attempts: 0 }));
         return null;
       }
       const highest = known.highestVersion(run.project_id);
       const isSame = former?.environment_version === highest && Object.keys(given).length === 0;
       const environment_version = isSame ? highest : highest + 1;
       const environment = seal(runId, values);
-      const settled = await onceUnlocked(() =>
+      const settled = await retryWhileLocked(() =>
         store.change(runId, {
           environment,
           environment_version,
@@ -192,12 +197,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       }));
       return [
         ...variables,
-        { name: DATA_VARIABLE, required: false, source: 'provisioned', configured: true },
+        { name: DATA_FOLDER_VARIABLE, required: false, source: 'provisioned', configured: true },
       ];
     },
 
     /** Deletes the data of apps whose projects were deleted. */
-    tidy: (isKnown: (projectId: string) => boolean) => removeForgotten(appData, isKnown),
+    tidy: (isKnown: (projectId: string) => boolean) =>
+      removeFoldersOfDeletedProjects(appData, isKnown),
   };
 }
 

@@ -1,7 +1,7 @@
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
-import { digestOfFile } from '../../../base/node/file-digest';
+import { getSha256OfFile } from '../../../base/node/file-digest';
 import { readFileStatus } from '../../../base/node/file-status';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 
@@ -25,7 +25,7 @@ const RECORD_FILE = '.git/built-files.json';
 /** Folders for git, packages and compiled Python code, which contain no data of apps. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
 /** Caches that frameworks create again if they are missing. */
-export const CACHES: readonly string[] = [
+export const CACHE_FOLDERS: readonly string[] = [
   '.next',
   '.nuxt',
   '.svelte-kit',
@@ -68,11 +68,11 @@ export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
 }
 
 const digestOf = (folder: string, path: string) =>
-  digestOfFile(join(folder, path)).catch(() => undefined);
+  getSha256OfFile(join(folder, path)).catch(() => undefined);
 
 async function writeRecord(folder: string, built: BuiltFiles): Promise<void> {
   for (const [path, file] of built) {
-    const isCache = path.split('/').some((name) => CACHES.includes(name));
+    const isCache = path.split('/').some((name) => CACHE_FOLDERS.includes(name));
     if (file.modified !== CHANGED_BY_APP && !isCache) file.digest ??= await digestOf(folder, path);
   }
   await writeFileAtomically(join(folder, RECORD_FILE), JSON.stringify([...built]), 0o600);
@@ -82,7 +82,10 @@ async function writeRecord(folder: string, built: BuiltFiles): Promise<void> {
  * Records the files that a build has created. Called only once, right after the build: later, the app writes files,
  * too, and copying the version changes their times.
  */
-export async function noteBuiltFiles(folder: string, filesBeforeBuild: BuiltFiles): Promise<void> {
+export async function recordBuiltFiles(
+  folder: string,
+  filesBeforeBuild: BuiltFiles,
+): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, { size, modified }] of filesBeforeBuild) {
     const now = built.get(path);
@@ -95,8 +98,11 @@ export async function noteBuiltFiles(folder: string, filesBeforeBuild: BuiltFile
  * Records files that an app has created when it first started, so that they don't count as data of its visitors. These
  * are built code, because some apps are built only then, and files that the former version has with the same content.
  */
-export async function noteFirstStart(folder: string, formerFolder: string | null): Promise<void> {
-  const [noted, found] = await Promise.all([readBuiltFiles(folder), findBuiltFiles(folder)]);
+export async function recordFilesOfFirstStart(
+  folder: string,
+  formerFolder: string | null,
+): Promise<void> {
+  const [noted, found] = await Promise.all([readOrFindBuiltFiles(folder), findBuiltFiles(folder)]);
   const isSameAsBefore = async (path: string, { size }: BuiltFile) => {
     const before = formerFolder && (await lstat(join(formerFolder, path)).catch(() => null));
     if (!before || before.size !== size) return false;
@@ -113,7 +119,11 @@ export async function noteFirstStart(folder: string, formerFolder: string | null
 }
 
 /** Returns whether a file still has the content that was recorded for it. */
-export async function isAsBuilt(folder: string, path: string, built: BuiltFile): Promise<boolean> {
+export async function hasRecordedContent(
+  folder: string,
+  path: string,
+  built: BuiltFile,
+): Promise<boolean> {
   const now = await readFileStatus(join(folder, path));
   if (now?.size !== built.size) return false;
   if (now.mtimeMs === built.modified) return true;
@@ -124,7 +134,7 @@ export async function isAsBuilt(folder: string, path: string, built: BuiltFile):
  * Creates the missing record for a version that an older Vostrel has published. Files that were written after the
  * version went live count as changed by the app.
  */
-export async function noteFormerFiles(folder: string, liveSince: number): Promise<void> {
+export async function recordFilesOfOlderVersion(folder: string, liveSince: number): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, file] of built) {
     const { ctimeMs } = await lstat(join(folder, path));
@@ -134,20 +144,20 @@ export async function noteFormerFiles(folder: string, liveSince: number): Promis
 }
 
 /** Reads the recorded files. Returns null for a version that was published before Vostrel recorded them. */
-export async function readBuildNote(folder: string): Promise<BuiltFiles | null> {
+export async function readBuildRecord(folder: string): Promise<BuiltFiles | null> {
   const note = await readFile(join(folder, RECORD_FILE), 'utf8').catch(() => null);
   return note === null ? null : new Map(JSON.parse(note));
 }
 
 /** Returns the recorded files, or if there is no record, those that were written after the checkout. */
-export const readBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
-  (await readBuildNote(folder)) ?? findBuiltFiles(folder);
+export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
+  (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 
 /**
  * Returns the files of a version like `getProjectFiles`, except that `has` finds only those that the build has created.
  */
-export async function builtPart(folder: string): Promise<ProjectFiles> {
-  const [built, root] = await Promise.all([readBuiltFiles(folder), realpath(folder)]);
+export async function getFilesOfBuild(folder: string): Promise<ProjectFiles> {
+  const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
   // Some builds create only a symbolic link to their pages.
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
   return {

@@ -1,7 +1,7 @@
 import { canonicalFolder, canonicalPathKey } from '../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
-import { commonGitFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
-import { createRepositories, repositoriesIn } from '../git-host/repositories';
+import { findGitFolder, getCheckoutRoot, resolveCommonGitFolder } from '../../../base/node/git';
+import { createRepositoryStore, getRepositoriesFolder } from '../git-host/repositories';
 import type { ProjectStore } from '../projects/project-store';
 import type { Deployment } from './deployment-store';
 import { hasCommit } from './fetch-commit';
@@ -17,18 +17,18 @@ interface CommitSource {
  * Returns the `.git` folder of the repository that contains a folder. All worktrees of a repository have the same one.
  */
 async function findRepository(folder: string): Promise<string | null> {
-  const gitFolder = gitFolderOf(folder);
-  return gitFolder && canonicalPathKey(await commonGitFolderOf(gitFolder));
+  const gitFolder = findGitFolder(folder);
+  return gitFolder && canonicalPathKey(await resolveCommonGitFolder(gitFolder));
 }
 
 /** Returns a function that finds the repository with the commit of a deployment. */
-export function createCommitSource(
+export function createRepositoryFinder(
   dataFolder: string,
   projects: Pick<ProjectStore, 'checkoutsOf' | 'owner' | 'projectsOf'>,
   /** The account of the user who owns this computer. */
   hostAccountId: string,
 ) {
-  const { pathOf } = createRepositories(repositoriesIn(dataFolder));
+  const { pathOf } = createRepositoryStore(getRepositoriesFolder(dataFolder));
   const foldersOf = (projectId: string, owner: string) =>
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
@@ -42,7 +42,7 @@ export function createCommitSource(
       .flatMap(({ id }) => foldersOf(id, hostAccountId));
     const find = (folder: string) => findRepository(folder).catch(() => null);
     const taken = await Promise.all(ofHost.map(find));
-    const folders = named.map((folder) => topLevelOf(canonicalFolder(folder)));
+    const folders = named.map((folder) => getCheckoutRoot(canonicalFolder(folder)));
     const found = await Promise.all(folders.map(find));
     return folders.filter((_, place) => {
       const repository = found[place];

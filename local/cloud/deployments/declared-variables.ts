@@ -14,9 +14,15 @@ export interface DeclaredVariable {
 }
 
 /** The environment variable with the path of the folder in which an app stores data. */
-export const DATA_VARIABLE = 'DATA_DIR';
+export const DATA_FOLDER_VARIABLE = 'DATA_DIR';
 /** Variables that the service sets for every app, whatever the app's files declare. */
-export const OWN_VARIABLES: readonly string[] = [DATA_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
+export const SERVICE_VARIABLES: readonly string[] = [
+  DATA_FOLDER_VARIABLE,
+  'HOST',
+  'NODE_ENV',
+  'PATH',
+  'PORT',
+];
 
 /** Matches placeholders that users have to replace by their own value, such as “your-api-key”. */
 const PLACEHOLDER = new RegExp(
@@ -46,7 +52,7 @@ export function parseDeclaredVariables(text: string): DeclaredVariable[] {
   for (const [, name = ''] of text.matchAll(OPTIONAL)) {
     if (!declared.has(name)) declared.set(name, { name, isRequired: false, fallback: null });
   }
-  return [...declared.values()].filter(({ name }) => !OWN_VARIABLES.includes(name));
+  return [...declared.values()].filter(({ name }) => !SERVICE_VARIABLES.includes(name));
 }
 
 /** Reads the environment variables that a version declares in `.env.example`. */

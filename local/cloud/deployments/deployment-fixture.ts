@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
-import { checkoutFacts, startTestService, type TestCaller } from '../test-service';
+import { createCheckoutFacts, startTestService, type TestCaller } from '../test-service';
 
 export interface Run {
   id: string;
@@ -21,7 +21,7 @@ export interface Run {
 }
 
 /** Returns the files of a Node.js server that responds with a text, its process ID and the requested path. */
-export const serverSaying = (responseText: string) => ({
+export const createServerFiles = (responseText: string) => ({
   'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
   'server.js': `require('node:http').createServer((request, response) => {
     response.setHeader('Content-Type', 'text/plain');
@@ -33,7 +33,7 @@ export const serverSaying = (responseText: string) => ({
 });
 
 /** Creates a project with a repository on this computer, whose commits can be published. */
-export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name: string) {
+export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, name: string) {
   const folder = mkdtempSync(join(tmpdir(), 'published-'));
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', ...args], {
@@ -44,7 +44,7 @@ export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name
   const { id } = await owner.json<{ id: string }>('POST', '/projects', {
     name,
     source_provider: 'github',
-    checkout: { ...checkoutFacts('laptop', name), local_path: folder },
+    checkout: { ...createCheckoutFacts('laptop', name), local_path: folder },
   });
   const list = async () =>
     (await owner.json<{ runs: Run[] }>('GET', `/deployments?project_id=${id}`)).runs;
@@ -102,7 +102,7 @@ export async function startPublishingService({ checksPages = false } = {}) {
     host,
     stranger,
     async open(name: string) {
-      const project = await openPublishedProject(host, name);
+      const project = await createPublishableProject(host, name);
       opened.push(project);
       return project;
     },
@@ -113,14 +113,17 @@ export async function startPublishingService({ checksPages = false } = {}) {
   };
 }
 
-export interface Visit {
+export interface BrowserResponse {
   status: number;
   text: string;
   headers: Record<string, unknown>;
 }
 
 /** Requests a page like a browser. Unlike browsers, Node.js can't resolve names such as “shop.localhost”. */
-export function visit(url: string, headers: Record<string, string> = {}): Promise<Visit> {
+export function requestLikeBrowser(
+  url: string,
+  headers: Record<string, string> = {},
+): Promise<BrowserResponse> {
   const { host, port, pathname } = new URL(url);
   return new Promise((resolve, reject) => {
     request(
@@ -143,7 +146,7 @@ export function visit(url: string, headers: Record<string, string> = {}): Promis
 }
 
 /** Sends a text to an app over a connection that both keep open, and returns the reply. */
-export function echo(url: string, message: string): Promise<string> {
+export function sendOverUpgradedConnection(url: string, message: string): Promise<string> {
   const { host, port } = new URL(url);
   const headers = { Host: host, Connection: 'Upgrade', Upgrade: 'echo' };
   return new Promise((resolve, reject) => {

@@ -17,7 +17,7 @@ const MAX_LOG_LENGTH = 64 * 1024;
 const MAX_LIVE_LOG_LENGTH = 256 * 1024;
 
 /** Returns a deployment in the form in which the project's members receive it. */
-export const deploymentRecord = (
+export const createDeploymentRecord = (
   deployment: Deployment,
   { projectName, address, log, savedFiles }: DeploymentView,
 ) => ({

@@ -1,37 +1,42 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { onceUnlocked } from '../locked-database';
+import { retryWhileLocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import type { AppOutput } from './app-output';
 import { buildVersion } from './build-version';
-import { builtPart, findBuiltFiles, noteBuiltFiles, noteFirstStart } from './built-files';
-import type { createCommitSource } from './commit-source';
+import {
+  findBuiltFiles,
+  getFilesOfBuild,
+  recordBuiltFiles,
+  recordFilesOfFirstStart,
+} from './built-files';
+import type { createRepositoryFinder } from './commit-source';
 import { adviseOnDefaultAddress } from './default-address';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
-import { fetchVersion } from './fetch-version';
+import { checkOutCommitWithSubmodules } from './fetch-version';
 import { prepareFirstPageCheck } from './first-page';
-import { type LiveSites, LONG_ANSWERS_MS } from './live-sites';
-import { lostSessions } from './lost-sessions';
+import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './live-sites';
+import { adviseOnLostSessions } from './lost-sessions';
 import { replaceVersion } from './replace-version';
-import { describeRunFailure } from './run-failure';
+import { describeDeploymentFailure } from './run-failure';
 import { RunLog } from './run-log';
-import { type Site, startSite } from './site';
-import { unstartedServer } from './unstarted-server';
+import { type Site, startVersion } from './site';
+import { adviseOnUnstartedServer } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolders } from './version-folders';
 
 interface DeploymentRunOptions {
   store: DeploymentStore;
-  sites: LiveSites;
+  sites: AppRunner;
   startCommand: StartCommand;
   environments: AppEnvironments;
   folders: VersionFolders;
   output: AppOutput;
   /** Finds the repository with the commit, or throws an error with a text for the user. */
-  findSource: ReturnType<typeof createCommitSource>;
+  findSource: ReturnType<typeof createRepositoryFinder>;
   /** Returns the host name and port at which a project's app is published. */
-  hostOf(projectId: string): string;
+  getAppHost(projectId: string): string;
   /** Keeps the service from ending until the returned function is called. */
   holdService(): () => void;
 }
@@ -64,7 +69,7 @@ async function endSiteOnError(site: Site, work: () => Promise<void>): Promise<Si
  * Runs deployments: builds their commits, and publishes the new versions. Only one is built at a time, but others can
  * be starting meanwhile.
  */
-export function createDeploymentRuns(options: DeploymentRunOptions) {
+export function createDeploymentRunner(options: DeploymentRunOptions) {
   const { store, sites, startCommand, environments, folders, output } = options;
   /**
    * The deployments in progress, by project. Each project has only one at a time, so that its versions are published in
@@ -88,13 +93,13 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     const version = folders.of(run.id);
     const enterStage = async (status: Stage) => {
       signal.throwIfAborted();
-      await onceUnlocked(() => store.change(run.id, { status }));
+      await retryWhileLocked(() => store.change(run.id, { status }));
     };
     await enterStage('preparing');
-    const host = options.hostOf(run.project_id);
+    const host = options.getAppHost(run.project_id);
     await using firstPage = await prepareFirstPageCheck(host, folders.of(`${run.id}.browser`));
     const { repository, folders: ownFolders } = await options.findSource(run);
-    await fetchVersion(repository, run.commit_sha, version, ownFolders, signal);
+    await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
       // The deployment waits for values from the user, or was deleted.
@@ -108,7 +113,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     await enterStage('building');
     const filesBeforeBuild = await findBuiltFiles(version);
     await buildVersion({ ...started, log, signal });
-    await noteBuiltFiles(version, filesBeforeBuild);
+    await recordBuiltFiles(version, filesBeforeBuild);
 
     await enterStage('deploying');
     // Lets other deployments begin, because an app may take minutes until it responds.
@@ -124,23 +129,23 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
           currentLog.append(...text);
           onTextOfStart(...text);
         };
-        const site = await startSite({ ...started, signal: limit, onOutput });
+        const site = await startVersion({ ...started, signal: limit, onOutput });
         return endSiteOnError(site, async () => {
           await enterStage('verifying');
-          await noteFirstStart(version, former && folders.of(former.id));
+          await recordFilesOfFirstStart(version, former && folders.of(former.id));
           const files = getProjectFiles(version);
           const found = [
             await firstPage.check(site, files, limit),
-            await lostSessions(version),
+            await adviseOnLostSessions(version),
             await adviseOnDefaultAddress(version, environment.variables, `http://${host}`),
-            await unstartedServer(site, files, await builtPart(version)),
+            await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
           ];
           missing = found.filter(Boolean).join(' ') || null;
         });
       },
       async goLive(site) {
         await endSiteOnError(site, () =>
-          onceUnlocked(() => {
+          retryWhileLocked(() => {
             signal.throwIfAborted();
             store.goLive(run.id, log.text, missing);
           }),
@@ -149,7 +154,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         currentLog = output.of(run.id);
         currentLog.hide(environment.secrets);
         sites.take(run.id, site);
-        if (former) void removeVersion(former.id, LONG_ANSWERS_MS);
+        if (former) void removeVersion(former.id, REPLACED_VERSION_TIMEOUT_MS);
       },
     });
   }
@@ -165,7 +170,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     const { log, controller } = running;
     try {
       if (run.attempts >= MAX_ATTEMPTS) throw new Error(INTERRUPTED);
-      await onceUnlocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
+      await retryWhileLocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
       await buildAndPublish(run, running);
     } catch (error) {
       // The service is ending. When it starts again, it repeats this deployment in an empty folder.
@@ -178,7 +183,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       const former = store.deployedOf(run.project_id);
       const live = former && { folder: folders.of(former.id), log: former.log };
       const failed = { folder: folders.of(run.id), log: log.text, given, live };
-      const reason = isCancelled ? null : await describeRunFailure(error, failed);
+      const reason = isCancelled ? null : await describeDeploymentFailure(error, failed);
       await removeVersion(run.id);
       const ending = {
         status: isCancelled ? 'cancelled' : 'failed',
@@ -186,7 +191,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         error: reason,
         log: log.text,
       } as const;
-      await onceUnlocked(() => store.change(run.id, ending));
+      await retryWhileLocked(() => store.change(run.id, ending));
     }
   }
 

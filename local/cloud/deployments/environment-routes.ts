@@ -3,9 +3,9 @@ import { z } from 'zod';
 import { MAX_SECRET_BYTES, MAX_SECRETS } from '../../../base/node/redaction';
 import { type CloudEnvironment, CloudError } from '../area';
 import { readBody, readQuery } from '../request-body';
-import type { AppEnvironments, Values } from './app-environments';
-import { OWN_VARIABLES } from './declared-variables';
-import { type Deployment, type DeploymentStore, isUnderWay } from './deployment-store';
+import type { AppEnvironments, AppValues } from './app-environments';
+import { SERVICE_VARIABLES } from './declared-variables';
+import { type Deployment, type DeploymentStore, isInProgress } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 
 interface EnvironmentRouteOptions {
@@ -28,7 +28,7 @@ const refuse = (code: string, message: string) => new CloudError(422, code, mess
 
 /** Returns why a variable can't have this name, or null if it can. */
 function explainInvalidName(name: string): string | null {
-  if (OWN_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
+  if (SERVICE_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
   if (/^[A-Za-z_]\w{0,255}$/.test(name)) return null;
   return 'Use letters, numbers, and underscores in the names of variables.';
 }
@@ -45,7 +45,7 @@ function explainInvalidValue(name: string, value: string): string | null {
   return value.includes('\0') ? `The value of ${name} has a character that can’t be used.` : null;
 }
 
-function requireValidValues(given: Values): void {
+function requireValidValues(given: AppValues): void {
   const all = Object.entries(given);
   if (all.length === 0) throw refuse('value_missing', 'Give at least one value.');
   for (const [name, value] of all) {
@@ -87,7 +87,7 @@ export function addEnvironmentRoutes(
   }
 
   /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
-  function versionToPublish(live: Deployment, given: Values): Deployment {
+  function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);
     // Skips deployments of the live commit. It may have been published again after the newest version failed.
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
@@ -101,7 +101,7 @@ export function addEnvironmentRoutes(
    * Throws an error if a value belongs to an unknown variable that the user hasn't explicitly added, or if there would
    * be too many values.
    */
-  async function requireKnown(live: Deployment, given: Values, added: string[]): Promise<void> {
+  async function requireKnown(live: Deployment, given: AppValues, added: string[]): Promise<void> {
     const declared = (await environments.describe(live)).map((one) => one.name);
     const repeated = added.find((one) => declared.includes(one));
     if (repeated) throw new CloudError(409, 'name_declared', `${repeated} is already declared.`);
@@ -177,7 +177,7 @@ export function addEnvironmentRoutes(
     requireValidValues(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
-      if (isUnderWay(run) && environments.has(run, given)) return c.json(describe(run));
+      if (isInProgress(run) && environments.has(run, given)) return c.json(describe(run));
       throw new CloudError(409, 'no_input_awaited', 'This publish waits for no values any more.');
     }
     const missing = awaited.find((one) => !(one in given));

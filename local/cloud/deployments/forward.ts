@@ -6,24 +6,24 @@ import {
   type ServerResponse,
 } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { connectToOwn } from '../is-own-program';
-import { messageHead, refuseWebsocket } from '../websockets';
-import type { AnswerCheck } from './withheld-answers';
+import { connectToOwnProgram } from '../is-own-program';
+import { formatHttpHead, refuseWebsocket } from '../websockets';
+import type { ResponseCheck } from './withheld-answers';
 
-export const HERE = '127.0.0.1';
+export const LOOPBACK_ADDRESS = '127.0.0.1';
 /** The port on which an app listens, and the process that was started for it. */
-export interface AppPlace {
+export interface AppServer {
   port: number;
   pid?: number;
 }
 
 class OwnAgent extends Agent {
   override createConnection(
-    { port, pid }: AppPlace,
+    { port, pid }: AppServer,
     callback?: (error: Error | null, socket: Duplex) => void,
   ): undefined {
     const done = callback as (error: Error | null, socket?: Duplex) => void;
-    connectToOwn(port, pid).then((socket) => done(null, socket), done);
+    connectToOwnProgram(port, pid).then((socket) => done(null, socket), done);
   }
 }
 
@@ -62,7 +62,7 @@ function sendResponse(answer: IncomingMessage, response: ServerResponse, read?: 
 async function sendUnlessPrivate(
   answer: IncomingMessage,
   response: ServerResponse,
-  check: AnswerCheck,
+  check: ResponseCheck,
 ): Promise<void> {
   const read = await check(answer);
   if (read) return sendResponse(answer, response, read);
@@ -77,10 +77,10 @@ async function sendUnlessPrivate(
  * responded.
  */
 export function forwardRequest(
-  app: AppPlace,
+  app: AppServer,
   request: IncomingMessage,
   response: ServerResponse,
-  check: AnswerCheck | null = null,
+  check: ResponseCheck | null = null,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     // The visitor has left while the app was starting.
@@ -88,7 +88,7 @@ export function forwardRequest(
     const forwarded = ask(
       {
         ...app,
-        host: HERE,
+        host: LOOPBACK_ADDRESS,
         agent,
         // A response to HEAD has no content to check, so the app gets a GET request instead.
         method: check && request.method === 'HEAD' ? 'GET' : request.method,
@@ -128,14 +128,21 @@ export function forwardRequest(
  * reach the app unchecked.
  */
 export function forwardUpgrade(
-  app: AppPlace,
+  app: AppServer,
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ): Promise<void> {
   return new Promise((resolve) => {
     const { method, url: path, headers } = request;
-    const forwarded = ask({ ...app, host: HERE, agent: new OwnAgent(), method, path, headers });
+    const forwarded = ask({
+      ...app,
+      host: LOOPBACK_ADDRESS,
+      agent: new OwnAgent(),
+      method,
+      path,
+      headers,
+    });
     const end = () => {
       forwarded.destroy();
       socket.destroy();
@@ -148,7 +155,7 @@ export function forwardUpgrade(
     });
     forwarded.once('upgrade', ({ statusCode, statusMessage, rawHeaders }, appSocket, appHead) => {
       appSocket.once('error', end).once('close', end);
-      socket.write(messageHead(`HTTP/1.1 ${statusCode} ${statusMessage}`, rawHeaders), 'latin1');
+      socket.write(formatHttpHead(`HTTP/1.1 ${statusCode} ${statusMessage}`, rawHeaders), 'latin1');
       socket.write(appHead);
       appSocket.write(head);
       appSocket.pipe(socket).pipe(appSocket);

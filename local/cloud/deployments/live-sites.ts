@@ -3,7 +3,7 @@ import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
 import { messageOf } from '../../../base/common/message-of';
 import { succeeds } from '../../../base/common/succeeds';
-import { servicePage, servicePageHeaders } from '../service-page';
+import { createServicePageHeaders, renderServicePage } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
@@ -45,7 +45,7 @@ const FIRST_PAUSE_MS = 10_000;
 /** How long a version can take to finish its responses before its program is ended. */
 const LAST_RESPONSES_MS = 5000;
 /** How long a version can take to finish its responses after a new one has replaced it. Nothing waits for its end. */
-export const LONG_ANSWERS_MS = 5 * 60_000;
+export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 
 /**
  * Returns whether a request is for an event stream. It never ends by itself, and pages reconnect when it is
@@ -61,16 +61,16 @@ async function sendErrorPage(
   text: string,
 ) {
   if (response.headersSent) return response.destroy();
-  const page = await servicePage(title, html`<p>${text}</p>`);
+  const page = await renderServicePage(title, html`<p>${text}</p>`);
   response.writeHead(status, {
-    ...servicePageHeaders(),
+    ...createServicePageHeaders(),
     'Content-Type': 'text/html; charset=utf-8',
   });
   response.end(String(page));
 }
 
 /** Manages the published apps. Most of their programs run only while they are being used. */
-export function createLiveSites({ store, start, onEnded }: LiveSiteOptions) {
+export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
   /** When the latest visit was recorded, by project. */
   const visitedAt = new Map<string, number>();
@@ -289,4 +289,4 @@ export function createLiveSites({ store, start, onEnded }: LiveSiteOptions) {
   };
 }
 
-export type LiveSites = ReturnType<typeof createLiveSites>;
+export type AppRunner = ReturnType<typeof createAppRunner>;

@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { hostGitPath } from '../git-host/host-git';
+import { getHostGitPath } from '../git-host/host-git';
 
 const SECURE_COOKIE = 'secure *[:=] *(true|[^,;}]*prod)';
 
@@ -8,10 +8,10 @@ const SECURE_COOKIE = 'secure *[:=] *(true|[^,;}]*prod)';
  * http. Apps aren't told that visitors use https: some, such as those with Next.js, would then redirect visitors to
  * https addresses, where nothing responds.
  */
-export async function lostSessions(folder: string): Promise<string | null> {
+export async function adviseOnLostSessions(folder: string): Promise<string | null> {
   const forms = ['--all-match', '-e', 'express-session', '-e', SECURE_COOKIE];
   const args = ['grep', '-lIE', ...forms, '--', '*.js', '*.mjs', '*.cjs', '*.ts'];
-  const { code, stdout } = await runCommand(hostGitPath(), args, folder);
+  const { code, stdout } = await runCommand(getHostGitPath(), args, folder);
   const [file] = stdout.split('\n');
   if (code !== 0 || !file) return null;
   return `Nobody stays signed in: ${file} keeps its session cookies for https, and the app is reached by http. Write secure: "auto" there, which suits both.`;

@@ -1,5 +1,5 @@
-import { portsOf } from './app-ports';
-import { IdleTime } from './idle-time';
+import { getPortsOfProcessTree } from './app-ports';
+import { IdleTimer } from './idle-time';
 
 interface StartingApp {
   pid: number | undefined;
@@ -17,8 +17,8 @@ const RESTARTS = /\b(?:re)?starting\b/i;
 /** Matches the port in messages such as “listen EADDRINUSE: address already in use :::3000”. */
 const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
 /** The end of error messages. It is replaced by the reason if the log contains one. */
-export const LOG_SAYS_MORE = 'The log says more.';
-const HAS_CRASHED = `The app crashed, and what started it waits for changes of its files. ${LOG_SAYS_MORE}`;
+export const REASON_IN_LOG = 'The log says more.';
+const HAS_CRASHED = `The app crashed, and what started it waits for changes of its files. ${REASON_IN_LOG}`;
 
 const IS_IDLE =
   'The app has stopped doing anything, but accepts no connections. Only websites and web servers can be published: the "start" script has to start a server that listens on the port in the variable PORT.';
@@ -27,19 +27,19 @@ const IS_IDLE =
  * Finds out why a starting app will never respond. An app without output isn't given up while it uses the processor,
  * because it may be installing packages.
  */
-export class LostStart {
+export class FailedStartDetector {
   private hasCrashed = false;
   private lostSince: number | null = null;
   private lookedAt = performance.now();
   private takenPort: string | undefined;
-  private readonly idleTime: IdleTime;
+  private readonly idleTime: IdleTimer;
 
   constructor(private readonly app: StartingApp) {
-    this.idleTime = new IdleTime(app.pid);
+    this.idleTime = new IdleTimer(app.pid);
   }
 
   /** Reads the app's output. A restart after a crash counts as a new start. */
-  heard(text: string): void {
+  readOutput(text: string): void {
     this.idleTime.noteOutput();
     if (WAITS_FOR_FILE_CHANGES.test(text)) this.hasCrashed = true;
     else if (RESTARTS.test(text)) this.hasCrashed = false;
@@ -47,10 +47,10 @@ export class LostStart {
   }
 
   /** Explains why the app has ended. */
-  get ending(): string {
+  get describeEnd(): string {
     return this.takenPort
       ? `The app wants port ${this.takenPort}, which another program uses, such as its own preview. It has to listen on the port that the variable PORT names.`
-      : `The app ended before it answered. ${LOG_SAYS_MORE}`;
+      : `The app ended before it answered. ${REASON_IN_LOG}`;
   }
 
   /** Returns why the app will never respond, or null if it still may. */
@@ -58,16 +58,16 @@ export class LostStart {
     const now = performance.now();
     if (now - this.lookedAt < CHECK_INTERVAL_MS) return null;
     this.lookedAt = now;
-    const sign = this.hasCrashed ? HAS_CRASHED : await this.otherPlace();
+    const sign = this.hasCrashed ? HAS_CRASHED : await this.describeWrongPort();
     this.lostSince = sign ? (this.lostSince ?? now) : null;
     const { patienceMs } = this.app;
     if (this.lostSince !== null) return now - this.lostSince >= patienceMs ? sign : null;
-    return (await this.idleTime.hasLasted(patienceMs)) ? IS_IDLE : null;
+    return (await this.idleTime.isIdleFor(patienceMs)) ? IS_IDLE : null;
   }
 
-  private async otherPlace(): Promise<string | null> {
+  private async describeWrongPort(): Promise<string | null> {
     const { pid, port } = this.app;
-    const ports = await portsOf(pid);
+    const ports = await getPortsOfProcessTree(pid);
     if (ports.length === 0 || ports.includes(port)) return null;
     return `The app listens on port ${Math.min(...ports)}, where nobody looks for it. It has to listen on the port that the variable PORT names.`;
   }

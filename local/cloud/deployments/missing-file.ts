@@ -23,7 +23,7 @@ const START_FILE_NOT_FOUND = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requi
  * Advises the user if the program that the "start" script runs is missing, because it wasn't built or is in another
  * folder.
  */
-export async function missingBuild(folder: string, log: string): Promise<string | null> {
+export async function adviseOnMissingBuild(folder: string, log: string): Promise<string | null> {
   const [, program] = START_FILE_NOT_FOUND.exec(log) ?? [];
   if (!program) return null;
   const path = relative(await realpath(folder), program);
@@ -39,7 +39,7 @@ export async function missingBuild(folder: string, log: string): Promise<string 
 }
 
 /** Advises the user if an app ended because it needs a file or folder that wasn't published. */
-export async function missingFile(folder: string, log: string): Promise<string | null> {
+export async function adviseOnMissingFile(folder: string, log: string): Promise<string | null> {
   const [, environment] = ENVIRONMENT_FILE_NOT_FOUND.exec(log) ?? [];
   if (environment) {
     return `The file ${environment} is not published: take it out of the "start" script, and write the names of its values into the file .env.example. The next publish then asks for them.`;

@@ -17,7 +17,7 @@ const MISSING_FEATURES: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** Advises the user to install a newer Node.js if a version that failed requires it. */
-export async function neededNode(folder: string, log: string): Promise<string | null> {
+export async function adviseOnNewerNode(folder: string, log: string): Promise<string | null> {
   const { default: semver } = await import('semver');
   const { stdout } = await runCommand('node', ['--version'], folder);
   const installed = semver.clean(stdout);

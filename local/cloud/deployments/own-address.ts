@@ -17,7 +17,7 @@ const LOCAL_ADDRESS =
  * Returns a function that replaces the address of the app's development server by its live address. It keeps the
  * addresses of other programs on this computer.
  */
-export async function ownAddresses(folder: string, liveAddress: string) {
+export async function createLiveAddressReplacer(folder: string, liveAddress: string) {
   const files = getProjectFiles(folder);
   const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
   const manifests = [await readPackageManifest(files), ...parts];

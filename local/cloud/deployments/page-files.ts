@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
-import { HIDDEN, type PrivateFiles } from './private-files';
+import { HIDDEN_PATH, type PrivateFileCheck } from './private-files';
 
 /** Returns the path of the requested file, or null if the address is invalid. */
 const getRequestedPath = (request: IncomingMessage): string | null => {
@@ -73,9 +73,9 @@ function sendText(response: ServerResponse, status: number, text: string): void 
 }
 
 /** Responds to a request with a file of the version. */
-export async function answerWithFile(
+export async function respondWithFile(
   pagesFolder: string,
-  { isPrivate }: Pick<PrivateFiles, 'isPrivate'>,
+  { isPrivate }: Pick<PrivateFileCheck, 'isPrivate'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -84,7 +84,7 @@ export async function answerWithFile(
     return;
   }
   const path = getRequestedPath(request);
-  if (path === null || HIDDEN.test(path)) {
+  if (path === null || HIDDEN_PATH.test(path)) {
     sendText(response, 404, 'Not found.');
     return;
   }

@@ -8,7 +8,7 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 60_000;
 
 /** Finds out when the application's window has been loaded, by watching its requests. */
-export function followRequests() {
+export function watchWindowRequests() {
   const startedAt = performance.now();
   let lastRequestAt: number | null = null;
   return {
@@ -16,7 +16,7 @@ export function followRequests() {
       // Only pages send this header. Other programs send requests long before there is a window.
       if (headers['sec-fetch-mode']) lastRequestAt = performance.now();
     },
-    async atRest(): Promise<void> {
+    async waitUntilLoaded(): Promise<void> {
       for (;;) {
         const now = performance.now();
         if (lastRequestAt !== null && now - lastRequestAt >= QUIET_MS) return;

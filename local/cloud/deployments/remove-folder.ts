@@ -3,17 +3,17 @@ import { join } from 'node:path';
 import { removeTree } from '../../../base/node/remove-tree';
 
 /** Deletes a folder. If an app has locked something in it, logs the error instead of throwing it. */
-export const removeFolder = (folder: string): Promise<void> =>
+export const tryRemoveFolder = (folder: string): Promise<void> =>
   removeTree(folder).catch((error) =>
     console.error('[deployments] a folder could not be removed', error),
   );
 
 /** Deletes the folders of deleted projects. `parentFolder` contains one folder for each project. */
-export async function removeForgotten(
+export async function removeFoldersOfDeletedProjects(
   parentFolder: string,
   isKnown: (projectId: string) => boolean,
 ): Promise<void> {
   for (const id of await readdir(parentFolder).catch(() => [])) {
-    if (!isKnown(id)) await removeFolder(join(parentFolder, id));
+    if (!isKnown(id)) await tryRemoveFolder(join(parentFolder, id));
   }
 }

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Deployment } from './deployment-store';
-import type { LiveSites } from './live-sites';
+import type { AppRunner } from './live-sites';
 import type { RunLog } from './run-log';
 import type { Site } from './site';
-import { TakenPlace } from './taken-place';
+import { ResourceConflict } from './taken-place';
 import type { OnOutput } from './version-commands';
 
 interface NewVersion {
@@ -41,21 +41,21 @@ async function waitForPorts(site: Site, count: number, isOver: () => boolean): P
  * ends first, and starts again if the new one fails.
  */
 export async function replaceVersion(
-  sites: LiveSites,
+  sites: AppRunner,
   former: Deployment | null,
   { start, goLive, signal, log }: NewVersion,
 ): Promise<void> {
   if (!former) return goLive(await start(() => {}, signal));
   await sites.succeed(former, async (takeTurn) => {
-    const taken = new TakenPlace();
+    const taken = new ResourceConflict();
     let failure: unknown;
-    const next = await start(taken.heard, signal).catch((error) => {
+    const next = await start(taken.readOutput, signal).catch((error) => {
       failure = error;
       return null;
     });
     const running = await sites.running(former.id);
     const ports = (await running?.otherPorts()) ?? [];
-    const needsFormerToEnd = () => running !== null && taken.mayBeOf(ports);
+    const needsFormerToEnd = () => running !== null && taken.mayBeCausedByPorts(ports);
     const isOver = () => signal.aborted || needsFormerToEnd();
     // Some servers don't report that their port is taken.
     const hasAllServers = !next || (await waitForPorts(next, ports.length, isOver));

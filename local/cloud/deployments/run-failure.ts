@@ -2,10 +2,10 @@ import { findErrorReason } from '../../../base/common/error-reason';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
 import { EMPTY_PAGE } from './first-page';
-import { LOG_SAYS_MORE } from './lost-start';
-import { missingBuild, missingFile } from './missing-file';
-import { missingValues } from './missing-values';
-import { neededNode } from './needed-node';
+import { REASON_IN_LOG } from './lost-start';
+import { adviseOnMissingBuild, adviseOnMissingFile } from './missing-file';
+import { adviseOnMissingValues } from './missing-values';
+import { adviseOnNewerNode } from './needed-node';
 
 export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 
@@ -33,8 +33,10 @@ function findMissingProgram(message: string, log: string): string | null {
 
 /** Advises the user to install a newer Node.js, unless the live version works although it would need the same one. */
 async function adviseOnNodeVersion({ folder, log, live }: FailedVersion): Promise<string | null> {
-  const needed = await neededNode(folder, log);
-  return needed && live && (await neededNode(live.folder, live.log)) === needed ? null : needed;
+  const needed = await adviseOnNewerNode(folder, log);
+  return needed && live && (await adviseOnNewerNode(live.folder, live.log)) === needed
+    ? null
+    : needed;
 }
 
 /** Returns the error in the output of the last command. */
@@ -45,11 +47,14 @@ function findErrorOfLastCommand(folder: string, log: string): string | null {
 }
 
 /** Explains to the user why a deployment failed, and what would help. */
-export async function describeRunFailure(error: unknown, failed: FailedVersion): Promise<string> {
+export async function describeDeploymentFailure(
+  error: unknown,
+  failed: FailedVersion,
+): Promise<string> {
   const { folder, log, given } = failed;
   const said = messageOf(error) || 'The publish stopped before it became live.';
-  const reason = said.endsWith(LOG_SAYS_MORE) && findErrorOfLastCommand(folder, log);
-  const message = reason ? said.replace(LOG_SAYS_MORE, () => reason) : said;
+  const reason = said.endsWith(REASON_IN_LOG) && findErrorOfLastCommand(folder, log);
+  const message = reason ? said.replace(REASON_IN_LOG, () => reason) : said;
   const end = log.slice(-4096);
   if (isDiskFullMessage(message) || isDiskFullMessage(end)) return DISK_FULL;
   const program = findMissingProgram(message, end);
@@ -57,10 +62,10 @@ export async function describeRunFailure(error: unknown, failed: FailedVersion):
   const isEmptyPage = message.startsWith(EMPTY_PAGE);
   if (!isEmptyPage && (!PROGRAM_ENDED.test(message) || TYPE_ERROR.test(message))) return message;
   const advice = isEmptyPage
-    ? await missingValues(folder, message, given)
-    : ((await missingBuild(folder, end)) ??
+    ? await adviseOnMissingValues(folder, message, given)
+    : ((await adviseOnMissingBuild(folder, end)) ??
       (await adviseOnNodeVersion(failed)) ??
-      (await missingFile(folder, end)) ??
-      (await missingValues(folder, end, given)));
+      (await adviseOnMissingFile(folder, end)) ??
+      (await adviseOnMissingValues(folder, end, given)));
   return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
 }

@@ -4,10 +4,16 @@ import { isNotFoundError } from '../../../base/node/file-status';
 import { listWithGit, returnOnGitError } from '../../../base/node/git';
 import { findApp } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
-import { builtPart, CACHES, isAsBuilt, PACKAGE_FOLDERS, readBuildNote } from './built-files';
+import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
+import {
+  CACHE_FOLDERS,
+  getFilesOfBuild,
+  hasRecordedContent,
+  PACKAGE_FOLDERS,
+  readBuildRecord,
+} from './built-files';
 
-const SKIPPED_FOLDERS = [...PACKAGE_FOLDERS, ...CACHES];
+const SKIPPED_FOLDERS = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
 /** Files with the ID of a process, which ends with its version. */
 const PROCESS_FILE = /\.pid$/;
 /** Journals of databases. They exist while a database is open, or after a crash. */
@@ -42,9 +48,9 @@ async function listFiles(versionFolder: string): Promise<string[]> {
 
 /** Returns the files that haven't changed since they were committed. */
 async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
-  const env = hostGitEnvironment(join(versionFolder, '.git', 'no-hooks'));
+  const env = createHostGitEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    listWithGit([...args, '-z'], versionFolder, { gitPath: hostGitPath(), env }).catch(
+    listWithGit([...args, '-z'], versionFolder, { gitPath: getHostGitPath(), env }).catch(
       returnOnGitError([]),
     );
   const [all, changed] = await Promise.all([
@@ -61,20 +67,22 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
  * a file is unclear, it is included, because keeping a useless file is better than losing data.
  */
 export async function findSavedFiles(versionFolder: string): Promise<string[]> {
-  const app = await findApp(getProjectFiles(versionFolder), await builtPart(versionFolder)).catch(
-    () => null,
-  );
+  const app = await findApp(
+    getProjectFiles(versionFolder),
+    await getFilesOfBuild(versionFolder),
+  ).catch(() => null);
   // An app that consists only of static pages doesn't write files.
   if (app && 'pages' in app) return [];
   const [files, built, committed] = await Promise.all([
     listFiles(versionFolder),
-    readBuildNote(versionFolder),
+    readBuildRecord(versionFolder),
     findUnchangedFiles(versionFolder),
   ]);
   const written = new Set<string>();
   for (const path of files) {
     const before = built?.get(path);
-    if (before ? await isAsBuilt(versionFolder, path, before) : committed.has(path)) continue;
+    if (before ? await hasRecordedContent(versionFolder, path, before) : committed.has(path))
+      continue;
     written.add(path);
   }
   // Adds unchanged files that belong to the changed ones: databases with a journal, and files in the same top folder.
@@ -91,6 +99,6 @@ export async function findSavedFiles(versionFolder: string): Promise<string[]> {
 }
 
 /** Shortens paths to the file or folder at the top of the project, which users know. */
-export const namesOfSaved = (paths: readonly string[]): string[] => [
+export const getTopLevelNames = (paths: readonly string[]): string[] => [
   ...new Set(paths.map((path) => getFirstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

@@ -7,17 +7,17 @@ const DATABASE_LOCKED =
   /database is locked|SQLITE_BUSY|LEVEL_LOCKED|conflicting lock|\block\b.{0,200}(?:temporarily unavailable|already held|in use)|(?:cannot|could not|unable to) (?:acquire|get|obtain|set) .{0,80}lock/i;
 
 /** Finds out from an app's output whether it failed because another program uses its port or database. */
-export class TakenPlace {
+export class ResourceConflict {
   private port: string | null = null;
   private isDatabase = false;
 
-  heard = (text: string): void => {
+  readOutput = (text: string): void => {
     this.port = PORT_TAKEN.exec(text)?.[0] ?? this.port;
     this.isDatabase ||= DATABASE_LOCKED.test(text);
   };
 
   /** Returns whether a program that listens on these ports may be the reason for the failure. */
-  mayBeOf(ports: readonly number[]): boolean {
+  mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabase) return true;
     if (this.port === null) return false;
     const named = [...this.port.matchAll(PORT_NUMBER)].map(([, port]) => Number(port));

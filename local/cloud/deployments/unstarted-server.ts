@@ -27,7 +27,7 @@ async function adviseOnJsonServer(
  * Advises the user if only the pages of a version are published, although the project also has a server. `built`
  * contains only the files that the build has created.
  */
-export async function unstartedServer(
+export async function adviseOnUnstartedServer(
   { isMerePages }: Pick<Site, 'isMerePages'>,
   files: ProjectFiles,
   built: ProjectFiles,

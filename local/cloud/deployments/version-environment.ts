@@ -1,4 +1,4 @@
-import { getGuardedNodeOptions } from '../../../base/node/visitor-guard';
+import { getNodeOptionsWithVisitorGuard } from '../../../base/node/visitor-guard';
 
 /**
  * Variables that apps inherit from Vostrel: the language, and what is needed to install packages and run programs. The
@@ -8,7 +8,7 @@ const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;
 
 /** Creates the environment in which the programs of a published version run. */
-export const versionEnvironment = (
+export const createVersionEnvironment = (
   own: NodeJS.ProcessEnv,
   inherited: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
@@ -17,5 +17,5 @@ export const versionEnvironment = (
   NO_COLOR: '1',
   ...own,
   // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
-  NODE_OPTIONS: getGuardedNodeOptions('--dns-result-order=ipv4first', own.NODE_OPTIONS),
+  NODE_OPTIONS: getNodeOptionsWithVisitorGuard('--dns-result-order=ipv4first', own.NODE_OPTIONS),
 });

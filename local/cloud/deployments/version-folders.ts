@@ -1,10 +1,10 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pathExists } from '../../../base/node/path-exists';
-import { noteFormerFiles, readBuildNote } from './built-files';
+import { readBuildRecord, recordFilesOfOlderVersion } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
-import { removeFolder, removeForgotten } from './remove-folder';
-import { findSavedFiles, namesOfSaved } from './saved-files';
+import { removeFoldersOfDeletedProjects, tryRemoveFolder } from './remove-folder';
+import { findSavedFiles, getTopLevelNames } from './saved-files';
 
 interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
@@ -40,12 +40,12 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     const folder = folderOf(id);
     const run = store.read(id);
     // A version that never went live has no data of visitors.
-    if (run?.status !== 'live') return removeFolder(folder);
+    if (run?.status !== 'live') return tryRemoveFolder(folder);
     await moveSavedFiles(run);
     // Renames the folder first. If its deletion is interrupted, the rest isn't searched for stored files again.
     const rest = `${folder}.rest`;
     await rename(folder, rest);
-    await removeFolder(rest);
+    await tryRemoveFolder(rest);
   }
 
   return {
@@ -70,8 +70,8 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
      */
     async completeNote({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);
-      if (await readBuildNote(folder)) return;
-      await noteFormerFiles(folder, Date.parse(updated_at)).catch((error) =>
+      if (await readBuildRecord(folder)) return;
+      await recordFilesOfOlderVersion(folder, Date.parse(updated_at)).catch((error) =>
         console.error('[deployments] the files of a version could not be noted', error),
       );
     },
@@ -80,7 +80,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
 
     /** Returns the files and folders that an app has stored beside its code. The next version begins without them. */
     savedBy: async (run: Deployment): Promise<string[]> =>
-      namesOfSaved(await findSavedFiles(folderOf(run.id))),
+      getTopLevelNames(await findSavedFiles(folderOf(run.id))),
 
     /** Returns the folders with files that former versions of a project have stored, by the ID of the version. */
     async savedBefore(projectId: string): Promise<Map<string, string>> {
@@ -89,7 +89,8 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     },
 
     /** Deletes the stored files of deleted projects. */
-    tidy: (isKnown: (projectId: string) => boolean) => removeForgotten(savedFiles, isKnown),
+    tidy: (isKnown: (projectId: string) => boolean) =>
+      removeFoldersOfDeletedProjects(savedFiles, isKnown),
   };
 }
 

@@ -4,10 +4,16 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
-import { HIDDEN, hasPrivateName, listFiles, type PrivateFiles, plainName } from './private-files';
+import {
+  HIDDEN_PATH,
+  hasPrivateName,
+  listFiles,
+  normalizeFileName,
+  type PrivateFileCheck,
+} from './private-files';
 
 /** Returns the part of a response that had to be read, or null if the response reveals a private file. */
-export type AnswerCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
+export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** In bytes. A response that begins with this much of a private file is withheld. */
 const COMPARED = 64 * 1024;
@@ -25,7 +31,7 @@ function decode(url: string): string {
 }
 
 /** Finds responses in which an app sends its private files, because many servers send any file in their folder. */
-export function createAnswerChecks(root: string, { isPrivate, serverParts }: PrivateFiles) {
+export function createResponseChecks(root: string, { isPrivate, serverParts }: PrivateFileCheck) {
   /** Returns the beginnings of the private files that an address may mean. An empty text matches every response. */
   async function privateStarts(address: string, requestedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
@@ -34,9 +40,9 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
     const { servers, loaded } = await serverParts;
     // Lists the files for each request, because apps can create secrets and data at any time.
     for (const path of await listFiles(root)) {
-      const name = plainName(path);
+      const name = normalizeFileName(path);
       if (!address.includes(name)) continue;
-      if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
+      if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
       const starts = (await isPrivate(path)) ? secret : shown;
       // Some servers compile source code for browsers. The result can't be compared with the file.
       const isCode = starts === shown || servers.has(path) || loaded.has(path);
@@ -53,7 +59,7 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
   }
 
   /** Returns the check for the response at an address, or null if no private file can be there. */
-  return async (url: string): Promise<AnswerCheck | null> => {
+  return async (url: string): Promise<ResponseCheck | null> => {
     // File systems may record changes up to 10 ms too early.
     const requestedAt = Date.now() - 20;
     const address = decode(url);

@@ -30,7 +30,7 @@ const UNDECIDED: ConsentRow = {
 };
 
 /** Stores for each account and computer whether the user has agreed to share logs. */
-export function createConsents({ database }: Pick<CloudContext, 'database'>) {
+export function createLogConsentStore({ database }: Pick<CloudContext, 'database'>) {
   const { one, run } = createStatements(database);
   const select = one<ConsentRow>(
     `SELECT state, revision, policy_version, consent_epoch, change_id

@@ -1,8 +1,13 @@
 import type { Context } from 'hono';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../area';
 import { readBody } from '../request-body';
-import { consentChange, createConsents } from './consents';
-import { createSharedLogs } from './shared-logs';
+import { consentChange, createLogConsentStore } from './consents';
+import { createSharedLogStore } from './shared-logs';
 
 /** How long a computer may send logs before it has to ask again whether the user still agrees. */
 const PROOF_TTL_SECONDS = 24 * 60 * 60;
@@ -17,9 +22,12 @@ function deviceOf(c: Context<CloudEnvironment>): string {
 }
 
 /** Receives the logs that users share. Accepts none if no folder is given. */
-export function createDiagnostics(context: CloudContext, folder: string | null): CloudArea {
-  const consents = createConsents(context);
-  const logs = folder === null ? null : createSharedLogs(folder, context.now);
+export function createDiagnosticsModule(
+  context: CloudContext,
+  folder: string | null,
+): CloudServiceModule {
+  const consents = createLogConsentStore(context);
+  const logs = folder === null ? null : createSharedLogStore(folder, context.now);
 
   const answer = (consent: ReturnType<typeof consents.read>) => ({
     state: consent.state,

@@ -9,7 +9,7 @@ const KEPT_MS = 30 * DAY_MS;
 const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
 /** Stores each received batch of logs in a folder for 30 days. */
-export function createSharedLogs(folder: string, now: () => number) {
+export function createSharedLogStore(folder: string, now: () => number) {
   // An existing folder may be readable for other users, but the files in it never are.
   const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
 

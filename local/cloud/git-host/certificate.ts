@@ -48,7 +48,10 @@ function parse(text: string | null, now: number): HostCertificate | null {
  * Returns the stored certificate. If it is missing, damaged or invalid, creates a new one, which applications then
  * fetch from the service.
  */
-export async function openCertificate(folder: string, now: number): Promise<HostCertificate> {
+export async function loadOrCreateCertificate(
+  folder: string,
+  now: number,
+): Promise<HostCertificate> {
   const path = join(folder, 'certificate.json');
   const known = parse(await readFileIfPresent(path), now);
   if (known) return known;

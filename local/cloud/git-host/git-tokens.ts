@@ -6,7 +6,7 @@ const TOKEN_SECONDS = 60 * 60;
 const AUDIENCE = 'vostrel-git';
 
 /** The user to whom a git token belongs, and the only project for which it is valid. */
-export interface TokenHolder extends Caller {
+export interface GitTokenHolder extends Caller {
   projectId: string;
   /** True unless the token was requested only for reading. */
   mayPush?: boolean;
@@ -26,7 +26,12 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
   const key = keyFor('git-tokens');
 
   return {
-    async issue({ userId, sessionId, projectId, mayPush = true }: TokenHolder): Promise<GitToken> {
+    async issue({
+      userId,
+      sessionId,
+      projectId,
+      mayPush = true,
+    }: GitTokenHolder): Promise<GitToken> {
       const issuedAt = Math.floor(now() / 1000);
       const expiresAt = issuedAt + TOKEN_SECONDS;
       const token = await new SignJWT({ sid: sessionId, project: projectId, push: mayPush })
@@ -44,7 +49,7 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
     },
 
     /** Returns the user and project of a token. Returns null if the token is invalid, or if its session has ended. */
-    async read(token: string): Promise<TokenHolder | null> {
+    async read(token: string): Promise<GitTokenHolder | null> {
       const verified = await jwtVerify(token, key, {
         algorithms: ['HS256'],
         audience: AUDIENCE,

@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { hostGitEnvironment, hostGitPath } from './host-git';
+import { createHostGitEnvironment, getHostGitPath } from './host-git';
 
 /**
  * The git hook for pushes. It refuses to rewrite or delete backups. It also makes the first pushed branch the default
@@ -30,43 +30,48 @@ echo "Backups can only be added to." >&2
 exit 1
 `;
 
-export const repositoriesIn = (dataFolder: string) => join(dataFolder, 'repositories');
+export const getRepositoriesFolder = (dataFolder: string) => join(dataFolder, 'repositories');
 
 /**
  * Manages the repositories of all projects. The repositories of deleted projects are kept, in case they are needed
  * again.
  */
-export function createRepositories(folder: string) {
+export function createRepositoryStore(folder: string) {
   const hooks = join(folder, 'hooks');
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
 
   const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
-    gitPath: hostGitPath(),
-    env: hostGitEnvironment(hooks),
+    gitPath: getHostGitPath(),
+    env: createHostGitEnvironment(hooks),
   });
 
   return {
     folder,
     pathOf,
-    environment: () => hostGitEnvironment(hooks),
+    environment: () => createHostGitEnvironment(hooks),
 
     /**
      * Returns the repository and the environment for a merge. `person` contains the author's name and email address.
      */
     forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): MergeRepository => ({
-      gitPath: hostGitPath(),
+      gitPath: getHostGitPath(),
       gitFolder: pathOf(projectId),
-      env: { ...hostGitEnvironment(hooks), ...person },
+      env: { ...createHostGitEnvironment(hooks), ...person },
     }),
 
     /** Returns the common ancestor of two commits, or null if their histories are unrelated. */
     async commonCommit(projectId: string, one: string, other: string): Promise<string | null> {
       const args = [`--git-dir=${pathOf(projectId)}`, 'merge-base', one, other];
-      const env = hostGitEnvironment(hooks);
-      const { code, stdout, stderr, spawnError } = await runCommand(hostGitPath(), args, folder, {
-        env,
-      });
+      const env = createHostGitEnvironment(hooks);
+      const { code, stdout, stderr, spawnError } = await runCommand(
+        getHostGitPath(),
+        args,
+        folder,
+        {
+          env,
+        },
+      );
       if (code === 0) return stdout.trim();
       if (code === 1 && !spawnError) return null;
       throw new Error(stderr.trim() || 'Git did not answer.');
@@ -98,4 +103,4 @@ export function createRepositories(folder: string) {
   };
 }
 
-export type Repositories = ReturnType<typeof createRepositories>;
+export type RepositoryStore = ReturnType<typeof createRepositoryStore>;

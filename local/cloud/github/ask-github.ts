@@ -57,10 +57,7 @@ const reasonOf = (error: unknown) =>
   error instanceof Error ? ((error.cause as { code?: string })?.code ?? error.name) : 'unknown';
 
 /** Creates the client for GitHub's API. It sends requests for the GitHub App and in the name of its users. */
-export function createGitHubQuestions(
-  { clientId, loginUrl, apiUrl }: GitHubApp,
-  now: () => number,
-) {
+export function createGitHubClient({ clientId, loginUrl, apiUrl }: GitHubApp, now: () => number) {
   async function send(url: string, options: RequestInit): Promise<Response> {
     const signal = AbortSignal.timeout(TIMEOUT_MS);
     const response = await fetch(url, { signal, ...options }).catch((error) => {
@@ -167,4 +164,4 @@ export function createGitHubQuestions(
   };
 }
 
-export type GitHubQuestions = ReturnType<typeof createGitHubQuestions>;
+export type GitHubClient = ReturnType<typeof createGitHubClient>;

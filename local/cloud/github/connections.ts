@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { type CloudContext, CloudError } from '../area';
-import { openText, sealText } from '../sealed-text';
+import { decryptText, encryptText } from '../sealed-text';
 import { createStatements } from '../statements';
-import type { GitHubQuestions, GitHubTokens, GitHubUser } from './ask-github';
+import type { GitHubClient, GitHubTokens, GitHubUser } from './ask-github';
 import type { GitHubApp } from './github-app';
 
 interface ConnectionRow {
@@ -28,14 +28,14 @@ const IN_USE_MS = 2 * 60_000;
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 
-export const reconnectFirst = () =>
+export const createGitHubConnectionRequiredError = () =>
   new CloudError(409, 'GITHUB_CONNECTION_REQUIRED', 'GitHub is not connected.');
 
 /** Manages the accounts' connections with GitHub through the user's own GitHub App. */
 export function createGitHubConnections(
   { database, keyFor, now }: CloudContext,
   app: GitHubApp,
-  github: Pick<GitHubQuestions, 'renew' | 'user'>,
+  github: Pick<GitHubClient, 'renew' | 'user'>,
 ) {
   const key = keyFor('github-tokens');
   const { one, run } = createStatements(database);
@@ -53,11 +53,11 @@ export function createGitHubConnections(
   const lastGivenOutAt = new Map<string, number>();
 
   const seal = (accountId: string, tokens: GitHubTokens) =>
-    sealText(key, accountId, JSON.stringify(tokens));
+    encryptText(key, accountId, JSON.stringify(tokens));
 
   /** Returns the stored tokens, or null if the user has to connect again. */
   function tokensOf({ account_id, client_id, tokens }: ConnectionRow): GitHubTokens | null {
-    const text = client_id === app.clientId && tokens && openText(key, account_id, tokens);
+    const text = client_id === app.clientId && tokens && decryptText(key, account_id, tokens);
     return text ? JSON.parse(text) : null;
   }
 
@@ -117,7 +117,7 @@ export function createGitHubConnections(
         await renewals.run(accountId, () => renew(found, held));
       const row = read(accountId);
       const tokens = row && tokensOf(row);
-      if (!tokens) throw reconnectFirst();
+      if (!tokens) throw createGitHubConnectionRequiredError();
       lastGivenOutAt.set(accountId, now());
       const { accessToken, expiresAt } = tokens;
       const reportedExpiry =

@@ -23,7 +23,7 @@ export type RequestDesktop = (
  * Returns a function that sends requests to desktops. It waits for the response as long as the desktop's connection
  * stays open. After a lost connection, no response can arrive.
  */
-export async function createDesktopRequests(
+export async function createDesktopRequestSender(
   connection: NatsConnection,
   /** The subject on which the server reports connecting and disconnecting clients. */
   noticesSubject: string,

@@ -8,7 +8,7 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { CloudArea, CloudContext } from '../area';
+import type { CloudContext, CloudServiceModule } from '../area';
 import { requireParticipant } from '../caller-checks';
 import type {
   ConversationActors,
@@ -97,10 +97,10 @@ function failure(
  * Forwards operations, such as “show the diff”, from a window to the computer that hosts the conversation. Returns the
  * response.
  */
-export function createHostActions(
+export function createHostActionModule(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
   { actors, directory, sources, folder, findProgram }: HostActionServices,
-): CloudArea {
+): CloudServiceModule {
   const messages = createMessageServer(folder, findProgram);
 
   async function payloadFor(

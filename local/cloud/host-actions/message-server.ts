@@ -10,7 +10,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { createDesktopRequests, type RequestDesktop } from './desktop-requests';
+import { createDesktopRequestSender, type RequestDesktop } from './desktop-requests';
 
 // Loads the package's CommonJS version. Its ES module signs much more slowly, and clients would have to wait for that.
 const {
@@ -188,7 +188,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       return {
         url,
         connection,
-        request: await createDesktopRequests(connection, noticesOf(accountKey)),
+        request: await createDesktopRequestSender(connection, noticesOf(accountKey)),
         async desktopCredentials(subject, expiresAt) {
           const desktop = createUser();
           const desktopToken = await encodeUser(

@@ -1,5 +1,5 @@
 import { REHEARSAL_MODEL_ID } from '../../runtime-link';
-import { type DesktopCredentials, isValid } from './desktop-credentials';
+import { type DesktopCredentials, hasValidKey } from './desktop-credentials';
 import {
   type CatalogModel,
   DEFAULT_MODEL,
@@ -25,17 +25,21 @@ const paidBySubscription = (model: CatalogModel, { machine: { codex } }: Desktop
 const SUBSCRIPTION_CHECK_LASTS_MS = 300_000;
 
 /** Returns whether a ChatGPT subscription pays for the model, but wasn't checked recently. */
-export function restsOnOldCheck(model: CatalogModel, credentials: DesktopCredentials, now: number) {
+export function needsSubscriptionCheck(
+  model: CatalogModel,
+  credentials: DesktopCredentials,
+  now: number,
+) {
   const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
   const age = now - Date.parse(succeededAt ?? checked_at ?? '');
   return paidBySubscription(model, credentials) && !(age <= SUBSCRIPTION_CHECK_LASTS_MS);
 }
 
 /** Returns whether the user's own credentials give access to a model, as far as the desktop application knows. */
-export function isReachable(model: CatalogModel, credentials: DesktopCredentials): boolean {
+export function isModelAccessible(model: CatalogModel, credentials: DesktopCredentials): boolean {
   if (model.id === REHEARSAL_MODEL_ID) return true;
   return (
-    (isValid(credentials, model.provider) &&
+    (hasValidKey(credentials, model.provider) &&
       includesModel(credentials.providers[model.provider]?.available_model_ids, model)) ||
     paidBySubscription(model, credentials)
   );
@@ -44,7 +48,7 @@ export function isReachable(model: CatalogModel, credentials: DesktopCredentials
 function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   const ids = credentials.providers[model.provider]?.available_model_ids;
   // Without an API key, the model also counts as available. The window then explains that the key is missing.
-  const available = isReachable(model, credentials) || includesModel(ids, model);
+  const available = isModelAccessible(model, credentials) || includesModel(ids, model);
   return {
     model_selection: { provider: model.provider, model_id: model.id },
     model_id: model.id,
@@ -64,7 +68,7 @@ function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   };
 }
 
-export function providerConfiguration(credentials: DesktopCredentials) {
+export function getProviderConfiguration(credentials: DesktopCredentials) {
   const { providers, machine } = credentials;
   return {
     providers: PROVIDERS.map(([provider, label]) => {
@@ -92,19 +96,19 @@ function codingSource(credentials: DesktopCredentials): string {
   const { claude, codex } = credentials.machine;
   if (claude.detected && claude.valid) return 'machine-claude';
   if ((codex.detected && codex.valid) || codex.subscription_connected) return 'machine-codex';
-  const provider = PROVIDERS.find(([name]) => isValid(credentials, name))?.[0];
+  const provider = PROVIDERS.find(([name]) => hasValidKey(credentials, name))?.[0];
   return provider ? `account-${provider}` : 'none';
 }
 
 /**
  * Returns whether the user can start chatting. A coding agent's sign-in that was found on this computer isn't enough.
  */
-export function credentialReadiness(credentials: DesktopCredentials) {
+export function getCredentialReadiness(credentials: DesktopCredentials) {
   const subscription = credentials.machine.codex.subscription_connected === true;
-  const ready = subscription || PROVIDERS.some(([provider]) => isValid(credentials, provider));
+  const ready = subscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));
   const source = ready ? codingSource(credentials) : 'none';
   return {
-    ...providerConfiguration(credentials),
+    ...getProviderConfiguration(credentials),
     has_saved_credentials:
       subscription || PROVIDERS.some(([provider]) => credentials.providers[provider]),
     onboarding_complete: ready,

@@ -6,7 +6,7 @@ import { optional } from '../request-fields';
 import type { Checkout, CheckoutFacts } from './checkout-store';
 import type { ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
-import type { RequestedProject } from './requested-project';
+import type { RequestedProjectFinder } from './requested-project';
 
 const text = z.string().min(1).max(4096);
 
@@ -46,7 +46,7 @@ const deviceBody = z.object({
 /**
  * Updates the repository of a project from the checkout of its owner. A folder without a repository changes nothing.
  */
-export function noteRepository(
+export function updateProjectRepository(
   projects: ProjectStore,
   userId: string,
   projectId: string,
@@ -93,10 +93,10 @@ const bindingRecord = (checkout: Checkout) => ({
 });
 
 /** Registers the endpoints for users' computers, and for the folders on them that contain projects. */
-export function folderRoutes(
+export function registerFolderRoutes(
   app: Hono<CloudEnvironment>,
   { projects, actors }: ProjectServices,
-  { projectOf }: RequestedProject,
+  { projectOf }: RequestedProjectFinder,
 ): void {
   app.put('/projects/devices/:device', (c) => {
     const body = readBody(c, deviceBody);
@@ -116,7 +116,7 @@ export function folderRoutes(
     const { userId } = c.get('caller');
     const { checkout, repository } = readBody(c, registrationBody);
     const linked = linkFolder(projects, userId, id, checkout);
-    noteRepository(projects, userId, id, repository);
+    updateProjectRepository(projects, userId, id, repository);
     return c.json(bindingRecord(linked));
   });
 }

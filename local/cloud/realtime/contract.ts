@@ -1,8 +1,8 @@
-import type { CloudArea } from '../area';
+import type { CloudServiceModule } from '../area';
 
 /** The realtime channels. Messages published on a channel reach everyone who may read it. */
 export interface Realtime {
-  area: CloudArea;
+  area: CloudServiceModule;
   publish(channel: string, data: Record<string, unknown>): void;
   /**
    * Ends a user's subscriptions to channels that the user may no longer read. Must be called after removing someone's

@@ -18,7 +18,7 @@ const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARKDOWN_MARK.source})*`;
  * Creates a pattern that finds words in any case and Unicode form, even with Markdown characters or line breaks between
  * them.
  */
-export function patternOf(words: string): RegExp {
+export function createMessagePattern(words: string): RegExp {
   // If the text consists only of Markdown characters, searches for exactly these.
   const sought = removeMarkdownMarks(words).trim() || words;
   const sources = sought.split(' ').map((word) => createPhrasePattern(word, ANY_MARKS));
@@ -34,7 +34,7 @@ const codePoints = (text: string) => [...text].length;
 const EXAMINED_LENGTH = 1000;
 
 /** Returns the part of a message around the first match, in a single line. */
-export function snippetAround(message: string, pattern: RegExp): Snippet {
+export function createSnippet(message: string, pattern: RegExp): Snippet {
   const place = Math.max(0, message.search(pattern));
   const [start, end] = [Math.max(0, place - EXAMINED_LENGTH), place + EXAMINED_LENGTH];
   const near = message.slice(start, end);

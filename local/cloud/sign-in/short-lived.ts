@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 
 /** Stores values for a limited time. Each gets a random key that can't be guessed. */
-export function createShortLived<Value>(lifetimeMs: number, now: () => number) {
+export function createExpiringStore<Value>(lifetimeMs: number, now: () => number) {
   const held = new Map<string, { value: Value; expiresAt: number }>();
 
   function forgetExpired(): void {
@@ -30,4 +30,4 @@ export function createShortLived<Value>(lifetimeMs: number, now: () => number) {
   };
 }
 
-export type ShortLived<Value> = ReturnType<typeof createShortLived<Value>>;
+export type ExpiringStore<Value> = ReturnType<typeof createExpiringStore<Value>>;

@@ -1,16 +1,16 @@
 import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
-import { type CloudArea, CloudError } from '../area';
-import { refuseOtherUsers, refuseUnknownUsers } from '../caller-checks';
+import { CloudError, type CloudServiceModule } from '../area';
+import { refuseOtherUsers, refuseUnidentifiedUsers } from '../caller-checks';
 import { readBody } from '../request-body';
-import type { Accounts } from './accounts';
-import { ownProfile, ownProfileRoutes } from './own-profile';
+import type { AccountStore } from './accounts';
+import { getOwnProfile, registerOwnProfileRoutes } from './own-profile';
 import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
-import type { Sessions, SessionTokens } from './sessions';
-import { createShortLived } from './short-lived';
-import { type Login, signInPageRoutes } from './sign-in-page';
-import { createTickets } from './tickets';
+import type { SessionManager, SessionTokens } from './sessions';
+import { createExpiringStore } from './short-lived';
+import { type Login, registerSignInPage } from './sign-in-page';
+import { createSignInTickets } from './tickets';
 
 const LOGIN_MS = 10 * 60 * 1000;
 
@@ -44,7 +44,7 @@ const parseAddress = (text: string, page?: string) =>
  * Parses the address to which the browser returns after the sign-in. Returns null unless it belongs to a program on
  * this computer.
  */
-export function desktopCallback(address: string): URL | null {
+export function parseDesktopCallback(address: string): URL | null {
   const url = parseAddress(address);
   return url &&
     url.protocol === 'http:' &&
@@ -60,8 +60,8 @@ export function desktopCallback(address: string): URL | null {
 }
 
 export interface SignInOptions {
-  accounts: Accounts;
-  sessions: Sessions;
+  accounts: AccountStore;
+  sessions: SessionManager;
   now(): number;
   address(): string;
   /** The path of the key with which the desktop application signs its requests. */
@@ -73,10 +73,10 @@ export interface SignInOptions {
   onSignedOut(sessionId: string): void;
 }
 
-export function createSignIn(options: SignInOptions): CloudArea {
+export function createSignInModule(options: SignInOptions): CloudServiceModule {
   const { accounts, sessions, now } = options;
-  const logins = createShortLived<Login>(LOGIN_MS, now);
-  const tickets = createTickets(now);
+  const logins = createExpiringStore<Login>(LOGIN_MS, now);
+  const tickets = createSignInTickets(now);
 
   /**
    * Starts a sign-in, and returns the address of its page. If a web page starts it, `returnTo` is only a path, because
@@ -89,7 +89,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
   ) {
     const desktop = body.client_kind === 'electron';
     const returnTo = desktop
-      ? desktopCallback(body.electron_callback_url)
+      ? parseDesktopCallback(body.electron_callback_url)
       : parseAddress(body.return_to, page);
     if (!returnTo || (!desktop && !options.browserOrigins.includes(returnTo.origin))) {
       throw new CloudError(
@@ -124,7 +124,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
   }
 
   const sessionAnswer = (accountId: string, tokens: SessionTokens) => ({
-    user: ownProfile(accounts, accountId),
+    user: getOwnProfile(accounts, accountId),
     ...tokens,
   });
 
@@ -140,13 +140,13 @@ export function createSignIn(options: SignInOptions): CloudArea {
         const body = readBody(c, startSchema);
         // A web page has no access to the key, so it can't sign its request. Instead, the operating system must confirm
         // that the request comes from this user.
-        if (body.client_kind === 'web') await refuseUnknownUsers(c);
+        if (body.client_kind === 'web') await refuseUnidentifiedUsers(c);
         else
           await requireOwnerSignature(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
         return c.json(startSignIn(body, null, c.req.header('Origin')));
       });
 
-      signInPageRoutes(app, { accounts, sessions, logins, tickets });
+      registerSignInPage(app, { accounts, sessions, logins, tickets });
 
       app.post('/auth/session/exchange', async (c) => {
         const body = readBody(c, exchangeSchema);
@@ -160,7 +160,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
       if (options.developmentLogin) {
         app.post('/auth/dev-login', refuseOtherUsers, async (c) => {
-          await refuseUnknownUsers(c);
+          await refuseUnidentifiedUsers(c);
           const { profile } = readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));
@@ -193,7 +193,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
     },
 
     routes(app) {
-      ownProfileRoutes(app, accounts);
+      registerOwnProfileRoutes(app, accounts);
 
       app.post('/auth/oauth/link/start', (c) =>
         c.json(

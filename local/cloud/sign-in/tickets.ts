@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { CloudError } from '../area';
-import { createShortLived } from './short-lived';
+import { createExpiringStore } from './short-lived';
 
 const TICKET_MS = 2 * 60 * 1000;
 
@@ -21,8 +21,8 @@ interface Ticket extends DesktopKeys {
 /**
  * Manages tickets. With a ticket, a browser passes a finished sign-in to the desktop application that has started it.
  */
-export function createTickets(now: () => number) {
-  const tickets = createShortLived<Ticket>(TICKET_MS, now);
+export function createSignInTickets(now: () => number) {
+  const tickets = createExpiringStore<Ticket>(TICKET_MS, now);
 
   return {
     issue: (accountId: string, desktop: DesktopKeys) => tickets.add({ accountId, ...desktop }),
@@ -47,4 +47,4 @@ export function createTickets(now: () => number) {
   };
 }
 
-export type Tickets = ReturnType<typeof createTickets>;
+export type SignInTickets = ReturnType<typeof createSignInTickets>;

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import Database from 'libsql';
-import { STEPS } from './steps';
+import { MIGRATION_STEPS } from './steps';
 
 const START_WAITS_MS = 5_000;
 const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'];
@@ -17,12 +17,12 @@ const damaged = (path: string, cause?: unknown) =>
  * Throws an error if the database file is empty. SQLite would create a new database in it, and delete the latest
  * changes, which are in the -wal file.
  */
-export function refuseEmptied(path: string): void {
+export function refuseEmptyDatabase(path: string): void {
   if (statSync(path, { throwIfNoEntry: false })?.size === 0) throw damaged(path);
 }
 
 /** Opens the service's database, and runs new migration steps. */
-export function openDatabase(path: string, steps = STEPS): Database.Database {
+export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Database {
   const database = new Database(path);
   try {
     // Waits long for a locked database, because no request is waiting for the service yet.

@@ -9,7 +9,7 @@ import { TASKS } from './tasks';
  * The migration steps of the database. To change tables, add your SQL at the end. Each database runs the steps that are
  * new to it, each one in a transaction. Never change a step that may already have run on someone's computer.
  */
-export const STEPS: string[] = [
+export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
   // A person who has answered an invitation may no longer be a member, and must see only the project's name from that
   // time.

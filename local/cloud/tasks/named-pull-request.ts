@@ -2,7 +2,7 @@ import { githubAddresses } from '../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../base/common/repository-name';
 import { CloudError } from '../area';
 import type { PullRequestStore } from '../git-host/pull-requests/pull-request-store';
-import { hostedRepositoryName } from '../git-host/pull-requests/records';
+import { getHostedRepositoryName } from '../git-host/pull-requests/records';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectRow } from '../projects/project-store';
 import type { NewLink } from './task-store';
@@ -13,13 +13,13 @@ const refuse = (message: string) => new CloudError(422, 'invalid_pull_request', 
  * Finds the pull request that a user wants to link to a task. Without a repository's name, searches the project's own
  * repository.
  */
-export function namedPullRequest(
+export function findPullRequestToLink(
   project: ProjectRow,
   givenRepository: string | null,
   number: number,
   hosted: Pick<PullRequestStore, 'read'>,
 ): NewLink {
-  const own = hostedRepositoryName(project.id);
+  const own = getHostedRepositoryName(project.id);
   const repository = givenRepository || repositoryName(project) || own;
   if (repository === own) {
     if (!hosted.read(project.id, number)) {

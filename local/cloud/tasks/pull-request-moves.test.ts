@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { moveForPullRequest } from './pull-request-moves';
+import { getTaskStatusForPullRequest } from './pull-request-moves';
 
 it.each([
   ['open', null, 'review'],
@@ -13,6 +13,6 @@ it.each([
 ] as const)(
   'if a pull request is %s, and was %s when it last moved its task, the task moves to %s',
   (state, before, to) => {
-    expect(moveForPullRequest(state, before)).toBe(to);
+    expect(getTaskStatusForPullRequest(state, before)).toBe(to);
   },
 );

@@ -12,7 +12,7 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
  * Returns the column to which a task moves because of its pull request's state, or null. Each state moves the task only
  * once, and after a merge, nothing moves it any more. So a task that a user has moved by hand stays there.
  */
-export function moveForPullRequest(
+export function getTaskStatusForPullRequest(
   state: PullRequestState,
   movedFor: PullRequestState | null,
 ): TaskStatus | null {

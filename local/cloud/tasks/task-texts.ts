@@ -42,7 +42,7 @@ function readCriteria(texts: string[]): string {
  * Validates the texts of a task, and converts them to the form in which they are stored. Throws an error that explains
  * to the user what is wrong.
  */
-export function readTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
+export function validateTaskTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
   const { title, description, acceptance_criteria } = given;
   return {
     ...(title !== undefined && { title: readTitle(title) }),

@@ -1,6 +1,6 @@
 import { event, request, synchronousRequest } from '../../../shared/channels/channel';
 import type {
-  AskedEnvRequest,
+  DisplayedEnvRequest,
   EnvRequestAnswer,
   EnvRequestChange,
   EnvRequestDismissal,
@@ -18,7 +18,7 @@ import type {
 } from './previews';
 
 /** The prefix of the temporary IDs that chats have until their first message is sent. */
-export const DRAFT_CHAT = 'draft:';
+export const DRAFT_CHAT_ID_PREFIX = 'draft:';
 
 /** The state of a tab that the main process sends to the window. */
 export interface BrowserTab {
@@ -58,7 +58,7 @@ export interface BrowserTab {
  * Returns whether the page can be shown. It doesn't need to have finished loading, so that an image that never
  * arrives doesn't keep the user from the page.
  */
-export const isPageThere = ({ isLoading, hasDocument }: BrowserTab): boolean =>
+export const canShowPage = ({ isLoading, hasDocument }: BrowserTab): boolean =>
   !isLoading || hasDocument === true;
 
 export interface BrowserWorkspaceStateSnapshot {
@@ -139,7 +139,7 @@ export interface BrowserGuestInteraction extends BrowserTabRequest {
 }
 
 /** A request of a web page that the built-in browser refuses. */
-export type RefusedWish =
+export type RefusedPageRequest =
   | { kind: 'download'; url: string }
   /** Opening a window, for example to sign in. */
   | { kind: 'window' }
@@ -257,7 +257,7 @@ export const BROWSER_WORKSPACE_IPC = {
   deletePreviewConfig: stateRequest<string>('browserWorkspace:deletePreviewConfig'),
   getPendingEnvRequest: request<
     [conversationId: string],
-    { success: true; request: AskedEnvRequest | null } | BrowserFailure
+    { success: true; request: DisplayedEnvRequest | null } | BrowserFailure
   >('browserWorkspace:getPendingEnvRequest', 1),
   /** Returns the chats whose agents have asked the user for environment values. */
   listEnvRequests: request<[], { success: true; waiting: WaitingChat[] } | BrowserFailure>(
@@ -305,7 +305,9 @@ export const BROWSER_WORKSPACE_IPC = {
   envRequestChanged: event<EnvRequestChange>('browserWorkspace:envRequestChanged'),
   stateChanged: event<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
   guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
-  wishRefused: event<BrowserTabRequest & { wish: RefusedWish }>('browserWorkspace:wishRefused'),
+  wishRefused: event<BrowserTabRequest & { wish: RefusedPageRequest }>(
+    'browserWorkspace:wishRefused',
+  ),
   previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
 };
 

@@ -7,7 +7,7 @@ export interface EnvVarSpec {
 }
 
 /** A requested variable as the window sees it, which never includes the value. */
-interface AskedEnvVar extends EnvVarSpec {
+interface DisplayedEnvVar extends EnvVarSpec {
   /** Whether this environment file, or the same file in the project folder, already has a value for the variable. */
   isKnown: boolean;
 }
@@ -27,8 +27,8 @@ export interface PendingEnvRequest {
   updatedAt: string;
 }
 
-export interface AskedEnvRequest extends PendingEnvRequest {
-  vars: AskedEnvVar[];
+export interface DisplayedEnvRequest extends PendingEnvRequest {
+  vars: DisplayedEnvVar[];
 }
 
 /** The user's answer to a request for environment values, without the values. Kept until the agent has received it. */
@@ -64,5 +64,5 @@ export interface WaitingChat {
 
 export interface EnvRequestChange {
   conversationId: string;
-  request: AskedEnvRequest | null;
+  request: DisplayedEnvRequest | null;
 }

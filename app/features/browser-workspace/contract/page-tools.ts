@@ -130,9 +130,9 @@ export interface PageTools {
 }
 
 /** The ID of the isolated JavaScript world in which Vostrel's own scripts run in pages of the built-in browser. */
-export const GUEST_WORLD = 998;
+export const GUEST_WORLD_ID = 998;
 /** The name of the global variable that contains the `PageTools` in that world. */
-export const PAGE_TOOLS = '__vostrelPageTools';
+export const PAGE_TOOLS_GLOBAL = '__vostrelPageTools';
 
 /** The attribute that marks the overlay for annotations, so that tools ignore it. */
 export const ANNOTATION_HOST_ATTRIBUTE = 'data-vostrel-browser-annotation';

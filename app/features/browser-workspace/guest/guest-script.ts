@@ -2,17 +2,17 @@
  * Runs in each document of the built-in browser before the page's own scripts, in an isolated world that they can't
  * access.
  */
-import { getGuestEndpoint } from '../../../shell/page/guest-transport';
+import { getGuestPageConnection } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
-import { provideAnnotations } from './annotations/provide-annotations';
-import { provideMutationAuthoriser } from './mutation-authoriser';
-import { provideWrittenFields } from './written-fields';
+import { setUpAnnotations } from './annotations/provide-annotations';
+import { setUpMutationAuthorizer } from './mutation-authoriser';
+import { trackEditedFields } from './written-fields';
 
-const endpoint = getGuestEndpoint();
-provideMutationAuthoriser(endpoint);
-provideWrittenFields();
+const endpoint = getGuestPageConnection();
+setUpMutationAuthorizer(endpoint);
+trackEditedFields();
 // Must come before the listeners below, so that a click that annotates something isn't reported to the window.
-provideAnnotations(endpoint);
+setUpAnnotations(endpoint);
 
 const reportInteraction = (interaction: 'pointer' | 'scroll') => (event: Event) => {
   // Ignores events that the page's scripts have created.

@@ -1,17 +1,17 @@
 import type { GuestEndpoint } from '../../../shell/page/guest-transport';
 import { BROWSER_MUTATION_AUTH_CHANNEL } from '../contract/browser-workspace';
 
-export interface MutationAuthoriser {
+export interface MutationAuthorizer {
   /** Returns whether the tool call with this token may change the page now. */
   authorize(token: string): boolean;
 }
 
 declare global {
   // Defined in the isolated world of Vostrel's own scripts, which the page's scripts can't access.
-  var __vostrelMutation: MutationAuthoriser | undefined;
+  var __vostrelMutation: MutationAuthorizer | undefined;
 }
 
-export function provideMutationAuthoriser(endpoint: GuestEndpoint): void {
+export function setUpMutationAuthorizer(endpoint: GuestEndpoint): void {
   globalThis.__vostrelMutation = {
     authorize(token) {
       try {

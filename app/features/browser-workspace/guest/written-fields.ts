@@ -14,7 +14,7 @@ const hasText = (field: EventTarget): boolean =>
  * Defines the function with which the main process checks whether the page contains text that the user has entered
  * and would lose.
  */
-export function provideWrittenFields(): void {
+export function trackEditedFields(): void {
   const rememberField = (event: Event) => {
     const [field] = event.composedPath();
     if (event.isTrusted && field) editedFields.add(field);

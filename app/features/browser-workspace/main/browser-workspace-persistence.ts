@@ -9,9 +9,9 @@ import {
 import { discardUnfinishedWrites } from '../../../../base/node/verified-file';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { persistCloudPreviewReferences } from './cloud-preview-references';
-import { previewAddressesOf } from './preview-addresses';
-import { readSavedRecipe, readSavedRuntime } from './previews/saved-preview';
-import { blankTab } from './workspace-records';
+import { createPreviewUrlMatcher } from './preview-addresses';
+import { readSavedPreviewConfig, readSavedPreviewRuntime } from './previews/saved-preview';
+import { createBlankCopyOfTab } from './workspace-records';
 
 const VERSION = 1;
 const UNKNOWN_TIME = new Date(0).toISOString();
@@ -79,13 +79,13 @@ function readTab(saved: unknown): BrowserTabRecord[] {
  */
 function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   const workspace = recordOrEmpty(saved);
-  const previewConfig = readSavedRecipe(workspace.previewConfig);
-  const previewRuntime = readSavedRuntime(workspace.previewRuntime);
+  const previewConfig = readSavedPreviewConfig(workspace.previewConfig);
+  const previewRuntime = readSavedPreviewRuntime(workspace.previewRuntime);
   const previewAddress = textOf(workspace.previewAddress) || undefined;
-  const isOfPreview = previewAddressesOf({ previewConfig, previewRuntime, previewAddress });
+  const isOfPreview = createPreviewUrlMatcher({ previewConfig, previewRuntime, previewAddress });
   const tabs = listOf(workspace.tabs)
     .flatMap(readTab)
-    .map((tab) => (isOfPreview(tab.url) ? blankTab(tab) : tab));
+    .map((tab) => (isOfPreview(tab.url) ? createBlankCopyOfTab(tab) : tab));
   const active = tabs.find(({ tabId }) => tabId === workspace.activeTabId) ?? tabs[0];
   return {
     workspaceId: textOf(workspace.workspaceId),

@@ -171,7 +171,7 @@ describe('the browser workspace of a chat', () => {
     const load = vi.spyOn(guest, 'load');
 
     await service.tabs.refreshTab(workspaceId, tabId, 'nobody');
-    service.tabs.followServer(workspaceId, 'http://localhost:4000/', 'http://localhost:4000/');
+    service.tabs.reloadPreviewTabs(workspaceId, 'http://localhost:4000/', 'http://localhost:4000/');
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     const moved = await resolve('a', 'worktree');
     expect(moved.state).toMatchObject({

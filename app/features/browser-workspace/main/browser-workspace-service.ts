@@ -14,14 +14,14 @@ import {
   BROWSER_WORKSPACE_IPC,
   type BrowserGuestRegistration,
   type BrowserGuestViewport,
-  isPageThere,
+  canShowPage,
   type ProjectTeardownRequest,
 } from '../contract/browser-workspace';
 import { BrowserWorkspacePersistence } from './browser-workspace-persistence';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { ConversationWorkspaces } from './conversation-workspaces';
-import { createWorkspaceGuests } from './guest/workspace-guests';
-import type { WorkspaceGuests } from './guest-contract';
+import { createGuestPageRegistry } from './guest/workspace-guests';
+import type { GuestPageRegistry } from './guest-contract';
 import type { GuestLifecycleListener } from './guest-lifecycle';
 import { configureBrowserWorkspacePartitionSession } from './partition-session';
 import { PreviewService, type PreviewServiceOptions } from './previews/preview-service';
@@ -41,7 +41,7 @@ interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
 /** Manages the built-in browser. Each folder in which chats work has a browser workspace with its own tabs. */
 export class BrowserWorkspaceService {
   private readonly state: WorkspaceState;
-  private readonly guests: WorkspaceGuests;
+  private readonly guests: GuestPageRegistry;
   readonly tabs: WorkspaceTabs;
   readonly conversations: ConversationWorkspaces;
   readonly tools: BrowserTools;
@@ -55,9 +55,9 @@ export class BrowserWorkspaceService {
     const state = new WorkspaceState(persistence, send, () => this.previews);
     this.state = state;
     this.previews = new PreviewService(state, options, (...move) =>
-      this.tabs.followServer(...move),
+      this.tabs.reloadPreviewTabs(...move),
     );
-    this.guests = createWorkspaceGuests({
+    this.guests = createGuestPageRegistry({
       images,
       getWorkspace: state.getWorkspace,
       sessionOf: this.sessionOf,
@@ -103,7 +103,7 @@ export class BrowserWorkspaceService {
   registerGuest = async (registration: BrowserGuestRegistration, caller: PageContents) => {
     await this.state.ready;
     this.guests.register(registration, caller);
-    this.conversations.noteArrival(registration.workspaceId, registration.tabId);
+    this.conversations.closeMovedTab(registration.workspaceId, registration.tabId);
     return this.state.buildStateSnapshot(registration.workspaceId);
   };
 
@@ -132,7 +132,7 @@ export class BrowserWorkspaceService {
     const tab = workspace?.tabs.find((each) => each.tabId === tabId);
     const isVisible = workspace?.visible && this.state.isCurrent(workspaceId);
     if (!tab || !isVisible || workspace.activeTabId !== tabId) return null;
-    if (!isPageThere(tab) || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
+    if (!canShowPage(tab) || !tab.viewReady || isBlankBrowserUrl(tab.url)) return null;
     const guest = this.guests.get(workspaceId, tabId);
     const matches = guest?.host === host && guest.session === this.sessionOf(workspace, tab);
     return matches ? guest : null;
@@ -148,11 +148,11 @@ export class BrowserWorkspaceService {
     );
     if (!workspace) return false;
     this.sessionOf(workspace);
-    this.guests.expect(workspace.workspaceId);
+    this.guests.onGuestRequested(workspace.workspaceId);
     return true;
   };
 
-  onGuestAttached = (guest: GuestContents): void => this.guests.admit(guest);
+  onGuestAttached = (guest: GuestContents): void => this.guests.onGuestAttached(guest);
 
   onRendererReloading = (): void =>
     this.guests.clearAll('Browser renderer reloaded before guest registration completed.');
@@ -163,7 +163,9 @@ export class BrowserWorkspaceService {
     const { conversations, workspaces } = this.state;
     const withPreview = [...workspaces.values()].flatMap(
       ({ workspaceId, previewRuntime: { phase } }) =>
-        phase === 'running' || phase === 'starting' ? conversations.whoNeeds(workspaceId) : [],
+        phase === 'running' || phase === 'starting'
+          ? conversations.getChatsNeedingPreview(workspaceId)
+          : [],
     );
     return [...new Set([...withPreview, ...waiting.map(({ conversationId }) => conversationId)])];
   };
@@ -172,11 +174,11 @@ export class BrowserWorkspaceService {
   restConversation = async (conversationId: string): Promise<void> => {
     await this.state.ready;
     const { conversations } = this.state;
-    conversations.rest(conversationId);
-    void this.previews.environment.tellRequest(conversationId);
+    conversations.markArchived(conversationId);
+    void this.previews.environment.sendRequestToWindow(conversationId);
     this.state.schedulePersist();
     const workspaceId = conversations.get(conversationId);
-    if (workspaceId && !conversations.isNeeded(workspaceId)) {
+    if (workspaceId && !conversations.isPreviewNeeded(workspaceId)) {
       await this.previews.stopPreview(workspaceId);
     }
   };
@@ -192,7 +194,7 @@ export class BrowserWorkspaceService {
     conversations.delete(conversationId);
     this.previews.environment.requests.clear(conversationId);
     const folder = workspace?.canonicalProjectPath;
-    if (workspace && !conversations.isNeeded(workspace.workspaceId)) {
+    if (workspace && !conversations.isPreviewNeeded(workspace.workspaceId)) {
       const isOnlyForChat =
         conversations.chatsOf(workspace.workspaceId).length === 0 &&
         (!folder || this.options.isMadeForConversation(folder));
@@ -253,7 +255,7 @@ export class BrowserWorkspaceService {
         !isFolder(folder),
     );
     for (const workspace of lost) {
-      this.drop(workspace);
+      this.removeWithoutPreview(workspace);
       void this.previews.remove(workspace);
     }
     if (lost.length > 0) schedulePersist();
@@ -270,10 +272,10 @@ export class BrowserWorkspaceService {
    */
   private async remove(workspace: BrowserWorkspaceRecord): Promise<void> {
     await this.previews.remove(workspace);
-    this.drop(workspace);
+    this.removeWithoutPreview(workspace);
   }
 
-  private drop({ workspaceId, partition }: BrowserWorkspaceRecord): void {
+  private removeWithoutPreview({ workspaceId, partition }: BrowserWorkspaceRecord): void {
     const { conversations, workspaces, emitStateChanged } = this.state;
     for (const conversationId of conversations.chatsOf(workspaceId)) {
       conversations.delete(conversationId);

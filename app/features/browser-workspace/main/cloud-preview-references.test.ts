@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
 import {
   configureCloudPreviewResolver,
-  followCloudPreviewOrigins,
   isManagedCloudPreviewUrl,
   persistCloudPreviewReferences,
   registerCloudPreviewUrl,
   resolveCloudPreviewReference,
+  subscribeToCloudPreviewOrigins,
 } from './cloud-preview-references';
 
 const REFERENCE = 'vostrel-preview://preview/c%201';
@@ -17,7 +17,7 @@ it('references to a cloud preview and its old addresses lead to its current addr
   );
   const origins: string[] = [];
   registerCloudPreviewUrl('c 1', 'https://old.preview.dev/start');
-  followCloudPreviewOrigins((origin) => origins.push(origin));
+  subscribeToCloudPreviewOrigins((origin) => origins.push(origin));
   registerCloudPreviewUrl('c 1', 'https://old.preview.dev');
   expect(origins).toEqual(['https://old.preview.dev']);
 

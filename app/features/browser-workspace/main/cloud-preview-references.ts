@@ -21,7 +21,7 @@ export function registerCloudPreviewUrl(conversationId: string, url: string): vo
 }
 
 /** Calls the listener for each known origin of a preview, and for each one that is added later. */
-export function followCloudPreviewOrigins(listener: (origin: string) => void): () => void {
+export function subscribeToCloudPreviewOrigins(listener: (origin: string) => void): () => void {
   observers.add(listener);
   for (const origin of conversationsByOrigin.keys()) listener(origin);
   return () => observers.delete(listener);

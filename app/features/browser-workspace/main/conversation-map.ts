@@ -1,4 +1,4 @@
-import { DRAFT_CHAT } from '../contract/browser-workspace';
+import { DRAFT_CHAT_ID_PREFIX } from '../contract/browser-workspace';
 
 const MAX_ENTRIES = 500;
 const MAX_AGE_MS = 720 * 60 * 60 * 1000;
@@ -36,15 +36,18 @@ export class BrowserWorkspaceConversationMap {
    * Returns the chats that may need the workspace's preview. Archived chats and chats without a message don't need
    * it.
    */
-  whoNeeds = (workspaceId: string): string[] =>
-    this.chatsOf(workspaceId).filter((id) => !id.startsWith(DRAFT_CHAT) && !this.isResting(id));
+  getChatsNeedingPreview = (workspaceId: string): string[] =>
+    this.chatsOf(workspaceId).filter(
+      (id) => !id.startsWith(DRAFT_CHAT_ID_PREFIX) && !this.isArchived(id),
+    );
 
-  isNeeded = (workspaceId: string): boolean => this.whoNeeds(workspaceId).length > 0;
+  isPreviewNeeded = (workspaceId: string): boolean =>
+    this.getChatsNeedingPreview(workspaceId).length > 0;
 
-  isResting = (conversationId: string): boolean =>
+  isArchived = (conversationId: string): boolean =>
     this.chats.get(conversationId)?.isResting === true;
 
-  rest(conversationId: string): void {
+  markArchived(conversationId: string): void {
     const entry = this.chats.get(conversationId);
     if (entry) entry.isResting = true;
   }

@@ -7,11 +7,11 @@ import {
   WORKSPACE_BINDING_CONFLICT,
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
-import type { WorkspaceGuests } from './guest-contract';
-import { previewAddressesOf } from './preview-addresses';
+import type { GuestPageRegistry } from './guest-contract';
+import { createPreviewUrlMatcher } from './preview-addresses';
 import type { PreviewService } from './previews/preview-service';
 import { resolveBrowserWorkspaceKey } from './workspace-identity';
-import { blankTab, createBrowserWorkspaceRecord } from './workspace-records';
+import { createBlankCopyOfTab, createBrowserWorkspaceRecord } from './workspace-records';
 import type { WorkspaceState } from './workspace-state';
 import type { WorkspaceTabs } from './workspace-tabs';
 
@@ -43,7 +43,7 @@ export class ConversationWorkspaces {
   constructor(
     private readonly state: WorkspaceState,
     private readonly tabs: Pick<WorkspaceTabs, 'closeTab' | 'setVisible'>,
-    private readonly guests: Pick<WorkspaceGuests, 'get' | 'move'>,
+    private readonly guests: Pick<GuestPageRegistry, 'get' | 'move'>,
     private readonly previews: Pick<PreviewService, 'stopPreview' | 'takeOver' | 'environment'>,
   ) {}
 
@@ -52,21 +52,21 @@ export class ConversationWorkspaces {
   ): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId, draftId } = request;
-    const wasResting = this.state.conversations.isResting(conversationId);
+    const wasResting = this.state.conversations.isArchived(conversationId);
     const workspace = this.resolve(request, true);
     // Shows the open request for environment values again, which was hidden while the chat was archived.
-    if (wasResting) void this.previews.environment.tellRequest(conversationId);
+    if (wasResting) void this.previews.environment.sendRequestToWindow(conversationId);
     for (const other of this.state.workspaces.values()) {
-      if (draftId) takeDraftsPages(other, draftId, conversationId);
+      if (draftId) assignDraftTabs(other, draftId, conversationId);
       // The user may have opened more tabs in the previous workspace before the window learned that the chat has moved.
       const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
       if (other !== workspace && (draftId || wasShown))
-        this.takePages(conversationId, other, workspace, true);
+        this.moveTabs(conversationId, other, workspace, true);
     }
-    this.state.enterChat(workspace.workspaceId, conversationId);
+    this.state.setVisibleChat(workspace.workspaceId, conversationId);
     // Closes moved tabs in their previous workspace if they have no guest page. The window still shows the other ones
     // there, and closing them would also close their page.
-    this.closeLeftPages(workspace, (left, tabId) =>
+    this.closeMovedTabs(workspace, (left, tabId) =>
       [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
     );
     return this.answer(workspace);
@@ -76,11 +76,11 @@ export class ConversationWorkspaces {
    * Called when the window has registered a moved tab's guest page in its new workspace. The tab is then closed in
    * the previous one.
    */
-  noteArrival = (workspaceId: string, tabId: string): void => {
+  closeMovedTab = (workspaceId: string, tabId: string): void => {
     const workspace = this.state.getWorkspace(workspaceId);
     const chat = workspace?.tabs.find((tab) => tab.tabId === tabId)?.conversationId;
     if (!workspace || !chat || this.workspaceOf(chat) !== workspace) return;
-    this.closeLeftPages(workspace, (_left, id) => id === tabId);
+    this.closeMovedTabs(workspace, (_left, id) => id === tabId);
   };
 
   /**
@@ -120,10 +120,10 @@ export class ConversationWorkspaces {
     try {
       const projectId = request.projectId || previous.projectId;
       const workspace = this.resolve({ conversationId, projectId, projectPath });
-      this.endLeftPreview(previous, workspace);
+      this.stopUnusedPreview(previous, workspace);
       if (!reveal) return this.answer(workspace);
       const { workspaceId } = workspace;
-      this.state.enterChat(workspaceId, conversationId);
+      this.state.setVisibleChat(workspaceId, conversationId);
       const state = await this.tabs.setVisible(workspaceId, true);
       if (!state) throw new Error('Failed to show the new browser workspace.');
       // The values of one project must not be written to the files of another one.
@@ -155,14 +155,14 @@ export class ConversationWorkspaces {
       this.state.conversations.delete(conversationId);
     }
     const workspace = this.resolve({ conversationId, projectId, projectPath });
-    const isSeen = this.mayShow(workspace, conversationId);
-    if (this.takePages(conversationId, previous, workspace, isSeen)) {
+    const isSeen = this.canChangeActiveTab(workspace, conversationId);
+    if (this.moveTabs(conversationId, previous, workspace, isSeen)) {
       this.state.emitStateChanged(workspace.workspaceId);
     }
     if (canonicalProjectPath) {
       this.previews.takeOver(workspace, previewConfig, canonicalProjectPath);
     }
-    this.endLeftPreview(previous, workspace);
+    this.stopUnusedPreview(previous, workspace);
   };
 
   /** Returns the folder of the chat's browser workspace, or null if the chat has none. */
@@ -186,18 +186,18 @@ export class ConversationWorkspaces {
    * Stops the development server of a workspace that no chat needs anymore. Otherwise, no one could stop it, and its
    * port would remain in use.
    */
-  private endLeftPreview(previous: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
+  private stopUnusedPreview(previous: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
     const { workspaceId } = previous;
     // If the workspace itself was moved, its server has to be stopped in any case, because it still runs in the deleted
     // folder.
-    if (previous !== now && this.state.conversations.isNeeded(workspaceId)) return;
+    if (previous !== now && this.state.conversations.isPreviewNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] A chat left its dev server behind:', error);
     });
   }
 
   /** Moved tabs remain in their previous workspace for a while. Closes those for which `shouldClose` returns true. */
-  private closeLeftPages(
+  private closeMovedTabs(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
     shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
   ): void {
@@ -214,7 +214,10 @@ export class ConversationWorkspaces {
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
 
   /** Returns false if the user has another chat open next to this workspace. */
-  private mayShow({ workspaceId }: BrowserWorkspaceRecord, conversationId: string): boolean {
+  private canChangeActiveTab(
+    { workspaceId }: BrowserWorkspaceRecord,
+    conversationId: string,
+  ): boolean {
     return !this.state.isCurrent(workspaceId) || this.state.chatOf(workspaceId) === conversationId;
   }
 
@@ -281,8 +284,8 @@ export class ConversationWorkspaces {
     // The chat had no folder when its workspace was created. Its tabs are moved to the workspace that its folder
     // already has.
     if (!folderWorkspace) return current;
-    const isSeen = isOpened || this.mayShow(folderWorkspace, conversationId);
-    if (this.takePages(conversationId, current, folderWorkspace, isSeen)) {
+    const isSeen = isOpened || this.canChangeActiveTab(folderWorkspace, conversationId);
+    if (this.moveTabs(conversationId, current, folderWorkspace, isSeen)) {
       this.state.emitStateChanged(folderWorkspace.workspaceId);
     }
     return folderWorkspace;
@@ -302,13 +305,13 @@ export class ConversationWorkspaces {
    * Moves a chat's tabs to another workspace. Open pages stay open, with all entered text. Other pages are loaded
    * again, without the cookies and data of the previous workspace. The active tab changes only if `activates` is true.
    */
-  private takePages(
+  private moveTabs(
     conversationId: string,
     from: BrowserWorkspaceRecord,
     to: BrowserWorkspaceRecord,
     activates: boolean,
   ): boolean {
-    const isOfPreview = previewAddressesOf(from);
+    const isOfPreview = createPreviewUrlMatcher(from);
     const movedTabs = from.tabs.filter(
       (tab) =>
         tab.conversationId === conversationId && !to.tabs.some(({ tabId }) => tabId === tab.tabId),
@@ -316,7 +319,7 @@ export class ConversationWorkspaces {
     const [first] = movedTabs;
     if (!first) return false;
     const moveTab = (tab: BrowserTabRecord): BrowserTabRecord => {
-      if (isOfPreview(tab.url)) return { ...blankTab(tab), partition: undefined };
+      if (isOfPreview(tab.url)) return { ...createBlankCopyOfTab(tab), partition: undefined };
       if (this.guests.move(tab.tabId, from.workspaceId, to.workspaceId)) {
         tab.partition ??= from.partition;
         to.visible ||= from.visible;
@@ -335,7 +338,7 @@ export class ConversationWorkspaces {
 }
 
 /** Assigns tabs that were opened before a chat's first message, under its temporary ID, to the chat's final ID. */
-function takeDraftsPages(
+function assignDraftTabs(
   { tabs }: BrowserWorkspaceRecord,
   draftId: string,
   conversationId: string,

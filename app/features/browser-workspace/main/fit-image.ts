@@ -1,7 +1,7 @@
 import type { ShellImage } from '../../../shell';
 
 /** Scales an image down to the maximum size if it is larger. */
-export async function fitImage(
+export async function scaleImageToFit(
   image: ShellImage,
   maxSize: { width: number; height: number },
 ): Promise<ShellImage> {

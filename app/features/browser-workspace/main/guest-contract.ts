@@ -4,7 +4,7 @@ import type {
   BrowserGuestInteraction,
   BrowserGuestRegistration,
   BrowserGuestViewport,
-  RefusedWish,
+  RefusedPageRequest,
 } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import type { PageActor, PageUse } from './guest/page-use';
@@ -12,7 +12,7 @@ import type { PageActor, PageUse } from './guest/page-use';
 export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError };
 
 /** The functions of the workspace service that the guest pages need. */
-export interface GuestOwner {
+export interface GuestPageOwner {
   /** Used to decode the icons of pages. */
   readonly images: ShellImages;
   /** Returns the record itself, not a copy. Its tabs are changed in place. */
@@ -31,7 +31,7 @@ export interface GuestOwner {
   emitStateChanged(workspaceId: string): void;
   onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
-  onWishRefused?(workspaceId: string, tabId: string, request: RefusedWish): void;
+  onWishRefused?(workspaceId: string, tabId: string, request: RefusedPageRequest): void;
   onGuestInteraction?(
     workspaceId: string,
     tabId: string,
@@ -47,11 +47,11 @@ export interface EmulatedViewport {
 }
 
 /** Manages the guest pages behind the tabs of all workspaces. */
-export interface WorkspaceGuests {
+export interface GuestPageRegistry {
   /** Called when the window has requested a guest page for this workspace. Starting it may take a long time. */
-  expect(workspaceId: string): void;
+  onGuestRequested(workspaceId: string): void;
   /** Called when a guest page was attached to the window. Only such guest pages can be registered. */
-  admit(guest: GuestContents): void;
+  onGuestAttached(guest: GuestContents): void;
 
   /** Connects a guest page with a tab. Throws an error if it doesn't belong to the caller or to this workspace. */
   register(registration: BrowserGuestRegistration, caller: PageContents): void;
@@ -92,7 +92,7 @@ export interface WorkspaceGuests {
   /** Returns the IDs of the workspaces whose pages contain text that the user would lose. */
   listWritten(): Promise<string[]>;
   /** Makes a tab blank and cancels its load. The caller has to save the change and send it to the window. */
-  blank(workspaceId: string, tab: BrowserTabRecord): void;
+  makeBlank(workspaceId: string, tab: BrowserTabRecord): void;
 
   /** Called when the tab has been removed from its workspace. */
   unregisterTab(workspaceId: string, tabId: string): void;
@@ -102,5 +102,5 @@ export interface WorkspaceGuests {
   clearAll(message: string): void;
 }
 
-/** Implemented by `createWorkspaceGuests` in `guest/workspace-guests.ts`. */
-export type CreateWorkspaceGuests = (owner: GuestOwner) => WorkspaceGuests;
+/** Implemented by `createGuestPageRegistry` in `guest/workspace-guests.ts`. */
+export type CreateGuestPageRegistry = (owner: GuestPageOwner) => GuestPageRegistry;

@@ -1,5 +1,5 @@
 import type { ShellSession } from '../../../shell';
-import { followCloudPreviewOrigins } from './cloud-preview-references';
+import { subscribeToCloudPreviewOrigins } from './cloud-preview-references';
 
 /** Prevents the warning page that the host of cloud previews shows at the first visit. */
 const SKIP_WARNING = { 'X-Daytona-Skip-Preview-Warning': 'true' };
@@ -13,7 +13,7 @@ const isConfigured = new WeakSet<ShellSession>();
 export function configureBrowserWorkspacePartitionSession(session: ShellSession): ShellSession {
   if (isConfigured.has(session)) return session;
   isConfigured.add(session);
-  followCloudPreviewOrigins((origin) => {
+  subscribeToCloudPreviewOrigins((origin) => {
     const addresses = [origin, origin.replace(/^https/, 'wss')].map((start) => `${start}/*`);
     session.rewriteRequestHeaders(addresses, async ({ headers }) => ({
       ...headers,

@@ -19,7 +19,7 @@ function originsOf(address: string | null | undefined): string[] {
  * Returns a function that tells whether a URL belongs to the workspace's development server. If the server isn't
  * running, another program may use its address.
  */
-export function previewAddressesOf({
+export function createPreviewUrlMatcher({
   previewConfig,
   previewRuntime,
   previewAddress,
@@ -32,13 +32,13 @@ export function previewAddressesOf({
 }
 
 /** Returns whether the server of another workspace uses the address of this workspace's stopped server. */
-export function isPreviewReplaced(
+export function isPreviewAddressTaken(
   workspace: BrowserWorkspaceRecord,
   allWorkspaces: Iterable<BrowserWorkspaceRecord>,
 ): boolean {
   const { phase } = workspace.previewRuntime;
   if (!workspace.previewConfig || phase === 'running' || phase === 'starting') return false;
-  const isOfPreview = previewAddressesOf(workspace);
+  const isOfPreview = createPreviewUrlMatcher(workspace);
   for (const { previewRuntime: other } of allWorkspaces) {
     if (other.phase === 'running' && isOfPreview(other.expectedUrl ?? '')) return true;
   }

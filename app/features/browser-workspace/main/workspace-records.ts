@@ -29,7 +29,7 @@ export function createBrowserWorkspaceRecord(
 }
 
 /** Returns a copy of the tab that is blank instead of showing the page. */
-export function blankTab(tab: BrowserTabRecord): BrowserTabRecord {
+export function createBlankCopyOfTab(tab: BrowserTabRecord): BrowserTabRecord {
   const blank = { ...tab };
   resetTabToBlank(blank);
   return blank;

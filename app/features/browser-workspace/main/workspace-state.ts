@@ -7,7 +7,7 @@ import type { BrowserWorkspacePersistence, SavedEnvRecords } from './browser-wor
 import type { BrowserWorkspaceRecord } from './browser-workspace-types';
 import { BrowserWorkspaceConversationMap } from './conversation-map';
 import { GuestLifecycle } from './guest-lifecycle';
-import { isPreviewReplaced } from './preview-addresses';
+import { isPreviewAddressTaken } from './preview-addresses';
 import { SaveQueue } from './save-queue';
 import { buildBrowserWorkspaceStateSnapshot } from './workspace-records';
 
@@ -18,7 +18,7 @@ export type SendToWindow = <Args extends readonly unknown[]>(
 ) => unknown;
 
 /** Restores and returns the data of previews, which is saved together with the browser workspaces. */
-export interface PreviewMemory {
+export interface PreviewPersistence {
   /** Called with the saved data before the workspaces are used. */
   restore(saved: SavedEnvRecords, workspaces: readonly BrowserWorkspaceRecord[]): Promise<void>;
   toRecords(): SavedEnvRecords;
@@ -42,7 +42,7 @@ export class WorkspaceState {
     private readonly persistence: BrowserWorkspacePersistence,
     private readonly send: SendToWindow,
     /** Called after the saved data has been read. */
-    private readonly previewMemory: () => PreviewMemory,
+    private readonly previewMemory: () => PreviewPersistence,
   ) {
     this.ready = this.load();
     this.ready.catch((error) => {
@@ -55,7 +55,7 @@ export class WorkspaceState {
 
   /** Returns the chat that was last open next to the workspace. New tabs in the workspace belong to this chat. */
   chatOf = (workspaceId: string): string | null => this.chatsOnScreen.get(workspaceId) ?? null;
-  enterChat = (workspaceId: string, conversationId: string): void => {
+  setVisibleChat = (workspaceId: string, conversationId: string): void => {
     for (const [otherId, chat] of this.chatsOnScreen) {
       if (chat === conversationId) this.chatsOnScreen.delete(otherId);
     }
@@ -77,7 +77,7 @@ export class WorkspaceState {
     if (!workspace) throw new Error(`Unknown workspace ${workspaceId}`);
     return {
       ...buildBrowserWorkspaceStateSnapshot(workspace),
-      isPreviewReplaced: isPreviewReplaced(workspace, this.workspaces.values()),
+      isPreviewReplaced: isPreviewAddressTaken(workspace, this.workspaces.values()),
       revision: ++this.revision,
     };
   };

@@ -1,15 +1,15 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { GuestContents } from '../../../shell';
 import type { BrowserWorkspaceRecord } from './browser-workspace-types';
-import type { WorkspaceGuests } from './guest-contract';
+import type { GuestPageRegistry } from './guest-contract';
 import { createRegularTabRecord, WorkspaceTabs } from './workspace-tabs';
 
 const guest = { canGoBack: () => true, goBack: vi.fn(), canGoForward: () => false };
 const guests = {
   ensure: vi.fn(async () => guest as unknown as GuestContents),
   get: () => guest as unknown as GuestContents,
-  load: vi.fn<WorkspaceGuests['load']>(async () => ({ ok: true })),
-  blank: vi.fn(),
+  load: vi.fn<GuestPageRegistry['load']>(async () => ({ ok: true })),
+  makeBlank: vi.fn(),
   emulate: vi.fn(async () => {}),
   unregisterTab: vi.fn(),
   use: { begin: vi.fn() },
@@ -35,7 +35,7 @@ beforeEach(() => {
     schedulePersist: vi.fn(),
     emitStateChanged,
   };
-  tabs = new WorkspaceTabs(owner, guests as unknown as WorkspaceGuests);
+  tabs = new WorkspaceTabs(owner, guests as unknown as GuestPageRegistry);
 });
 const getTabOrder = () =>
   workspace.tabs.map(({ tabId }) => tabId + (tabId === workspace.activeTabId ? '*' : '')).join(' ');
@@ -98,18 +98,18 @@ it('tabs can load addresses and go back in their history', async () => {
   expect(url).toBe('http://localhost:3000/');
   await expect(tabs.navigateTab('w', 'a', 'ftp://a.example')).rejects.toThrow('Only http');
   await tabs.navigateTab('w', 'a', ' ');
-  expect(guests.blank).toHaveBeenCalledTimes(1);
+  expect(guests.makeBlank).toHaveBeenCalledTimes(1);
   await tabs.goBack('w', 'a');
   await tabs.goForward('w', 'a');
   expect(guest.goBack).toHaveBeenCalledTimes(1);
 });
 
-it('followServer moves the tabs of a preview to its new port', async () => {
+it('reloadPreviewTabs moves the tabs of a preview to its new port', async () => {
   const [a, b, c] = workspace.tabs;
   if (a) a.url = 'http://localhost:5173//shop.example/tea?cup=1#top';
   if (b) b.url = 'http://127.0.0.1:5174/';
   if (c) c.url = 'http://127.0.0.1:5175/';
-  tabs.followServer('w', 'http://localhost:5173/', 'http://localhost:5175/');
+  tabs.reloadPreviewTabs('w', 'http://localhost:5173/', 'http://localhost:5175/');
   await vi.waitFor(() => expect(guests.load).toHaveBeenCalled());
   expect(guests.load.mock.calls.map(([, { tabId }, , url]) => [tabId, url])).toEqual([
     ['a', 'http://localhost:5175//shop.example/tea?cup=1#top'],

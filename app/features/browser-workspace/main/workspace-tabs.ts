@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { replaceOrigin, sameLoopbackOrigin } from '../../../shared/loopback-url';
+import { moveUrlToOriginOf, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import type { GuestContents } from '../../../shell';
 import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
@@ -8,8 +8,8 @@ import {
   type BrowserWorkspaceRecord,
   NEW_TAB_TITLE,
 } from './browser-workspace-types';
-import { PAGE_ASKS, type PageActor } from './guest/page-use';
-import type { WorkspaceGuests } from './guest-contract';
+import { PAGE_ASKS_TO_STAY, type PageActor } from './guest/page-use';
+import type { GuestPageRegistry } from './guest-contract';
 import type { GuestLifecycle } from './guest-lifecycle';
 
 /** The functions of the workspace state that the tabs need. */
@@ -58,7 +58,7 @@ export function createRegularTabRecord(
 export class WorkspaceTabs {
   constructor(
     private readonly owner: TabsOwner,
-    private readonly guests: WorkspaceGuests,
+    private readonly guests: GuestPageRegistry,
   ) {}
 
   /**
@@ -172,7 +172,7 @@ export class WorkspaceTabs {
     const { url, error } = normalizeAndValidateBrowserUrl(address);
     if (error) throw new Error(error.message || 'Invalid URL');
     if (isBlankBrowserUrl(url)) {
-      this.guests.blank(workspaceId, tab);
+      this.guests.makeBlank(workspaceId, tab);
     } else {
       // A blank tab can be used by any chat, and belongs to the one that opens a page in it.
       if (isBlankBrowserUrl(tab.url)) tab.conversationId = this.owner.chatOf(workspaceId);
@@ -201,7 +201,10 @@ export class WorkspaceTabs {
     await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
     const loaded = await this.guests.load(workspace, tab, guest, tab.url, actor);
     // It isn't an error if another page was requested in the meantime, or if the user chose to stay on the page.
-    if (!loaded.ok && !['navigation_superseded', PAGE_ASKS.code].includes(loaded.error.code)) {
+    if (
+      !loaded.ok &&
+      !['navigation_superseded', PAGE_ASKS_TO_STAY.code].includes(loaded.error.code)
+    ) {
       throw new Error(loaded.error.message);
     }
   }
@@ -210,7 +213,7 @@ export class WorkspaceTabs {
    * Reloads the pages of a preview after its server has started or moved to another address. Otherwise, they would
    * look as if they still worked.
    */
-  followServer(workspaceId: string, from: string, to: string): void {
+  reloadPreviewTabs(workspaceId: string, from: string, to: string): void {
     const [previousUrl, newUrl] = [new URL(from), new URL(to)];
     const workspace = this.owner.getWorkspace(workspaceId);
     for (const tab of workspace?.tabs ?? []) {
@@ -220,7 +223,7 @@ export class WorkspaceTabs {
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
       // The address is changed immediately, because the window searches for the app's tab as soon as the preview is
       // running.
-      if (!isAtNewUrl) tab.url = replaceOrigin(newUrl, page);
+      if (!isAtNewUrl) tab.url = moveUrlToOriginOf(newUrl, page);
       // A tab without a guest page loads the new address when the user or an agent opens it.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');

@@ -8,7 +8,7 @@ import { parseGitHubDeviceApproval } from '../contract/device-approval';
 import type { GitActionViewRequest } from '../contract/git-actions';
 import type { GitHubDeviceApproval } from '../contract/github';
 import type { ProjectWatchEvent } from '../contract/project-watch';
-import { type GitActionViewNews, subscribeGitActionView } from './subscribe-git-action-view';
+import { type GitActionViewUpdate, subscribeGitActionView } from './subscribe-git-action-view';
 
 function buildGitHubIntegrationApi(
   endpoint: BridgeEndpoint,
@@ -90,7 +90,7 @@ export function buildProjectSourceApi(endpoint: BridgeEndpoint) {
     refreshGitActionView: channels.gitActionViewRefresh,
     subscribeGitActionView: (
       request: GitActionViewRequest,
-      onChange: (view: GitActionViewNews) => void,
+      onChange: (view: GitActionViewUpdate) => void,
     ) => subscribeGitActionView(endpoint, request, onChange),
     runGitAction: channels.gitActionRun,
     observeTaskPullRequests: channels.observeTaskPullRequests,

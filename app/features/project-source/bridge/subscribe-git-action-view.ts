@@ -4,7 +4,7 @@ import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
 
 /** The state that subscribers receive. */
-export type GitActionViewNews = Omit<GitActionViewEvent, 'subscriptionId'>;
+export type GitActionViewUpdate = Omit<GitActionViewEvent, 'subscriptionId'>;
 
 /**
  * Subscribes to changes of a checkout's git state. The first event can arrive before the response with the
@@ -13,7 +13,7 @@ export type GitActionViewNews = Omit<GitActionViewEvent, 'subscriptionId'>;
 export async function subscribeGitActionView(
   endpoint: BridgeEndpoint,
   request: GitActionViewRequest,
-  onChange: (view: GitActionViewNews) => void,
+  onChange: (view: GitActionViewUpdate) => void,
 ): Promise<WatchHandle> {
   let ownId: string | null = null;
   let early: GitActionViewEvent[] = [];

@@ -3,7 +3,7 @@ import type { GitHubDeviceApproval } from './github';
 /**
  * Returns the address of GitHub's page for approving a device. For safety, never send the user to any other address.
  */
-export const githubDeviceActivationUrl = (githubHost: string) =>
+export const getGitHubDeviceActivationUrl = (githubHost: string) =>
   `https://${githubHost}/login/device`;
 
 const USER_CODE = /^[A-Za-z0-9-]{4,32}$/;
@@ -18,7 +18,7 @@ export function parseGitHubDeviceApproval(
   const isValid =
     typeof userCode === 'string' &&
     USER_CODE.test(userCode) &&
-    verificationUrl === githubDeviceActivationUrl(githubHost) &&
+    verificationUrl === getGitHubDeviceActivationUrl(githubHost) &&
     typeof expiresIn === 'number' &&
     expiresIn > 0 &&
     expiresIn <= LONGEST_WAIT_SECONDS;

@@ -16,7 +16,7 @@ export type PublishWorkspaceResult = IpcResult<{
 }>;
 
 /** A preview of what publishing the folder would do. */
-export interface PublishOutlook {
+export interface PublishPlan {
   /** Whether the folder contains an app. False if only the build can tell. */
   isApp: boolean;
   /**
@@ -49,7 +49,7 @@ export const publishingChannels = {
   /** Describes what publishing the folder would do. Fails if the folder contains no app. */
   lookBeforePublish: request<
     [projectPath: string, baseBranch: string | null, projectId: string],
-    IpcResult<PublishOutlook>
+    IpcResult<PublishPlan>
   >('deployment:look-before-publish', 3),
   prepareGitHubDeployment: request<[request: GitHubDeploymentRequest], IpcResult>(
     'deployment:prepare-github-installation',

@@ -16,7 +16,7 @@ export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Pro
  * folder, it copies the first repository that it has created. In any other folder, it creates a new one, and commits
  * the files that are there.
  */
-export function copyOfFirst(
+export function copyFirstRepository(
   make: (folder: string) => Promise<void>,
 ): (folder: string) => Promise<void> {
   let first: Promise<[path: string, content: Buffer | null][]> | undefined;
@@ -51,7 +51,7 @@ async function readTree(folder: string): Promise<[path: string, content: Buffer 
   );
 }
 
-export const makeRepository = copyOfFirst(async (folder) => {
+export const makeRepository = copyFirstRepository(async (folder) => {
   await runGit(['init', '-qb', 'main'], folder);
   await commitFile(folder, 'readme.md', 'A project');
 });

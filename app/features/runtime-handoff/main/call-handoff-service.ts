@@ -10,7 +10,7 @@ export const API_REQUEST_TIMEOUT_MS = 30_000;
 export const RECOVERY_REQUEST_TIMEOUT_MS = 10_000;
 const API_RESPONSE_MAX_BYTES = 8 * 1024 * 1024;
 
-export interface HandoffAnswer {
+export interface HandoffResponse {
   ok: boolean;
   status: number;
   /** The parsed response. Null if it isn't an object, can't be read completely or is too large. */
@@ -23,7 +23,7 @@ export interface HandoffCall extends Omit<CloudRequest, 'timeoutMs'> {
   timeoutMs?: number;
 }
 
-async function readBody(response: Response): Promise<HandoffAnswer['body']> {
+async function readBody(response: Response): Promise<HandoffResponse['body']> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body ?? []) {
@@ -40,7 +40,7 @@ export async function callHandoffService(
   apiBaseUrl: string,
   path: string,
   { operation, timeoutMs = API_REQUEST_TIMEOUT_MS, ...request }: HandoffCall,
-): Promise<HandoffAnswer> {
+): Promise<HandoffResponse> {
   const response = await sendToCloud(apiBaseUrl, path, { ...request, timeoutMs }).catch((error) => {
     if ((error as Error).name !== 'TimeoutError') throw error;
     throw new Error(`${operation} timed out. Check the connection and retry.`);
@@ -49,11 +49,11 @@ export async function callHandoffService(
   return { ok, status, body: await readBody(response).catch(() => null) };
 }
 
-export const handoffPath = (conversationId: string): string =>
+export const getHandoffApiPath = (conversationId: string): string =>
   `/runtime-handoff/${encodeURIComponent(conversationId)}`;
 
 /** Returns the handoff status that a response contains, or null. */
-export const statusOf = ({ ok, body }: HandoffAnswer): RuntimeHandoffStatus | null =>
+export const getHandoffStatus = ({ ok, body }: HandoffResponse): RuntimeHandoffStatus | null =>
   ok && body ? (body as unknown as RuntimeHandoffStatus) : null;
 
 export const readHandoffStatus = async (
@@ -61,8 +61,8 @@ export const readHandoffStatus = async (
   accessToken: string | null,
   conversationId: string,
 ): Promise<RuntimeHandoffStatus | null> =>
-  statusOf(
-    await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
+  getHandoffStatus(
+    await callHandoffService(apiBaseUrl, `${getHandoffApiPath(conversationId)}/status`, {
       operation: 'Cloud handoff status recovery',
       timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
       accessToken,
@@ -89,7 +89,7 @@ export async function fetchRuntimeHandoffReadiness(
 
 /** Returns the user-facing message of a response, regardless of the field that contains it. */
 export function runtimeHandoffErrorMessage(
-  body: HandoffAnswer['body'],
+  body: HandoffResponse['body'],
   defaultMessage: string,
 ): string {
   const { detail, error } = body ?? {};

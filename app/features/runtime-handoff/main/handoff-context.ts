@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../base/common/is-record';
 import type { SourceStorageProvider } from '../../project-source/contract/custody';
-import { handoffPath } from './call-handoff-service';
+import { getHandoffApiPath } from './call-handoff-service';
 
 /**
  * Requests a path of the cloud service, and returns the parsed response. Throws an error with a message for the user.
@@ -47,7 +47,7 @@ function readProject(value: unknown): HandoffProject | null {
 }
 
 async function readCompactContext(read: ReadRoute, conversationId: string) {
-  const answer = (await read(`${handoffPath(conversationId)}/preparation-context`)) ?? {};
+  const answer = (await read(`${getHandoffApiPath(conversationId)}/preparation-context`)) ?? {};
   const { user_id: userId, base_branch: baseBranch } = answer;
   const project = readProject(answer.project);
   if (typeof userId !== 'string' || !userId || !project?.name || !isTextOrNothing(baseBranch)) {

@@ -10,13 +10,13 @@ import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/pr
 import { resolveProjectCheckoutRegistration } from '../../project-source/main/checkouts/checkout-registration';
 import type { CheckoutServices } from '../../project-source/main/checkouts/checkout-services';
 import {
-  captureDesktopScope,
+  captureDesktopSession,
   checked,
-  type DesktopScope,
+  type DesktopSession,
 } from '../../project-source/main/checkouts/desktop-scope';
 import { API_REQUEST_TIMEOUT_MS, callHandoffService } from './call-handoff-service';
-import { environmentWithoutGit } from './source/workspace';
-import { statePath, writeHandoffFile } from './source-state';
+import { createEnvironmentWithoutGitVariables } from './source/workspace';
+import { statePath, writeHandoffRecord } from './source-state';
 
 /** The new folder of a chat that was started in the cloud, while the chat is being moved to this computer. */
 interface PendingLocalCheckout {
@@ -57,11 +57,14 @@ const refuse = (message: string): never => {
 };
 
 const git = (root: string, ...args: string[]) =>
-  runGit(args, root, { env: environmentWithoutGit(), timeoutMs: API_REQUEST_TIMEOUT_MS });
+  runGit(args, root, {
+    env: createEnvironmentWithoutGitVariables(),
+    timeoutMs: API_REQUEST_TIMEOUT_MS,
+  });
 
 /** The signed-in user and the project. Requests fail if another user signs in. */
 interface OwnerContext {
-  scope: DesktopScope;
+  scope: DesktopSession;
   userId: string;
   project: Record<string, unknown> & { id: string };
   requireCurrent: () => void;
@@ -72,7 +75,7 @@ async function openOwnerContext(
   options: CloudLocalCheckoutOptions,
   conversationId: string,
 ): Promise<OwnerContext> {
-  const scope = captureDesktopScope(options);
+  const scope = captureDesktopSession(options);
   const userId = options.getCheckoutLinkAuth()?.accountId;
   if (!scope || scope === 'other-account' || !userId) {
     throw new Error('Wait for this computer to connect before moving locally.');
@@ -153,7 +156,7 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
   const getJournalPath = (conversationId: string) =>
     `${statePath(gitStateDirectory, apiBaseUrl, conversationId)}.checkout.json`;
   const write = (path: string, journal: PendingLocalCheckout) =>
-    writeHandoffFile(gitStateDirectory, path, journal);
+    writeHandoffRecord(gitStateDirectory, path, journal);
   const readOf = async (conversationId: string, root: string) => {
     const path = getJournalPath(conversationId);
     const journal = await readJournal(path);

@@ -1,24 +1,31 @@
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
-import type { MoveAccount } from './move-account';
+import type { HandoffAccount } from './move-account';
 import { readForgeCredential } from './source/forge-credential';
 import { prepareManagedRepository } from './source/managed-repository';
-import { vostrelGitHost } from './source/source-host';
-import { type HandoffWorkspace, openWorkspace } from './source/workspace';
+import { createVostrelGitSourceHost } from './source/source-host';
+import { type HandoffWorkspace, openHandoffWorkspace } from './source/workspace';
 import { statePath } from './source-state';
 
-interface ManagedSourceRequest {
+interface VostrelGitWorkspaceRequest {
   conversationId: string;
   projectPath: string;
   projectId: unknown;
   scope: 'read' | 'write';
-  account: MoveAccount;
+  account: HandoffAccount;
   getAccessToken: () => Promise<string>;
 }
 
 /** Opens a checkout for transfers by Vostrel Git, with new credentials. */
-export async function openManagedSource(
+export async function openVostrelGitWorkspace(
   options: RuntimeHandoffIpcOptions,
-  { conversationId, projectPath, projectId, scope, account, getAccessToken }: ManagedSourceRequest,
+  {
+    conversationId,
+    projectPath,
+    projectId,
+    scope,
+    account,
+    getAccessToken,
+  }: VostrelGitWorkspaceRequest,
 ): Promise<HandoffWorkspace> {
   const { apiBaseUrl, gitStateDirectory, readCustody } = options;
   const credential = await readForgeCredential(
@@ -26,7 +33,7 @@ export async function openManagedSource(
     projectId,
     scope,
   );
-  const workspace = openWorkspace(projectPath, vostrelGitHost(credential));
+  const workspace = openHandoffWorkspace(projectPath, createVostrelGitSourceHost(credential));
   const isCurrent = () => {
     account.assertSame();
     return true;

@@ -7,13 +7,13 @@ export interface AccountOptions {
 }
 
 /** The account that started a handoff. No other account may continue it. */
-export interface MoveAccount {
+export interface HandoffAccount {
   id: string | null;
   /** Throws if another account has signed in since the handoff began. */
   assertSame: () => void;
   /**
    * Returns the token for the next request. If nobody is signed in, throws an error with this message, or with that of
-   * `openMoveAccount` by default.
+   * `captureHandoffAccount` by default.
    */
   token: (signInFirst?: string) => Promise<string>;
   /**
@@ -23,10 +23,10 @@ export interface MoveAccount {
   lastToken: () => Promise<string>;
 }
 
-export async function openMoveAccount(
+export async function captureHandoffAccount(
   { getAccessToken, getManagedAccountId }: AccountOptions,
   signInMessage: string,
-): Promise<MoveAccount> {
+): Promise<HandoffAccount> {
   const first = await getAccessToken();
   if (!first) throw new Error(signInMessage);
   let last = first;
@@ -34,7 +34,7 @@ export async function openMoveAccount(
   const assertSame = () => {
     if (!isSame()) throw new Error('The signed-in account changed. Retry the handoff.');
   };
-  const token: MoveAccount['token'] = async (message = signInMessage) => {
+  const token: HandoffAccount['token'] = async (message = signInMessage) => {
     const fresh = await getAccessToken();
     if (!fresh) throw new Error(message);
     assertSame();

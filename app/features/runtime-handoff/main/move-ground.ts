@@ -11,10 +11,10 @@ import {
   readHandoffContext,
 } from './handoff-context';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
-import type { MoveAccount } from './move-account';
+import type { HandoffAccount } from './move-account';
 
 /** The chat, the project and the checkout of a handoff, which must not change until it ends. */
-export class MoveGround {
+export class HandoffBasis {
   checkout = '';
   context!: HandoffContext;
   provider!: SourceStorageProvider;
@@ -24,7 +24,7 @@ export class MoveGround {
   constructor(
     private readonly options: RuntimeHandoffIpcOptions,
     private readonly request: RuntimeHandoffStartRequest,
-    private readonly account: MoveAccount,
+    private readonly account: HandoffAccount,
   ) {}
 
   private readRoute: ReadRoute = async (path) => {

@@ -20,27 +20,27 @@ import type {
 import {
   callHandoffService,
   fetchRuntimeHandoffReadiness,
-  type HandoffAnswer,
-  handoffPath,
+  getHandoffApiPath,
+  getHandoffStatus,
+  type HandoffResponse,
   readHandoffStatus,
   runtimeHandoffErrorMessage,
-  statusOf,
 } from './call-handoff-service';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
-import { openManagedSource } from './managed-source';
-import { type MoveAccount, openMoveAccount } from './move-account';
-import { MoveGround } from './move-ground';
-import { abortSecuring, type OpenMoves } from './open-moves';
+import { openVostrelGitWorkspace } from './managed-source';
+import { captureHandoffAccount, type HandoffAccount } from './move-account';
+import { HandoffBasis } from './move-ground';
+import { cancelHandoff, type UnfinishedHandoffs } from './open-moves';
 import {
   assertProjectSecretsUnchanged,
   collectProjectSecrets,
 } from './private-files/discover-private-files';
 import { type ProjectSecretFile, secretBaseline } from './private-files/private-inventory';
-import { leaveOutSensitivePaths } from './private-files/sensitive-paths';
+import { excludeSensitivePaths } from './private-files/sensitive-paths';
 import { type GitHubPreparation, prepareHandoffGitHub } from './source/prepare-github';
 import { saveCurrentBranchAndPush } from './source/save-branch';
 import type { HandoffWorkspace } from './source/workspace';
-import { type HandoffSourceState, statePath, writeHandoffFile } from './source-state';
+import { type HandoffSourceState, statePath, writeHandoffRecord } from './source-state';
 
 const PREPARE_RETRY_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
 const IN_PROGRESS = 'A cloud move is already in progress for this checkout.';
@@ -74,13 +74,13 @@ const REQUIREMENTS: [name: keyof RuntimeHandoffReadiness, sentence: string][] = 
 const hasSucceeded = ({ phase, direction }: RuntimeHandoffStatus) =>
   phase !== 'securing' && phase !== 'failed' && phase !== 'idle' && direction !== 'to_local';
 
-const isWorthRepeating = ({ ok, body }: HandoffAnswer) => {
+const isWorthRepeating = ({ ok, body }: HandoffResponse) => {
   const error = !ok && isRecord(body?.error) ? body.error : {};
   return error.code === 'cloud_workers_not_ready' && error.retryable === true;
 };
 
 /** The handoff of a chat from this computer to the cloud. */
-class CloudMove {
+class CloudHandoff {
   readonly warnings: string[] = [];
   /** Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
@@ -88,17 +88,17 @@ class CloudMove {
    * Whether the cloud service knows how the handoff has ended. Null before the first request that changes something.
    */
   isSettled: boolean | null = null;
-  private readonly ground: MoveGround;
+  private readonly ground: HandoffBasis;
 
   constructor(
     private readonly options: RuntimeHandoffIpcOptions,
     private readonly request: RuntimeHandoffStartRequest,
-    private readonly account: MoveAccount,
+    private readonly account: HandoffAccount,
     /** Reserves the checkout. Throws if another handoff is using it. */
     private readonly claim: (checkout: string) => void,
-    private readonly openMoves: OpenMoves,
+    private readonly openMoves: UnfinishedHandoffs,
   ) {
-    this.ground = new MoveGround(options, request, account);
+    this.ground = new HandoffBasis(options, request, account);
   }
 
   async run(): Promise<RuntimeHandoffStatus> {
@@ -145,7 +145,7 @@ class CloudMove {
       return status;
     }
     const move = { conversationId, handoffId: this.handoffId };
-    this.isSettled = await abortSecuring(apiBaseUrl, accessToken, move).catch(() => false);
+    this.isSettled = await cancelHandoff(apiBaseUrl, accessToken, move).catch(() => false);
     return null;
   }
 
@@ -223,7 +223,7 @@ class CloudMove {
 
   private async prepare(github: GitHubPreparation | null): Promise<RuntimeHandoffStatus> {
     const { conversationId, localOriginRuntimeId } = this.request;
-    const path = `${handoffPath(conversationId)}/prepare`;
+    const path = `${getHandoffApiPath(conversationId)}/prepare`;
     const body = {
       protocol_version: RUNTIME_HANDOFF_PROTOCOL_VERSION,
       project_path: this.ground.checkout,
@@ -233,7 +233,7 @@ class CloudMove {
     const accessToken = await this.account.token(NOT_SECURED);
     this.isSettled = false;
     await this.openMoves.note(conversationId, null);
-    let answer: HandoffAnswer | undefined;
+    let answer: HandoffResponse | undefined;
     for (const delay of PREPARE_RETRY_DELAYS_MS) {
       await wait(delay);
       answer = await callHandoffService(this.options.apiBaseUrl, path, {
@@ -244,7 +244,7 @@ class CloudMove {
       });
       if (!isWorthRepeating(answer)) break;
     }
-    const prepared = answer && statusOf(answer);
+    const prepared = answer && getHandoffStatus(answer);
     if (!hasText(prepared?.handoff_id)) {
       throw new Error(runtimeHandoffErrorMessage(answer?.body ?? null, NOT_SECURED));
     }
@@ -262,7 +262,7 @@ class CloudMove {
     if (transport !== 'forgejo') {
       throw new Error('The handoff source selection changed. Retry the move.');
     }
-    return openManagedSource(this.options, {
+    return openVostrelGitWorkspace(this.options, {
       conversationId: this.request.conversationId,
       projectPath: this.ground.checkout,
       projectId,
@@ -279,7 +279,7 @@ class CloudMove {
     identity: GitHubPreparation['identity'],
   ): Promise<{ revision: HandoffRevision; secrets: ProjectSecretFile[] }> {
     const { transport } = workspace.host;
-    if (transport === 'forgejo') await leaveOutSensitivePaths(workspace);
+    if (transport === 'forgejo') await excludeSensitivePaths(workspace);
     const secrets = await collectProjectSecrets(workspace);
     const revision = await saveCurrentBranchAndPush(workspace, {
       base: this.ground.context.baseBranch,
@@ -303,7 +303,7 @@ class CloudMove {
     };
     const { apiBaseUrl, gitStateDirectory } = this.options;
     const file = statePath(gitStateDirectory, apiBaseUrl, this.request.conversationId);
-    await writeHandoffFile(gitStateDirectory, file, state);
+    await writeHandoffRecord(gitStateDirectory, file, state);
     return { revision, secrets };
   }
 
@@ -314,7 +314,7 @@ class CloudMove {
   ): Promise<RuntimeHandoffStatus> {
     await this.ground.assertCurrent();
     const accessToken = await this.account.token('Sign in before completing the source handoff.');
-    const path = `${handoffPath(this.request.conversationId)}/commit-git`;
+    const path = `${getHandoffApiPath(this.request.conversationId)}/commit-git`;
     const answer = await callHandoffService(this.options.apiBaseUrl, path, {
       operation: 'Source handoff commit',
       method: 'POST',
@@ -326,7 +326,7 @@ class CloudMove {
         preview_config: preview,
       },
     });
-    const committed = statusOf(answer);
+    const committed = getHandoffStatus(answer);
     if (committed) return committed;
     throw new Error(
       runtimeHandoffErrorMessage(answer.body, 'Could not complete the source handoff.'),
@@ -335,13 +335,13 @@ class CloudMove {
 }
 
 /** The checkouts whose chats are being handed over. Each checkout can have only one handoff at a time. */
-export type CheckoutsOnTheMove = Set<string>;
+export type CheckoutsBeingHandedOver = Set<string>;
 
-export async function moveToCloud(
+export async function moveChatToCloud(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffStartRequest,
-  busyCheckouts: CheckoutsOnTheMove,
-  openMoves: OpenMoves,
+  busyCheckouts: CheckoutsBeingHandedOver,
+  openMoves: UnfinishedHandoffs,
 ): Promise<RuntimeHandoffStartAnswer> {
   let key = resolve(request.projectPath);
   if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
@@ -354,11 +354,11 @@ export async function moveToCloud(
     busyCheckouts.add(checkout);
     key = checkout;
   };
-  let move: CloudMove | undefined;
+  let move: CloudHandoff | undefined;
   try {
     const signInFirst = 'Authentication is required to continue in cloud.';
-    const account = await openMoveAccount(options, signInFirst);
-    move = new CloudMove(options, request, account, claim, openMoves);
+    const account = await captureHandoffAccount(options, signInFirst);
+    move = new CloudHandoff(options, request, account, claim, openMoves);
     const handoff = await move.run();
     move.isSettled = true;
     return { success: true, handoff, warnings: move.warnings };

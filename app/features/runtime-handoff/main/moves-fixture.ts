@@ -14,13 +14,13 @@ import { TestDesktop } from '../../project-source/main/checkouts/desktop-fixture
 import { ForgeCustodyClient } from '../../project-source/main/custody/forge-custody-client';
 import { createGitHubCommands } from '../../project-source/main/custody/github/github-commands';
 import { createManagedGitConnection } from '../../project-source/main/custody/managed-connection';
-import { createCertificateTrust } from '../../project-source/main/custody/trusted-certificate';
+import { createCertificateInstaller } from '../../project-source/main/custody/trusted-certificate';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { createCloudLocalCheckout } from './local-checkout';
-import { moveToCloud } from './move-to-cloud';
-import { OpenMoves } from './open-moves';
-import { returnToComputer } from './return-to-computer';
-import { openHome, write } from './source/source-fixture';
+import { moveChatToCloud } from './move-to-cloud';
+import { UnfinishedHandoffs } from './open-moves';
+import { returnChatToComputer } from './return-to-computer';
+import { createTemporaryHome, write } from './source/source-fixture';
 
 /**
  * A computer whose chats can be handed over to the cloud and back. Only its window and its agent runtime are simulated.
@@ -30,7 +30,7 @@ export class MovingDesktop {
   readonly folders = new Map<string, string>();
   options!: RuntimeHandoffIpcOptions;
   desktop!: TestDesktop;
-  openMoves!: OpenMoves;
+  openMoves!: UnfinishedHandoffs;
   private readonly starting = new Set<string>();
   private readonly localResumes = new Set<string>();
 
@@ -44,7 +44,7 @@ export class MovingDesktop {
   ) {}
 
   static async start(): Promise<MovingDesktop> {
-    const { home, close } = await openHome();
+    const { home, close } = await createTemporaryHome();
     const github = await GitHub.start();
     await github.signIn(home);
     for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
@@ -66,7 +66,7 @@ export class MovingDesktop {
     const client = new ForgeCustodyClient({
       apiBaseUrl,
       getAuth: () => ({ accessToken: this.caller.token, accountId: this.caller.id }),
-      trustCertificate: createCertificateTrust(home),
+      trustCertificate: createCertificateInstaller(home),
     });
     const broker = {
       start: async () => {},
@@ -103,7 +103,7 @@ export class MovingDesktop {
       }),
     };
     this.openMoves?.close();
-    this.openMoves = new OpenMoves(this.options);
+    this.openMoves = new UnfinishedHandoffs(this.options);
   }
 
   /** Creates a project with a chat that works in a folder of this computer. */
@@ -144,7 +144,7 @@ export class MovingDesktop {
     });
 
   moveToCloud = (id: string) =>
-    moveToCloud(
+    moveChatToCloud(
       this.options,
       {
         conversationId: id,
@@ -156,7 +156,7 @@ export class MovingDesktop {
     );
 
   comeBack = (id: string) =>
-    returnToComputer(
+    returnChatToComputer(
       this.options,
       { conversationId: id, localOriginRuntimeId: 'runtime' },
       this.localResumes,

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MovingDesktop } from './moves-fixture';
 import { write } from './source/source-fixture';
-import { githubHost } from './source/source-host';
+import { createGitHubSourceHost } from './source/source-host';
 import { statePath } from './source-state';
 
 let desk: MovingDesktop;
@@ -264,7 +264,7 @@ describe('a chat that was started in the cloud', () => {
       project_id: projectId,
     });
     const token = [...desk.github.tokens.keys()][0] ?? '';
-    const host = githubHost({ repository: `ada/${name}`, token });
+    const host = createGitHubSourceHost({ repository: `ada/${name}`, token });
     await desk.sandbox.begin(id, host, {
       'a.txt': 'one',
       '.gitignore': '.env*\n',

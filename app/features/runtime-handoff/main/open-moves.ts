@@ -1,18 +1,18 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../../base/common/message-of';
-import { retryDelay } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/private-file';
 import {
   callHandoffService,
-  handoffPath,
+  getHandoffApiPath,
+  getHandoffStatus,
   RECOVERY_REQUEST_TIMEOUT_MS,
-  statusOf,
 } from './call-handoff-service';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
-import { statePath, writeHandoffFile } from './source-state';
+import { statePath, writeHandoffRecord } from './source-state';
 
-interface OpenMove {
+interface UnfinishedHandoff {
   apiBaseUrl: string;
   accountId: string | null;
   conversationId: string;
@@ -28,7 +28,7 @@ type OpenMovesOptions = Pick<
 const FILE_EXTENSION = '.open.json';
 
 /** Parses the record of a handoff. Skips a damaged file, so that other handoffs can still be processed. */
-function movesIn(text: string | null): OpenMove[] {
+function movesIn(text: string | null): UnfinishedHandoff[] {
   try {
     return [JSON.parse(text ?? '')];
   } catch {
@@ -37,14 +37,14 @@ function movesIn(text: string | null): OpenMove[] {
 }
 
 /** Cancels a handoff that the cloud service is still preparing. Returns whether the service has confirmed this. */
-export async function abortSecuring(
+export async function cancelHandoff(
   apiBaseUrl: string,
   accessToken: string,
-  { conversationId, handoffId }: Pick<OpenMove, 'conversationId' | 'handoffId'>,
+  { conversationId, handoffId }: Pick<UnfinishedHandoff, 'conversationId' | 'handoffId'>,
 ): Promise<boolean> {
   const { ok } = await callHandoffService(
     apiBaseUrl,
-    `${handoffPath(conversationId)}/abort-securing`,
+    `${getHandoffApiPath(conversationId)}/abort-securing`,
     {
       operation: 'Cloud handoff recovery',
       method: 'POST',
@@ -60,7 +60,7 @@ export async function abortSecuring(
  * The handoffs to the cloud of which the cloud service doesn't know yet how they ended. Until then, their chats can't
  * work anywhere. If the application ends during a handoff, it is canceled after the next start.
  */
-export class OpenMoves {
+export class UnfinishedHandoffs {
   private readonly underWay = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private failures = 0;
@@ -71,13 +71,13 @@ export class OpenMoves {
   async note(conversationId: string, handoffId: string | null): Promise<void> {
     this.underWay.add(conversationId);
     const { apiBaseUrl, gitStateDirectory, getManagedAccountId } = this.options;
-    const move: OpenMove = {
+    const move: UnfinishedHandoff = {
       apiBaseUrl,
       accountId: getManagedAccountId(),
       conversationId,
       handoffId,
     };
-    await writeHandoffFile(gitStateDirectory, this.fileOf(conversationId), move);
+    await writeHandoffRecord(gitStateDirectory, this.fileOf(conversationId), move);
   }
 
   /** Records that a handoff has ended. `isReported` is false if the cloud service could not be told. */
@@ -113,10 +113,10 @@ export class OpenMoves {
     if (this.isClosed) return;
     this.failures += 1;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.takeBack(), retryDelay(this.failures));
+    this.timer = setTimeout(() => void this.takeBack(), getRetryDelayMs(this.failures));
   }
 
-  private async read(): Promise<OpenMove[]> {
+  private async read(): Promise<UnfinishedHandoff[]> {
     const { apiBaseUrl, gitStateDirectory: folder } = this.options;
     const names = await readdir(folder).catch(() => []);
     const texts = names
@@ -128,23 +128,31 @@ export class OpenMoves {
     );
   }
 
-  private async takeBackOne({ accountId, conversationId, handoffId }: OpenMove): Promise<void> {
+  private async takeBackOne({
+    accountId,
+    conversationId,
+    handoffId,
+  }: UnfinishedHandoff): Promise<void> {
     const { apiBaseUrl, getAccessToken, getManagedAccountId } = this.options;
     const accessToken = await getAccessToken();
     if (!accessToken) throw new Error('Nobody is signed in.');
     if (accountId !== getManagedAccountId()) return;
-    const answer = await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
-      operation: 'Cloud handoff status recovery',
-      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
-      accessToken,
-    });
-    const status = statusOf(answer);
+    const answer = await callHandoffService(
+      apiBaseUrl,
+      `${getHandoffApiPath(conversationId)}/status`,
+      {
+        operation: 'Cloud handoff status recovery',
+        timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+        accessToken,
+      },
+    );
+    const status = getHandoffStatus(answer);
     // Status 404 means that the chat was deleted, so there is nothing to cancel.
     if (!status && answer.status !== 404) throw new Error(`Status ${answer.status}.`);
     const isOpen = status?.phase === 'securing' && (!handoffId || status.handoff_id === handoffId);
     if (isOpen && !this.underWay.has(conversationId)) {
       const move = { conversationId, handoffId: status.handoff_id ?? '' };
-      if (!(await abortSecuring(apiBaseUrl, accessToken, move))) throw new Error('Refused.');
+      if (!(await cancelHandoff(apiBaseUrl, accessToken, move))) throw new Error('Refused.');
     }
     if (!this.underWay.has(conversationId)) await removeFileIfPresent(this.fileOf(conversationId));
   }

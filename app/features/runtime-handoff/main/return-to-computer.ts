@@ -6,7 +6,7 @@ import { isSameFolder } from '../../../../base/node/canonical-path';
 import { runGit } from '../../../../base/node/git';
 import {
   type HandoffRevision,
-  hasReturnedToComputer,
+  hasChatReturnedToComputer,
   RUNTIME_HANDOFF_PROTOCOL_VERSION,
   type RuntimeHandoffStatus,
 } from '../../../shared/runtime-handoff';
@@ -17,17 +17,17 @@ import type {
 } from '../contract/runtime-handoff';
 import {
   callHandoffService,
-  type HandoffAnswer,
+  getHandoffApiPath,
+  getHandoffStatus,
   type HandoffCall,
-  handoffPath,
+  type HandoffResponse,
   RECOVERY_REQUEST_TIMEOUT_MS,
   readHandoffStatus,
-  statusOf,
 } from './call-handoff-service';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import type { LocalCheckoutHandle } from './local-checkout';
-import { openManagedSource } from './managed-source';
-import { type MoveAccount, openMoveAccount } from './move-account';
+import { openVostrelGitWorkspace } from './managed-source';
+import { captureHandoffAccount, type HandoffAccount } from './move-account';
 import {
   installProjectSecrets,
   type ProjectSecretFile,
@@ -36,18 +36,18 @@ import {
 import { assertRepository } from './source/checkout-checks';
 import { checkoutFromGitHub } from './source/github-checkout';
 import { readHandoffGitHubCredential, readOrigin } from './source/github-credential';
-import { endInterruptedCheckout } from './source/interrupted-checkout';
+import { recoverInterruptedCheckout } from './source/interrupted-checkout';
 import { checkoutFromVostrelGit } from './source/managed-checkout';
-import { githubHost } from './source/source-host';
-import { rulesOf } from './source/source-rules';
-import { type HandoffWorkspace, openWorkspace } from './source/workspace';
-import { type HandoffSourceState, loadState, statePath, writeHandoffFile } from './source-state';
+import { createGitHubSourceHost } from './source/source-host';
+import { getSourceRules } from './source/source-rules';
+import { type HandoffWorkspace, openHandoffWorkspace } from './source/workspace';
+import { type HandoffSourceState, loadState, statePath, writeHandoffRecord } from './source-state';
 import { waitForGitHubSave } from './wait-for-save';
 import { wakeSandbox } from './wake-sandbox';
 
 const SIGN_IN_FIRST = 'Authentication is required to resume locally.';
 
-const detailOf = ({ body }: HandoffAnswer, fallback: string) =>
+const detailOf = ({ body }: HandoffResponse, fallback: string) =>
   typeof body?.detail === 'string' ? body.detail : fallback;
 
 const branchesOf = ({ branch, repository, base_branch }: HandoffRevision) =>
@@ -65,7 +65,7 @@ class LocalReturn {
   constructor(
     private readonly options: RuntimeHandoffIpcOptions,
     private readonly request: RuntimeHandoffResumeRequest,
-    private readonly account: MoveAccount,
+    private readonly account: HandoffAccount,
   ) {}
 
   async run(): Promise<RuntimeHandoffStatus> {
@@ -80,8 +80,8 @@ class LocalReturn {
     await this.findState(initial);
     const workspace = await this.openSource();
     if (!this.created) {
-      await endInterruptedCheckout(workspace);
-      await rulesOf(workspace).assertClean(workspace);
+      await recoverInterruptedCheckout(workspace);
+      await getSourceRules(workspace).assertClean(workspace);
     }
 
     const current = await this.readStatus();
@@ -90,7 +90,7 @@ class LocalReturn {
     }
     const preview = await this.keepPreview(current);
     const saved = await this.prepare();
-    if (hasReturnedToComputer(saved)) return this.finish(saved);
+    if (hasChatReturnedToComputer(saved)) return this.finish(saved);
     const revision = this.revisionOf(saved);
     const secrets = await this.readSecrets();
     if (!this.isRestored(revision, secrets)) await this.restore(workspace, revision, secrets);
@@ -116,13 +116,17 @@ class LocalReturn {
       status?.direction === 'to_local' &&
       !['resuming_local', 'active_cloud', 'failed'].includes(status.phase);
     if (status && isOpen) return status;
-    await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/abort-local-resume`, {
-      operation: 'Local resume recovery',
-      method: 'POST',
-      body: { handoff_id: this.handoffId },
-      timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
-      accessToken,
-    }).catch(() => {});
+    await callHandoffService(
+      apiBaseUrl,
+      `${getHandoffApiPath(conversationId)}/abort-local-resume`,
+      {
+        operation: 'Local resume recovery',
+        method: 'POST',
+        body: { handoff_id: this.handoffId },
+        timeoutMs: RECOVERY_REQUEST_TIMEOUT_MS,
+        accessToken,
+      },
+    ).catch(() => {});
     return null;
   }
 
@@ -131,8 +135,8 @@ class LocalReturn {
     console.info(`[runtime-handoff] local resume ${step} conversation=${conversationId}`);
   }
 
-  private async call(route: string, call: HandoffCall): Promise<HandoffAnswer> {
-    const path = `${handoffPath(this.request.conversationId)}/${route}`;
+  private async call(route: string, call: HandoffCall): Promise<HandoffResponse> {
+    const path = `${getHandoffApiPath(this.request.conversationId)}/${route}`;
     return callHandoffService(this.options.apiBaseUrl, path, {
       ...call,
       accessToken: await this.account.token(),
@@ -172,7 +176,7 @@ class LocalReturn {
   private async saveState(change: Partial<HandoffSourceState>): Promise<void> {
     this.account.assertSame();
     this.state = { ...this.state, ...change };
-    await writeHandoffFile(this.options.gitStateDirectory, this.stateFile, this.state);
+    await writeHandoffRecord(this.options.gitStateDirectory, this.stateFile, this.state);
   }
 
   private async findState(initial: RuntimeHandoffStatus | null): Promise<void> {
@@ -218,7 +222,7 @@ class LocalReturn {
       }
       return this.account.token();
     };
-    return openManagedSource(this.options, {
+    return openVostrelGitWorkspace(this.options, {
       conversationId: this.request.conversationId,
       projectPath: this.checkout,
       projectId,
@@ -232,7 +236,10 @@ class LocalReturn {
     const { repository } = this.state.revision;
     if (this.created && !(await readOrigin(this.checkout))) {
       // Adds the repository that the cloud has used, because the project may not be linked to it yet.
-      const { url } = githubHost({ repository, token: '' }, { anonymousReadOnly: true });
+      const { url } = createGitHubSourceHost(
+        { repository, token: '' },
+        { anonymousReadOnly: true },
+      );
       await runGit(['remote', 'add', 'origin', url], this.checkout);
     }
     const credential = await readHandoffGitHubCredential(
@@ -244,8 +251,8 @@ class LocalReturn {
       throw error;
     });
     if (!credential) throw new Error('Connect GitHub before returning locally.');
-    const host = githubHost(credential, { anonymousReadOnly: !credential.token });
-    const workspace = openWorkspace(this.checkout, host);
+    const host = createGitHubSourceHost(credential, { anonymousReadOnly: !credential.token });
+    const workspace = openHandoffWorkspace(this.checkout, host);
     await assertRepository(workspace);
     return workspace;
   }
@@ -255,7 +262,7 @@ class LocalReturn {
     current: RuntimeHandoffStatus | null,
   ): Promise<PortablePreviewConfig | null> {
     const { return_preview_config: kept } = this.state;
-    if (kept !== undefined || (current && hasReturnedToComputer(current))) return kept ?? null;
+    if (kept !== undefined || (current && hasChatReturnedToComputer(current))) return kept ?? null;
     const { conversationId } = this.request;
     const preview = await this.options.captureCloudPreviewConfig(conversationId);
     await this.saveState({ return_preview_config: preview });
@@ -275,7 +282,7 @@ class LocalReturn {
         git_base_head: this.state.base_sha,
       },
     });
-    const prepared = statusOf(answer);
+    const prepared = getHandoffStatus(answer);
     if (!hasText(prepared?.handoff_id)) {
       throw new Error(detailOf(answer, 'Could not prepare the local resume.'));
     }
@@ -357,11 +364,11 @@ class LocalReturn {
         ...(bindingId && { checkout_binding_id: bindingId }),
       },
     });
-    const committed = statusOf(answer);
+    const committed = getHandoffStatus(answer);
     if (committed) return committed;
     // If the response can't be read, the status shows whether the chat has returned.
     const status = answer.ok ? await this.readStatus() : null;
-    if (status && hasReturnedToComputer(status)) return status;
+    if (status && hasChatReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));
   }
 
@@ -372,7 +379,7 @@ class LocalReturn {
   }
 }
 
-export async function returnToComputer(
+export async function returnChatToComputer(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffResumeRequest,
   returningChats: Set<string>,
@@ -384,7 +391,7 @@ export async function returnToComputer(
   returningChats.add(conversationId);
   let move: LocalReturn | undefined;
   try {
-    move = new LocalReturn(options, request, await openMoveAccount(options, SIGN_IN_FIRST));
+    move = new LocalReturn(options, request, await captureHandoffAccount(options, SIGN_IN_FIRST));
     return { success: true, handoff: await move.run(), projectPath: move.checkout };
   } catch (failure) {
     const error = messageOf(failure);

@@ -5,9 +5,9 @@ import type { ChannelRegistry } from '../../../shell';
 import { type HandoffReadinessAnswer, RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
 import { fetchRuntimeHandoffReadiness } from './call-handoff-service';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
-import { type CheckoutsOnTheMove, moveToCloud } from './move-to-cloud';
-import { OpenMoves } from './open-moves';
-import { returnToComputer } from './return-to-computer';
+import { type CheckoutsBeingHandedOver, moveChatToCloud } from './move-to-cloud';
+import { UnfinishedHandoffs } from './open-moves';
+import { returnChatToComputer } from './return-to-computer';
 
 async function readReadiness({
   apiBaseUrl,
@@ -48,15 +48,15 @@ export function setupRuntimeHandoffIpc(
   channels: ChannelRegistry,
   options: RuntimeHandoffIpcOptions,
 ): RuntimeHandoff {
-  const starting: CheckoutsOnTheMove = new Set();
+  const starting: CheckoutsBeingHandedOver = new Set();
   const localResumes = new Set<string>();
-  const openMoves = new OpenMoves(options);
+  const openMoves = new UnfinishedHandoffs(options);
   void openMoves.takeBack();
   const cleanUps = new CleanUps();
   cleanUps.add(
     () => openMoves.close(),
     channels.handle(RUNTIME_HANDOFF_IPC.start, (_sender, request) =>
-      moveToCloud(options, request, starting, openMoves),
+      moveChatToCloud(options, request, starting, openMoves),
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.readiness, () =>
       readReadiness(options).catch((error) => ({
@@ -66,7 +66,7 @@ export function setupRuntimeHandoffIpc(
       })),
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.resumeLocal, (_sender, request) =>
-      returnToComputer(options, request, localResumes),
+      returnChatToComputer(options, request, localResumes),
     ),
   );
   return {

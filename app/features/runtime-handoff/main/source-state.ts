@@ -42,7 +42,7 @@ export function statePath(folder: string, apiBaseUrl: string, key: string): stri
   return join(folder, `${name}.json`);
 }
 
-export async function writeHandoffFile(folder: string, file: string, value: object) {
+export async function writeHandoffRecord(folder: string, file: string, value: object) {
   await ensurePrivateDirectory(folder);
   await writePrivateFileAtomically(file, JSON.stringify(value));
 }

@@ -1,14 +1,17 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { hasReturnedToComputer, type RuntimeHandoffStatus } from '../../../shared/runtime-handoff';
-import { callHandoffService, handoffPath, statusOf } from './call-handoff-service';
-import type { MoveAccount } from './move-account';
+import {
+  hasChatReturnedToComputer,
+  type RuntimeHandoffStatus,
+} from '../../../shared/runtime-handoff';
+import { callHandoffService, getHandoffApiPath, getHandoffStatus } from './call-handoff-service';
+import type { HandoffAccount } from './move-account';
 
 const LOCAL_SAVE_POLL_MS = 500;
 const LOCAL_SAVE_TIMEOUT_MS = 300_000;
 
 /** Returns whether the cloud has saved the chat's work. Throws if the handoff has failed. */
 function isSaved(status: RuntimeHandoffStatus): boolean {
-  if (status.phase === 'resuming_local' || hasReturnedToComputer(status)) return true;
+  if (status.phase === 'resuming_local' || hasChatReturnedToComputer(status)) return true;
   if (status.phase === 'active_cloud') {
     throw new Error('Local resume was rolled back. Retry Work locally.');
   }
@@ -21,7 +24,7 @@ function isSaved(status: RuntimeHandoffStatus): boolean {
 /** Waits until the cloud has saved its work, so that it can be fetched. */
 export async function waitForGitHubSave(
   apiBaseUrl: string,
-  account: MoveAccount,
+  account: HandoffAccount,
   conversationId: string,
   prepared: RuntimeHandoffStatus,
 ): Promise<RuntimeHandoffStatus> {
@@ -32,11 +35,15 @@ export async function waitForGitHubSave(
       throw new Error('Cloud source save is still in progress. Retry Work locally shortly.');
     }
     await wait(LOCAL_SAVE_POLL_MS);
-    const answer = await callHandoffService(apiBaseUrl, `${handoffPath(conversationId)}/status`, {
-      operation: 'Cloud workspace status request',
-      accessToken: await account.token(),
-    });
-    const status = statusOf(answer);
+    const answer = await callHandoffService(
+      apiBaseUrl,
+      `${getHandoffApiPath(conversationId)}/status`,
+      {
+        operation: 'Cloud workspace status request',
+        accessToken: await account.token(),
+      },
+    );
+    const status = getHandoffStatus(answer);
     if (!status) throw new Error('Could not read cloud source save status.');
     if (status.handoff_id !== prepared.handoff_id || status.direction !== 'to_local') {
       throw new Error(

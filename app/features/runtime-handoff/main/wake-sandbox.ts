@@ -1,18 +1,22 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { CLOUD_WAKE, type CloudActivity, findWakeFailure } from '../../../shared/runtime-handoff';
-import { callHandoffService, handoffPath } from './call-handoff-service';
-import type { MoveAccount } from './move-account';
+import {
+  CLOUD_WAKE,
+  type CloudActivity,
+  findSandboxWakeFailure,
+} from '../../../shared/runtime-handoff';
+import { callHandoffService, getHandoffApiPath } from './call-handoff-service';
+import type { HandoffAccount } from './move-account';
 
 const TIMEOUT_MS = 120_000;
 
 /** Resumes a paused sandbox, which must be running to save its work, and waits until it is ready. */
 export async function wakeSandbox(
   apiBaseUrl: string,
-  account: MoveAccount,
+  account: HandoffAccount,
   conversationId: string,
 ): Promise<void> {
   const control = async (method: 'GET' | 'POST', route: string): Promise<CloudActivity> => {
-    const path = `${handoffPath(conversationId)}/${route}`;
+    const path = `${getHandoffApiPath(conversationId)}/${route}`;
     const { ok, status, body } = await callHandoffService(apiBaseUrl, path, {
       operation: 'Cloud workspace wake',
       accessToken: await account.token('Authentication is required for the cloud workspace.'),
@@ -30,7 +34,7 @@ export async function wakeSandbox(
   let delay = CLOUD_WAKE.firstDelayMs;
   while (performance.now() < deadline) {
     const activity = await control('GET', 'activity');
-    const reason = findWakeFailure(activity);
+    const reason = findSandboxWakeFailure(activity);
     if (reason) throw new Error(reason);
     if (activity.ready === true) return;
     await wait(delay);

@@ -4,7 +4,7 @@ import type { Backend } from '../backend';
 
 type Failure = Extract<IpcResult, { success: false }>;
 
-export const createFailure = (error: string, details: Partial<Failure> = {}): Failure => ({
+export const createFailureResult = (error: string, details: Partial<Failure> = {}): Failure => ({
   success: false,
   error,
   ...details,

@@ -4,7 +4,7 @@ import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import type { HostCommandService } from '../prompts/host-command-service';
 import type { PromptContextService } from '../prompts/prompt-context-service';
-import { attempt, createFailure, getReadyBackend, NOT_READY } from './channel-results';
+import { attempt, createFailureResult, getReadyBackend, NOT_READY } from './channel-results';
 
 export interface ConversationChannelOptions {
   getBackend: () => Backend | null;
@@ -48,17 +48,17 @@ export function handleConversationChannels(
     const { permissionMode } = request ?? {};
     const conversationId = String(request?.conversationId ?? '').trim();
     if (!conversationId || !PERMISSION_MODES.includes(permissionMode)) {
-      return createFailure('conversationId and permissionMode are required');
+      return createFailureResult('conversationId and permissionMode are required');
     }
     const backend = getReadyBackend(getBackend());
-    if (!backend) return createFailure('Backend not ready', NOT_READY);
+    if (!backend) return createFailureResult('Backend not ready', NOT_READY);
     return attempt(
       () => backend.updateSidecarPermissionMode(conversationId, permissionMode),
       'Failed to update live permission mode',
     );
   });
   handle(sidecarChannels.cancelConversation, async (_sender, conversationId, targetCommandId) => {
-    if (!getReadyBackend(getBackend())) return createFailure('Backend not ready');
+    if (!getReadyBackend(getBackend())) return createFailureResult('Backend not ready');
     return attempt(
       () => hostCommands.cancelConversation(conversationId, targetCommandId),
       'Failed to cancel conversation',

@@ -4,12 +4,12 @@ import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionDecision } from '../../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
-import type { Permissions } from '../permissions';
-import { createFailure } from './channel-results';
+import type { PermissionPrompts } from '../permissions';
+import { createFailureResult } from './channel-results';
 
 export interface PermissionChannelOptions {
   getBackend: () => Backend | null;
-  permissions: Permissions;
+  permissions: PermissionPrompts;
 }
 
 /** Forwards the user's answer to the agent. A prompt can be answered only once, unless delivering the answer failed. */
@@ -21,7 +21,7 @@ async function answerPermission(
 ): Promise<IpcResult<{ settled?: boolean }>> {
   const { broker, toolCallConversationOwners } = permissions;
   if (!requestId || decision?.requestId !== requestId) {
-    return createFailure('Permission request identity mismatch');
+    return createFailureResult('Permission request identity mismatch');
   }
   const result = broker.reserve(requestId, conversationId);
   if (result.status !== 'acquired') {
@@ -36,7 +36,7 @@ async function answerPermission(
       const backend = getBackend();
       if (!backend?.isReady()) {
         broker.release(reservation);
-        return createFailure('Backend not ready');
+        return createFailureResult('Backend not ready');
       }
       await backend.respondToPermission(prompt.correlationId, decision);
       toolCallConversationOwners.delete(prompt.correlationId);
@@ -61,7 +61,7 @@ export function handlePermissionChannels(
   );
   handle(backendChannels.registerToolCallOwner, (_sender, toolCallId, conversationId) => {
     if (!toolCallId || !conversationId) {
-      return createFailure('toolCallId and conversationId are required');
+      return createFailureResult('toolCallId and conversationId are required');
     }
     permissions.toolCallConversationOwners.set(toolCallId, conversationId);
     return { success: true };

@@ -6,7 +6,7 @@ import { toIpcFailure } from '../../../shared/ipc-failure';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
 import { getReadySidecarClient } from '../ready-sidecar-client';
-import { attempt, createFailure } from './channel-results';
+import { attempt, createFailureResult } from './channel-results';
 
 const NO_TASK_RUNTIME = 'No local task runtime connected';
 const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime connected';
@@ -15,7 +15,7 @@ const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
   /** Looks up a pull request with the user's own GitHub account if it wasn't found without one. */
-  observePrivatePullRequest?: (
+  findPrivatePullRequest?: (
     seen: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
 }
@@ -26,13 +26,15 @@ const textOrNull = (text: string): string | null => text || null;
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
-  { observePrivatePullRequest = async (observation) => observation }: TaskChannelOptions,
+  {
+    findPrivatePullRequest: observePrivatePullRequest = async (observation) => observation,
+  }: TaskChannelOptions,
 ): void {
   const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
 
   const handleTaskOutput =
     (isSubscribing: boolean) => async (_sender: unknown, taskId: string, id: string) => {
-      if (!taskId || !id) return createFailure('taskId and conversationId are required');
+      if (!taskId || !id) return createFailureResult('taskId and conversationId are required');
       return attempt(async () => {
         const client = await getRuntimeClient(
           isSubscribing ? 'subscribe-task-output' : 'unsubscribe-task-output',
@@ -47,7 +49,7 @@ export function handleTaskChannels(
   handle(backendChannels.unsubscribeTaskOutput, handleTaskOutput(false));
   handle(backendChannels.listBackgroundTasks, async (_sender, projectPath, conversationId) => {
     if (!projectPath || !conversationId) {
-      return { ...createFailure('projectPath and conversationId are required'), tasks: [] };
+      return { ...createFailureResult('projectPath and conversationId are required'), tasks: [] };
     }
     try {
       const client = await getRuntimeClient('list-background-tasks');
@@ -59,7 +61,7 @@ export function handleTaskChannels(
   });
   handle(backendChannels.stopBackgroundTask, async (_sender, projectPath, taskId, id) => {
     if (!projectPath || !taskId || !id) {
-      return createFailure('projectPath, taskId, and conversationId are required');
+      return createFailureResult('projectPath, taskId, and conversationId are required');
     }
     return attempt(async () => {
       const client = await getRuntimeClient('stop-background-task');
@@ -70,7 +72,7 @@ export function handleTaskChannels(
   });
   handle(PROJECT_SOURCE_IPC.observeTaskPullRequests, async (_sender, requests) => {
     if (!Array.isArray(requests)) {
-      return { ...createFailure('Observation requests are required'), observations: [] };
+      return { ...createFailureResult('Observation requests are required'), observations: [] };
     }
     try {
       const client = await getRuntimeClient('observe-task-pull-requests');

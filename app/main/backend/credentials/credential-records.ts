@@ -23,7 +23,7 @@ export interface MachineCredentialState {
   available_connection_methods?: AiConnectionMethod[];
 }
 
-export const emptyProviderSnapshot = (): LocalProviderCredentialSnapshot => ({
+export const createEmptyProviderCredentials = (): LocalProviderCredentialSnapshot => ({
   credentials: {},
   metadata: {},
 });
@@ -41,12 +41,12 @@ export function emptyMachineState(): MachineCredentialState {
 }
 
 /** Returns how users can connect AI providers. ChatGPT is available only if this build has a client ID from OpenAI. */
-export const getConnectionMethods = (env: Environment): AiConnectionMethod[] =>
+export const getAiConnectionMethods = (env: Environment): AiConnectionMethod[] =>
   env[SETTING.codexOAuthClientId]?.trim()
     ? ['chatgpt', 'openrouter', 'api_key']
     : ['openrouter', 'api_key'];
 
 export const emptyMachineCredentialState = (): MachineCredentialState => ({
   ...emptyMachineState(),
-  available_connection_methods: getConnectionMethods(process.env),
+  available_connection_methods: getAiConnectionMethods(process.env),
 });

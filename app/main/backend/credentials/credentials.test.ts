@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createTestAccessToken } from '../../session/test-tokens';
 import { CredentialManager } from './credential-manager';
 import {
+  createEmptyProviderCredentials,
   emptyMachineCredentialState,
-  emptyProviderSnapshot,
   type LocalProviderCredentialSnapshot,
   type MachineCredentialState,
 } from './credential-records';
@@ -16,7 +16,7 @@ let snapshot: LocalProviderCredentialSnapshot;
 let machine: MachineCredentialState;
 
 beforeEach(() => {
-  snapshot = emptyProviderSnapshot();
+  snapshot = createEmptyProviderCredentials();
   machine = emptyMachineCredentialState();
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -9,7 +9,7 @@ import { nonEmptyText } from '../../../../base/common/non-empty-text';
 import { RetrySchedule } from '../../../../base/node/retry-schedule';
 import { decodeJwtExpiryMs } from '../../../shared/access-token';
 import {
-  emptyProviderSnapshot,
+  createEmptyProviderCredentials,
   type LocalProviderCredentialSnapshot,
   type MachineCredentialState,
 } from './credential-records';
@@ -119,7 +119,7 @@ export class RuntimeCredentialSynchronizer {
   } | null = null;
   private allocatedCredentialVersion = 0;
   private deliveredCredentialVersion = 0;
-  private providerSnapshot = emptyProviderSnapshot();
+  private providerSnapshot = createEmptyProviderCredentials();
   private machineState: MachineCredentialState | null = null;
   private recoveryInFlight: Promise<void> | null = null;
   private recoveryAttemptedVersion: number | null = null;
@@ -239,7 +239,7 @@ export class RuntimeCredentialSynchronizer {
     this.acknowledged = null;
     this.allocatedCredentialVersion = 0;
     this.deliveredCredentialVersion = 0;
-    this.providerSnapshot = emptyProviderSnapshot();
+    this.providerSnapshot = createEmptyProviderCredentials();
     this.machineState = null;
     this.recoveryInFlight = null;
     this.recoveryAttemptedVersion = null;

@@ -9,7 +9,7 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
-import { PATIENCE_MS } from '../../../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../../../tests/patience';
 import { createFakeShell } from '../../../shell/fake';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
@@ -23,7 +23,7 @@ import {
 } from './host-action-credential';
 import { HostActionLink, type HostActionLinkOptions } from './host-action-link';
 import { HostOperationQueue } from './host-operation-queue';
-import { getCredentialRequestError } from './request-host-action-credential';
+import { getCredentialRequestErrorMessage } from './request-host-action-credential';
 import { setupBackendWakeRecovery } from './wake-recovery';
 
 const IDENTITY = { runtimeId: 'r', generation: 2 };
@@ -110,7 +110,7 @@ describe('credentials for host actions', () => {
   ])(
     "can't be requested if the cloud service refuses, and the error contains its reason: HTTP %i, %j",
     (status, body, reason) => {
-      expect(getCredentialRequestError(status, body)).toContain(reason);
+      expect(getCredentialRequestErrorMessage(status, body)).toContain(reason);
     },
   );
 });
@@ -255,7 +255,7 @@ describe('HostActionLink', () => {
     const { connection } = await server.running();
     const body = HostActionRequest.encode(requestOf(change)).finish();
     return HostActionResponse.decode(
-      (await connection.request(SUBJECT, body, { timeout: PATIENCE_MS })).data,
+      (await connection.request(SUBJECT, body, { timeout: STEP_TIMEOUT_MS })).data,
     );
   }
   const reaches = (state: string) =>

@@ -19,7 +19,7 @@ export type RequestHostActionCredential = (
 const REQUEST_TIMEOUT_MS = 30_000;
 
 /** Returns the error message from the response, or a general one if it contains none. */
-export function getCredentialRequestError(status: number, body: unknown): string {
+export function getCredentialRequestErrorMessage(status: number, body: unknown): string {
   const { message } = isRecord(body) && isRecord(body.error) ? body.error : {};
   return hasText(message)
     ? message
@@ -51,6 +51,6 @@ export const createHostActionCredentialRequest =
     );
     if (response.ok) return (await response.json()) as HostActionNatsCredential;
     throw new Error(
-      getCredentialRequestError(response.status, await response.json().catch(() => null)),
+      getCredentialRequestErrorMessage(response.status, await response.json().catch(() => null)),
     );
   };

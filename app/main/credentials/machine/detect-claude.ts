@@ -22,7 +22,7 @@ const TOKEN_NAMES = ['CLAUDE_CODE_OAUTH_TOKEN', 'CLAUDE_CODE_SESSION_TOKEN'] as 
  * Returns the environment variables with tokens for Claude Code. Those for the agents take precedence over those of
  * this process.
  */
-export const getClaudeTokens = (env: Environment): Environment =>
+export const getClaudeTokenVariables = (env: Environment): Environment =>
   Object.fromEntries(TOKEN_NAMES.map((name) => [name, env[name] || process.env[name]]));
 
 export const getClaudeCredentialPaths = (homeFolder: string): string[] => [
@@ -83,7 +83,7 @@ export async function detectClaude(
   homeFolder: string,
   probe: ClaudeProbe = probeClaudeAuth,
 ): Promise<MachineSignIn> {
-  const hasToken = Object.values(getClaudeTokens(env)).some(hasText);
+  const hasToken = Object.values(getClaudeTokenVariables(env)).some(hasText);
   const files = await Promise.all(getClaudeCredentialPaths(homeFolder).map(isExistingFile));
   const hasFile = files.includes(true);
   const cli = env.VOSTREL_CLAUDE_CLI_PATH?.trim() ?? '';

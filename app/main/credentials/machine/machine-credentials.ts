@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Environment } from '../../../../base/common/setting-names';
 import type { MachineCredentialDetection } from '../../../shared/channels/credentials';
-import { getConnectionMethods } from '../../backend/credentials/credential-records';
-import type { MachineStateFiles } from '../machine-state-files';
-import { detectClaude, getClaudeCredentialPaths, getClaudeTokens } from './detect-claude';
+import { getAiConnectionMethods } from '../../backend/credentials/credential-records';
+import type { DetectedSignInFiles } from '../machine-state-files';
+import { detectClaude, getClaudeCredentialPaths, getClaudeTokenVariables } from './detect-claude';
 import { detectCodex, getCodexAuthPath, readCodexSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
 
@@ -38,7 +38,7 @@ export class MachineCredentials {
   constructor(
     private readonly homeFolder: string,
     private readonly files: Pick<
-      MachineStateFiles,
+      DetectedSignInFiles,
       'readMachineDetectionState' | 'writeMachineDetectionState'
     >,
   ) {}
@@ -123,7 +123,7 @@ export class MachineCredentials {
     return {
       claude,
       codex,
-      available_connection_methods: getConnectionMethods(env),
+      available_connection_methods: getAiConnectionMethods(env),
       checked_at: new Date().toISOString(),
     };
   }
@@ -137,7 +137,7 @@ export class MachineCredentials {
       }
       return digest.digest('hex');
     };
-    const settings = Object.entries({ ...env, ...getClaudeTokens(env) });
+    const settings = Object.entries({ ...env, ...getClaudeTokenVariables(env) });
     const [claudeFiles, others] = await Promise.all([
       digestOf(getClaudeCredentialPaths(this.homeFolder)),
       digestOf(

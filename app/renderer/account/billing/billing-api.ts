@@ -1,4 +1,4 @@
-import { read, withCode, withQuery } from '../../services/cloud/request';
+import { errorWithCode, read, withQuery } from '../../services/cloud/request';
 import { jsonRequest } from '../../services/session/api-fetch';
 
 export interface BillingPlanOption {
@@ -70,7 +70,7 @@ export interface HostedPage {
   url: string;
 }
 
-const toBillingError = withCode('Billing is unavailable.');
+const toBillingError = errorWithCode('Billing is unavailable.');
 
 export const billingApi = {
   summary: (refresh = false, signal?: AbortSignal) =>

@@ -3,7 +3,7 @@ import type { IncludedUsage } from '../../services/cloud/credentials/credits';
 import { ApiResponseError } from '../../services/session/api-error';
 import { includedUsageNotice } from './included-usage-notice';
 import { isPaymentPage } from './payment-page';
-import { creditsStatus } from './use-managed-credits';
+import { getCreditsStatus } from './use-managed-credits';
 
 const billing = { enabled: true, included_usage_configured: true };
 const wallet = (included_usage: IncludedUsage | null, stale = false) =>
@@ -47,14 +47,14 @@ it.each([
 it('keeps the last known credits if the cloud service fails, and recognizes a service without credits', () => {
   const failure = (status: number) => new ApiResponseError('Away.', status);
   const data = wallet(null);
-  expect(creditsStatus({ data, error: failure(500) }, true)).toMatchObject({
+  expect(getCreditsStatus({ data, error: failure(500) }, true)).toMatchObject({
     status: 'ready',
     summary: { stale: true },
     error: 'Away.',
   });
-  expect(creditsStatus({ error: failure(501) }, true).status).toBe('unavailable');
-  expect(creditsStatus({ error: failure(500) }, true).status).toBe('error');
-  expect(creditsStatus({ data, error: null }, false).summary).toBeNull();
+  expect(getCreditsStatus({ error: failure(501) }, true).status).toBe('unavailable');
+  expect(getCreditsStatus({ error: failure(500) }, true).status).toBe('error');
+  expect(getCreditsStatus({ data, error: null }, false).summary).toBeNull();
 });
 
 it('accepts only pages of the payment provider', () => {

@@ -64,7 +64,7 @@ interface WalletRead {
   error: Error | null;
 }
 
-export function creditsStatus(
+export function getCreditsStatus(
   { data, error }: WalletRead,
   isEnabled: boolean,
 ): Pick<ManagedCredits, 'status' | 'summary' | 'error'> {
@@ -118,7 +118,7 @@ export function useManagedCredits(): ManagedCredits {
   }, [latest]);
 
   return {
-    ...creditsStatus({ data: wallet.data, error: wallet.error }, isEnabled),
+    ...getCreditsStatus({ data: wallet.data, error: wallet.error }, isEnabled),
     refreshing: wallet.isFetching,
     billing,
     billingEnabled: billing?.enabled === true,

@@ -1,8 +1,8 @@
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../../services/navigation/window-storage';
 
 const STATUSES = ['eligible', 'shown', 'snoozed', 'dismissed'] as const;
@@ -21,13 +21,13 @@ const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${us
 export function readCreditsNudgeState(userId: string | null): CreditsNudgeState | null {
   if (!userId) return null;
   const stored = parseStoredRecord(
-    readStored(windowStorage('localStorage'), getStorageKey(userId)),
+    readStoredText(getWindowStorage('localStorage'), getStorageKey(userId)),
   );
   const status = STATUSES.find((known) => known === stored?.status);
   const dismissals = stored?.dismissals;
   if (!status || !Number.isInteger(dismissals)) return null;
   const count = dismissals as number;
-  const mark = readStored(windowStorage('sessionStorage'), getSessionKey(userId));
+  const mark = readStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId));
   const isFromThisSession =
     { eligible: 'eligible', snoozed: String(count) }[status as string] === mark;
   const lasts =
@@ -39,9 +39,9 @@ export function readCreditsNudgeState(userId: string | null): CreditsNudgeState 
 }
 
 export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState): void {
-  writeStored(windowStorage('localStorage'), getStorageKey(userId), JSON.stringify(state));
+  writeStoredText(getWindowStorage('localStorage'), getStorageKey(userId), JSON.stringify(state));
   const mark = { eligible: 'eligible', snoozed: String(state.dismissals) }[state.status as string];
-  if (mark) writeStored(windowStorage('sessionStorage'), getSessionKey(userId), mark);
+  if (mark) writeStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId), mark);
 }
 
 /** Returns the state after the user has closed the suggestion. After a few times, it is never shown again. */

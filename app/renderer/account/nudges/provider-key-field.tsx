@@ -1,8 +1,8 @@
 import { LoaderCircle } from 'lucide-react';
 import { useId, useState, useSyncExternalStore } from 'react';
 import { Button, Icon, Input } from '../../kit';
-import { createApiKeys } from '../provider-keys/api-keys';
-import { providerOfKey } from '../provider-keys/key-rows';
+import { createApiKeyForm } from '../provider-keys/api-keys';
+import { guessKeyProvider } from '../provider-keys/key-rows';
 import { useProviderConfig } from '../use-provider-config';
 
 const LABEL = 'Anthropic or OpenAI API key';
@@ -10,11 +10,11 @@ const LABEL = 'Anthropic or OpenAI API key';
 /** Shows a field for an API key, and connects the provider that the key belongs to. */
 export function ProviderKeyField() {
   const { refreshCredentialState } = useProviderConfig();
-  const [keys] = useState(() => createApiKeys(refreshCredentialState));
+  const [keys] = useState(() => createApiKeyForm(refreshCredentialState));
   const { busy, error } = useSyncExternalStore(keys.subscribe, keys.getSnapshot);
   const [key, setKey] = useState('');
   const errorId = useId();
-  const provider = providerOfKey(key);
+  const provider = guessKeyProvider(key);
   const isLocked = busy !== null || key.trim() === '' || provider === null;
   const problem = provider ? error?.message : 'Connect OpenRouter in the settings.';
   return (

@@ -1,8 +1,12 @@
 import { useState } from 'react';
 import { toast } from '../../kit';
 import type { SettingsSectionLink } from '../../regions';
-import { failureText } from '../../services/cloud/errors/failure-text';
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 import { openPlanCheckout } from '../billing/open-plan-checkout';
 import { useManagedCredits } from '../billing/use-managed-credits';
 import {
@@ -10,7 +14,7 @@ import {
   type UsageLimitNotice,
   usageLimitNudge,
 } from './usage-limit';
-import { useNudgeProgress, useProviderNudge } from './use-provider-nudge';
+import { useProviderNudge, useShowNudgeAfterFirstChat } from './use-provider-nudge';
 
 const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
 
@@ -52,10 +56,10 @@ interface AccountNudgesInputs {
 
 function useWelcomeSeen(userId: string) {
   const [isSeen, setIsSeen] = useState(
-    () => readStored(windowStorage('localStorage'), welcomeKey(userId)) === 'seen',
+    () => readStoredText(getWindowStorage('localStorage'), welcomeKey(userId)) === 'seen',
   );
   const markFreePlanWelcomeSeen = () => {
-    writeStored(windowStorage('localStorage'), welcomeKey(userId), 'seen');
+    writeStoredText(getWindowStorage('localStorage'), welcomeKey(userId), 'seen');
     setIsSeen(true);
   };
   return { isSeen, markFreePlanWelcomeSeen };
@@ -68,7 +72,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   const { isSeen, markFreePlanWelcomeSeen } = useWelcomeSeen(userId);
   const provider = useProviderNudge(userId);
   const isConversationBusy = inputs.isConversationBusy && !isOnHostDesktop;
-  useNudgeProgress(provider, { isWorkspaceEmpty, isConversationBusy });
+  useShowNudgeAfterFirstChat(provider, { isWorkspaceEmpty, isConversationBusy });
   const [upgrading, setUpgrading] = useState(false);
 
   const plans = credits.billing?.plan_options ?? [];
@@ -91,7 +95,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
       await openPlanCheckout(only);
       markFreePlanWelcomeSeen();
     } catch (error) {
-      toast.error(failureText(error, 'Could not open checkout.'));
+      toast.error(getFailureMessage(error, 'Could not open checkout.'));
     }
     setUpgrading(false);
   };

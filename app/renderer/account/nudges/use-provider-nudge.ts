@@ -21,7 +21,7 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
 const chatsWithOwnNudge = createSnapshotStore(0);
 
 /** Hides the suggestion in the sidebar while `isHidden` is true. */
-export function useNudgeLeftToChat(isHidden: boolean): void {
+export function useHideSidebarNudge(isHidden: boolean): void {
   useLayoutEffect(() => {
     if (!isHidden) return;
     chatsWithOwnNudge.publish((count) => count + 1);
@@ -76,7 +76,7 @@ interface Progress {
 }
 
 /** Delays the suggestion for a new account until its first conversation has begun. */
-export function useNudgeProgress(
+export function useShowNudgeAfterFirstChat(
   { state, take }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'take'>,
   { isWorkspaceEmpty, isConversationBusy }: Progress,
 ): void {

@@ -1,7 +1,7 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
 import { messageOf } from '../../../../base/common/message-of';
-import { retryDelay } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import { wait } from '../../services/cloud/wait';
 import { ApiResponseError } from '../../services/session/api-error';
 import { authApi } from '../../services/session/auth-api';
@@ -12,7 +12,7 @@ import type {
 } from '../../services/session/user-preferences';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { loadPreferencesWithRetry } from './load-preferences';
-import { keepUnsavedDefaults, unsavedDefaults } from './unsaved-defaults';
+import { readUnsavedPreferences, storeUnsavedPreferences } from './unsaved-defaults';
 
 const SAVE_TIMEOUT_MS = 30_000;
 
@@ -38,7 +38,7 @@ const UNRESOLVED: HeldPreferences = {
 };
 
 /** Creates the store for the preferences of the signed-in account. */
-export function createPreferencesOwner() {
+export function createPreferencesStore() {
   const { publish, getSnapshot, subscribe } = createSnapshotStore(UNRESOLVED);
   let session = 0;
   let adoptions = 0;
@@ -135,9 +135,9 @@ export function createPreferencesOwner() {
    * tries again.
    */
   async function saveUnsavedDefaults(): Promise<void> {
-    const defaults = unsavedDefaults();
+    const defaults = readUnsavedPreferences();
     if (!defaults) return;
-    const forget = keepUnsavedDefaults(defaults);
+    const forget = storeUnsavedPreferences(defaults);
     try {
       await savePreferences({ ...defaults, ...savedHere });
       forget();
@@ -159,7 +159,7 @@ export function createPreferencesOwner() {
         const isMissing = () => getSnapshot().isUsingFallback || getSnapshot().isSavedCopy;
         // Tries again, because the window would otherwise use the default preferences until it is restarted.
         for (let failures = 1; isSameSession() && isMissing(); failures++) {
-          await wait(retryDelay(failures));
+          await wait(getRetryDelayMs(failures));
           if (isSameSession()) await refreshPreferences({ background: true }).catch(() => {});
         }
         if (isSameSession()) await saveUnsavedDefaults();

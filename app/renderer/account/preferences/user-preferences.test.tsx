@@ -5,9 +5,9 @@ import { authChannels } from '../../../shared/channels/auth';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
-import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
+import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
 import { defaultUserPreferences } from './preferences-owner';
-import { keepUnsavedDefaults, unsavedDefaults } from './unsaved-defaults';
+import { readUnsavedPreferences, storeUnsavedPreferences } from './unsaved-defaults';
 import { UserPreferencesScope, useUserPreferences } from './user-preferences';
 
 const answerOf = (goal: string) => ({
@@ -26,7 +26,7 @@ beforeEach(() => {
     if (path !== '/auth/me/preferences') return {};
     return answers.length > 1 ? answers.shift()?.() : answers[0]?.();
   });
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   sent = service.sent;
 });
 afterEach(() => {
@@ -97,14 +97,14 @@ it.each([
   ['no answer', reply({}, 503)],
   ['only a stored copy', reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
 ])('loads the preferences later if the first request gets %s', async (_case, first) => {
-  keepUnsavedDefaults(CHOSEN);
+  storeUnsavedPreferences(CHOSEN);
   answers = [() => first];
   const held = await open();
   await pass(20_000);
   answers = [() => answerOf('ship')];
   await pass(10_000);
   expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isSavedCopy: false });
-  expect(unsavedDefaults()).toBeNull();
+  expect(readUnsavedPreferences()).toBeNull();
 });
 
 it('keeps the current preferences if saving or refreshing them fails', async () => {
@@ -159,24 +159,24 @@ it.each([
 ])(
   'tries to save the defaults of an earlier window, and the cloud service %s',
   async (_case, answer, goal, left) => {
-    keepUnsavedDefaults(CHOSEN);
+    storeUnsavedPreferences(CHOSEN);
     answers = [() => answerOf('old'), answer];
     const held = await open();
     await pass(0);
     expect(held.current.preferences.goal).toBe(goal);
-    expect(unsavedDefaults()).toEqual(left);
+    expect(readUnsavedPreferences()).toEqual(left);
   },
 );
 
 it('saves no defaults of an earlier window that the user has changed since then', async () => {
-  keepUnsavedDefaults(CHOSEN);
+  storeUnsavedPreferences(CHOSEN);
   answers = [() => reply({}, 503)];
   const held = await open();
   await pass(3000);
   answers = [() => answerOf('ship')];
   await act(() => held.current.savePreferences({ default_coding_agent: 'codex' }));
   await pass(5000);
-  expect(unsavedDefaults()).toBeNull();
+  expect(readUnsavedPreferences()).toBeNull();
   expect(sent.at(-1)?.body).toEqual({ default_coding_agent: 'codex' });
 });
 
@@ -185,7 +185,7 @@ it('ignores preferences that arrive after the account has signed out', async () 
   answers = [late.request, never];
   const held = await open();
   act(() => {
-    authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+    authSession.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT));
   });
   await late.arrive();
   await pass(0);

@@ -8,11 +8,11 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { AppLoader } from '../../kit';
-import { isInApplication } from '../../services/platform/main-process';
+import { isDesktopApplication } from '../../services/platform/main-process';
 import { useAuth } from '../../services/session/auth-provider';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import type { UserPreferencesState } from '../../services/session/user-preferences';
-import { createPreferencesOwner } from './preferences-owner';
+import { createPreferencesStore } from './preferences-owner';
 
 export const UserPreferencesContext = createContext<UserPreferencesState | null>(null);
 
@@ -28,7 +28,7 @@ export function useUserPreferences(): UserPreferencesState {
 
 function UserPreferencesProvider({ children }: { children: ReactNode }) {
   const isSignedIn = useAuth().status === 'authenticated';
-  const [owner] = useState(createPreferencesOwner);
+  const [owner] = useState(createPreferencesStore);
   const held = useSyncExternalStore(owner.subscribe, owner.getSnapshot);
   const { refreshPreferences, savePreferences, begin } = owner;
 
@@ -43,7 +43,7 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
     () => ({ ...held, refreshPreferences, savePreferences }),
     [held, refreshPreferences, savePreferences],
   );
-  const isWaiting = isSignedIn && !held.hasResolved && !isInApplication();
+  const isWaiting = isSignedIn && !held.hasResolved && !isDesktopApplication();
   return (
     <UserPreferencesContext value={state}>
       {isWaiting ? <AppLoader /> : children}

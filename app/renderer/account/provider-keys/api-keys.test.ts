@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { localKeys } from '../../services/platform/local-keys';
-import { createApiKeys } from './api-keys';
+import { createApiKeyForm } from './api-keys';
 
 const save = vi.spyOn(localKeys, 'saveApiKeys');
 const readState = vi.fn(async () => {});
-let keys: ReturnType<typeof createApiKeys>;
+let keys: ReturnType<typeof createApiKeyForm>;
 
 beforeEach(() => {
-  keys = createApiKeys(readState);
+  keys = createApiKeyForm(readState);
   keys.edit('anthropic', ' key ');
 });
 afterEach(() => vi.resetAllMocks());
@@ -50,7 +50,7 @@ it.each([
     onTestFinished(() => void vi.useRealTimers());
     vi.spyOn(console, 'warn').mockReturnValue();
     save.mockResolvedValue();
-    keys = createApiKeys(readState);
+    keys = createApiKeyForm(readState);
     keys.edit('anthropic', 'key');
     const saved = keys.save('anthropic');
     await vi.runAllTimersAsync();

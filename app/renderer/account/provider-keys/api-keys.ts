@@ -1,6 +1,6 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { toast } from '../../kit';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { localKeys } from '../../services/platform/local-keys';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type KeyProvider, type KeysState, keyFields } from './key-rows';
@@ -18,7 +18,7 @@ const UNTOUCHED: KeysState = {
 };
 
 /** Creates the state and the actions of the API key fields. Unsaved keys exist only in this state. */
-export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) {
+export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown>) {
   const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
   const change = (changes: Partial<KeysState>) => publish((held) => ({ ...held, ...changes }));
 
@@ -49,7 +49,7 @@ export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) 
       });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);
     } catch (failure) {
-      const message = failureText(failure, `Failed to ${operation} API key`);
+      const message = getFailureMessage(failure, `Failed to ${operation} API key`);
       change({ error: { provider, message } });
     } finally {
       change({ busy: null });
@@ -88,4 +88,4 @@ export function createApiKeys(onCredentialStateChanged: () => Promise<unknown>) 
   };
 }
 
-export type ApiKeys = ReturnType<typeof createApiKeys>;
+export type ApiKeys = ReturnType<typeof createApiKeyForm>;

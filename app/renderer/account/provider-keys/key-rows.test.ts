@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
-import { type KeysState, keyRow, providerOfKey } from './key-rows';
+import { createKeyRowView, guessKeyProvider, type KeysState } from './key-rows';
 
 const state = (changes: Partial<KeysState> = {}): KeysState => ({
   drafts: { anthropic: '', openai: '' },
@@ -29,7 +29,7 @@ it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>(
   ['a saved key and a new one', 'unverified', typed('key'), 'Save replacement', true],
 ])('shows the right button for %s', (_case, saved, changes, verb, isOffered) => {
   const entry = { provider: 'anthropic', configured: true, validation_status: saved ?? 'valid' };
-  const row = keyRow('anthropic', state(changes), { providers: saved ? [entry] : [] });
+  const row = createKeyRowView('anthropic', state(changes), { providers: saved ? [entry] : [] });
   expect(row.saved).toBe(saved);
   expect(row.action).toMatchObject({
     name: `${verb} Anthropic API key`,
@@ -40,8 +40,8 @@ it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>(
 
 it("shows an error only in the row of its provider, without the provider's name", () => {
   const failed = state({ error: { provider: 'openai', message: 'OpenAI: Unknown key.' } });
-  expect(keyRow('openai', failed, null).error).toBe('Unknown key.');
-  expect(keyRow('anthropic', failed, null).error).toBeNull();
+  expect(createKeyRowView('openai', failed, null).error).toBe('Unknown key.');
+  expect(createKeyRowView('anthropic', failed, null).error).toBeNull();
 });
 
 it.each([
@@ -49,5 +49,5 @@ it.each([
   ['sk-proj-a', 'openai'],
   ['sk-or-v1-a', null],
 ])('recognizes that the key %s belongs to %s', (key, provider) => {
-  expect(providerOfKey(key)).toBe(provider);
+  expect(guessKeyProvider(key)).toBe(provider);
 });

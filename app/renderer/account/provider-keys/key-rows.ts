@@ -25,7 +25,7 @@ export type KeyProvider = keyof typeof keyFields;
  * Determines from a key's prefix which provider it belongs to. Returns null for OpenRouter keys, which must not be sent
  * to the providers here.
  */
-export const providerOfKey = (key: string): KeyProvider | null => {
+export const guessKeyProvider = (key: string): KeyProvider | null => {
   const text = key.trim();
   if (text.startsWith('sk-or-')) return null;
   return text.startsWith('sk-ant-') ? 'anthropic' : 'openai';
@@ -52,7 +52,7 @@ export interface KeyRowView {
 const withoutLabel = (message: string, label: string) =>
   message.startsWith(`${label}: `) ? message.slice(label.length + 2) : message;
 
-export function keyRow(
+export function createKeyRowView(
   provider: KeyProvider,
   { drafts, busy, error }: KeysState,
   readiness: Pick<ProviderConfiguration, 'providers'> | null,

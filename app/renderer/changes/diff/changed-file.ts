@@ -1,8 +1,13 @@
 import type { PausableWork } from '../../../../base/common/pausable-work';
-import { type DiffHunk, hunksInPieces } from '../../transcript/files/read-hunks';
-import { parseCombinedHeader } from './diff-header';
-import { readGitPath } from './git-quoted-path';
-import { fileInPieces, patchOf, renamedPath, splitDiffSections } from './parse-unified-diff';
+import { type DiffHunk, parseHunksInSteps } from '../../transcript/files/read-hunks';
+import { parseCombinedDiffHeader } from './diff-header';
+import { unquoteGitPath } from './git-quoted-path';
+import {
+  formatRenamedPath,
+  getHunksText,
+  parseDiffSection,
+  splitDiffSections,
+} from './parse-unified-diff';
 
 /** A changed file in a list of changes. */
 export interface ChangedFile {
@@ -40,15 +45,15 @@ export function* parseChangeSetFromDiff(
   const untracked: FileDiff[] = [];
   const conflicted: string[] = [];
   for (const section of splitDiffSections(diff)) {
-    const conflict = parseCombinedHeader(section.split('\n', 1)[0] ?? '');
+    const conflict = parseCombinedDiffHeader(section.split('\n', 1)[0] ?? '');
     if (conflict !== null) {
       conflicted.push(conflict);
       continue;
     }
-    const file = yield* fileInPieces(section);
+    const file = yield* parseDiffSection(section);
     if (!file) continue;
     const { displayPath: path, status, additions, deletions, hunks, isBinary } = file;
-    const patch = withoutLastLineFeed(patchOf(section));
+    const patch = withoutLastLineFeed(getHunksText(section));
     const isUntracked = untrackedPaths.includes(path);
     const isWhole = status === 'added' || status === 'deleted';
     (isUntracked ? untracked : files).push({
@@ -70,9 +75,9 @@ const UNMERGED = /^\* Unmerged path (.+)$/;
 function findConflict(diff: string, path: string): string | null {
   for (const section of splitDiffSections(diff)) {
     const [first = ''] = section.split('\n', 1);
-    if (parseCombinedHeader(first) === path) return withoutLastLineFeed(patchOf(section));
+    if (parseCombinedDiffHeader(first) === path) return withoutLastLineFeed(getHunksText(section));
     const unmerged = UNMERGED.exec(first)?.[1];
-    if (unmerged && readGitPath(unmerged) === path) return first;
+    if (unmerged && unquoteGitPath(unmerged) === path) return first;
   }
   return null;
 }
@@ -88,10 +93,10 @@ export function* fileDiffFromText(
     diff,
     status === 'added' ? [path] : [],
   );
-  const names = [path, renamedPath(oldPath ?? path, path)];
+  const names = [path, formatRenamedPath(oldPath ?? path, path)];
   const found = [...files, ...untracked].find((file) => names.includes(file.path));
   if (found) return { ...found, path, ...(oldPath && { oldPath }) };
   const patch = findConflict(diff, path);
   if (patch === null) throw new Error('Git returned a diff for a different file.');
-  return { ...emptyDiff, patch, hunks: yield* hunksInPieces(patch), isBinary: false };
+  return { ...emptyDiff, patch, hunks: yield* parseHunksInSteps(patch), isBinary: false };
 }

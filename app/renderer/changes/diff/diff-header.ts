@@ -1,4 +1,4 @@
-import { decodeGitQuotedPath, readGitPath } from './git-quoted-path';
+import { decodeGitQuotedPath, unquoteGitPath } from './git-quoted-path';
 
 export interface DiffPaths {
   oldPath: string;
@@ -38,7 +38,7 @@ export function parseDiffGitHeader(line: string): DiffPaths | null {
 }
 
 /** Returns the path of a file with merge conflicts from the header of its combined diff, or null for any other line. */
-export function parseCombinedHeader(line: string): string | null {
+export function parseCombinedDiffHeader(line: string): string | null {
   const name = COMBINED.exec(line)?.[1];
-  return name === undefined ? null : readGitPath(name.trim());
+  return name === undefined ? null : unquoteGitPath(name.trim());
 }

@@ -19,4 +19,4 @@ export function decodeGitQuotedPath(token: string): string | null {
 }
 
 /** Decodes a path from git's output. Git only puts a path in quotes if it contains unusual characters. */
-export const readGitPath = (name: string): string => decodeGitQuotedPath(name) ?? name;
+export const unquoteGitPath = (name: string): string => decodeGitQuotedPath(name) ?? name;

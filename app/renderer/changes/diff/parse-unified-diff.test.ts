@@ -10,7 +10,7 @@ import {
 } from '../../../features/project-source/main/project-fixture';
 import '../../node-timers-fixture';
 import { fileDiffFromText, parseChangeSetFromDiff } from './changed-file';
-import { parseCombinedHeader, parseDiffGitHeader } from './diff-header';
+import { parseCombinedDiffHeader, parseDiffGitHeader } from './diff-header';
 import { decodeGitQuotedPath } from './git-quoted-path';
 import { type DiffFile, parseUnifiedDiff, splitDiffSections } from './parse-unified-diff';
 
@@ -36,7 +36,7 @@ it('parses quoted and unquoted paths in diff headers', () => {
     const read = parseDiffGitHeader(line);
     expect(read && [read.oldPath, read.newPath], line).toEqual(paths);
   }
-  expect(parseCombinedHeader(String.raw`diff --cc "\303\251"`)).toBe('é');
+  expect(parseCombinedDiffHeader(String.raw`diff --cc "\303\251"`)).toBe('é');
 });
 
 describe('parsing a diff', () => {

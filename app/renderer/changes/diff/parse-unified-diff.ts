@@ -3,9 +3,9 @@ import {
   runWithoutPauses,
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
-import { type DiffHunk, type HunkLine, hunksInPieces } from '../../transcript/files/read-hunks';
-import { type DiffPaths, parseCombinedHeader, parseDiffGitHeader } from './diff-header';
-import { readGitPath } from './git-quoted-path';
+import { type DiffHunk, type HunkLine, parseHunksInSteps } from '../../transcript/files/read-hunks';
+import { type DiffPaths, parseCombinedDiffHeader, parseDiffGitHeader } from './diff-header';
+import { unquoteGitPath } from './git-quoted-path';
 
 export type DiffFileStatus = 'modified' | 'added' | 'deleted' | 'renamed' | 'untracked';
 
@@ -36,11 +36,11 @@ export function splitDiffSections(diff: string): string[] {
   return starts.map((start, index) => diff.slice(start, (starts[index + 1] ?? Infinity) - 1));
 }
 
-export const renamedPath = (oldPath: string, newPath: string): string =>
+export const formatRenamedPath = (oldPath: string, newPath: string): string =>
   oldPath === newPath ? newPath : `${oldPath} → ${newPath}`;
 
 /** Returns the hunks of a section, or an empty string if only file names, modes or binary contents differ. */
-export function patchOf(section: string): string {
+export function getHunksText(section: string): string {
   const start = section.indexOf('\n@@');
   return start < 0 ? '' : section.slice(start + 1);
 }
@@ -61,10 +61,10 @@ function countLines(lines: readonly HunkLine[], wanted: HunkLine['kind']): numbe
 }
 
 /** Parses one section of a diff. Returns null if the section names no file. */
-export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
-  const patch = patchOf(section);
+export function* parseDiffSection(section: string): PausableWork<DiffFile | null> {
+  const patch = getHunksText(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
-  const conflicted = parseCombinedHeader(first);
+  const conflicted = parseCombinedDiffHeader(first);
   const named =
     conflicted === null ? parseDiffGitHeader(first) : { oldPath: conflicted, newPath: conflicted };
   if (!named) return null;
@@ -72,10 +72,10 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
   const status = STATUS_OF_LINE.find(([start]) => hasHeader(start))?.[1] ?? 'modified';
   const renamedFrom = findHeaderValue(header, 'rename from ');
   const renamedTo = findHeaderValue(header, 'rename to ');
-  const oldPath = renamedFrom ? readGitPath(renamedFrom) : named.oldPath;
-  const newPath = renamedTo ? readGitPath(renamedTo) : named.newPath;
+  const oldPath = renamedFrom ? unquoteGitPath(renamedFrom) : named.oldPath;
+  const newPath = renamedTo ? unquoteGitPath(renamedTo) : named.newPath;
 
-  const hunks = patch ? yield* hunksInPieces(patch) : [];
+  const hunks = patch ? yield* parseHunksInSteps(patch) : [];
   let additions = 0;
   let deletions = 0;
   for (const { lines } of hunks) {
@@ -88,7 +88,7 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
   return {
     oldPath,
     newPath,
-    displayPath: status === 'renamed' ? renamedPath(oldPath, newPath) : newPath,
+    displayPath: status === 'renamed' ? formatRenamedPath(oldPath, newPath) : newPath,
     status,
     isBinary: hasHeader('Binary files') || hasHeader('GIT binary patch'),
     hunks,
@@ -99,7 +99,9 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
 
 /** Parses a diff into its files, in the same order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
-  splitDiffSections(diff ?? '').flatMap((section) => runWithoutPauses(fileInPieces(section)) ?? []);
+  splitDiffSections(diff ?? '').flatMap(
+    (section) => runWithoutPauses(parseDiffSection(section)) ?? [],
+  );
 
 const LETTERS: Partial<Record<DiffFileStatus, string>> = {
   added: 'A',

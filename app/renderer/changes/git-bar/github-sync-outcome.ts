@@ -4,19 +4,19 @@ import type {
 } from '../../../features/project-source/contract/github';
 import type { GitNotice } from './git-notice';
 
-export type SyncWish = Pick<
+export type SyncRequestOptions = Pick<
   GitHubSyncRequest,
   'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
 >;
 
 /** The title and model of the chat, with which the commit message is written. */
-export type DescribedChat = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
+export type CommitMessageContext = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
 
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 
 /** The actions that the window offers after a failed sync. */
 export interface SyncRemedies {
-  retry(wish?: SyncWish): void;
+  retry(wish?: SyncRequestOptions): void;
   /**
    * Syncs again without commits that the user has removed from their own branch, but that the chat's branch still
    * contains.
@@ -67,7 +67,10 @@ function remedyFor(
 }
 
 /** Creates the message that is shown above the composer after a sync. */
-export function githubSyncNotice(answer: GitHubSyncAnswer, remedies: SyncRemedies): GitNotice {
+export function createGitHubSyncNotice(
+  answer: GitHubSyncAnswer,
+  remedies: SyncRemedies,
+): GitNotice {
   if (answer.success) {
     const place = answer.branch ? ` on ${answer.branch}` : '';
     const { leftBehind = [], notice = '' } = answer;

@@ -7,7 +7,7 @@ import * as checkouts from '../../services/placement/refresh-project-checkout';
 import { platformService } from '../../services/platform/platform-service';
 import type { GitNotice } from './git-notice';
 import { GitHubSyncControl } from './github-sync-control';
-import { githubSyncNotice } from './github-sync-outcome';
+import { createGitHubSyncNotice } from './github-sync-outcome';
 import { isGitHubSyncInFlight, markGitHubSyncInFlight } from './github-sync-registry';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -117,7 +117,7 @@ it.each([
 ])('offers for the error %s (retryable: %s) the action "%s"', (code, retryable, label) => {
   const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
-  expect(githubSyncNotice(answer, remedies).action?.label).toBe(label);
+  expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
 
 it('asks the agent once to drop the commits that the user has removed, if that causes conflicts', async () => {
@@ -181,7 +181,7 @@ it("sends the user's own files only after the user has agreed", async () => {
 it('asks the agent to merge commits that git could not merge', () => {
   const askAgent = vi.fn();
   const answer = { success: false as const, error: 'No.', unmerged: 'origin/main' };
-  githubSyncNotice(answer, { retry() {}, askAgent }).action?.onClick();
+  createGitHubSyncNotice(answer, { retry() {}, askAgent }).action?.onClick();
   expect(askAgent).toHaveBeenCalledWith(expect.stringContaining('Merge origin/main'));
 });
 

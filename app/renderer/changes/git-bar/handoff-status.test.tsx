@@ -1,8 +1,8 @@
 import { cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
-import { HandoffStatus, handoffNotice } from './handoff-status';
-import { usePreviewOpening } from './use-preview-opening';
+import { getHandoffNotice, HandoffStatus } from './handoff-status';
+import { useOpenPreviewAutomatically } from './use-preview-opening';
 
 afterEach(cleanup);
 
@@ -26,7 +26,7 @@ it.each<[Partial<RuntimeHandoffView>, own: string | null, expected: string | nul
   [{ phase: 'idle', localPreviewError: 'No port' }, null, 'Local preview: No port'],
   [{ phase: 'active_cloud', localPreviewError: 'No port' }, null, null],
 ])('shows for the handoff %j and the message %j of the bar: %j', (handoff, own, expected) => {
-  expect(handoffNotice({ ...IDLE_HANDOFF_VIEW, ...handoff }, own)).toBe(expected);
+  expect(getHandoffNotice({ ...IDLE_HANDOFF_VIEW, ...handoff }, own)).toBe(expected);
 });
 
 it.each<[Partial<RuntimeHandoffView>, text: string]>([
@@ -52,9 +52,12 @@ it('opens each preview once, and again if that failed', async () => {
     offer: { ...IDLE_HANDOFF_VIEW, cloudPreviewUrl, previewAutoOpen },
     place,
   });
-  const { rerender } = renderHook(({ offer, place }) => usePreviewOpening(offer, place, open), {
-    initialProps: offer('one'),
-  });
+  const { rerender } = renderHook(
+    ({ offer, place }) => useOpenPreviewAutomatically(offer, place, open),
+    {
+      initialProps: offer('one'),
+    },
+  );
   rerender(offer('one'));
   rerender(offer('two', false));
   rerender(offer('two', true));

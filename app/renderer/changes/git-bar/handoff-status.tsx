@@ -33,7 +33,7 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
  * Returns the message to show above the composer: the bar's own message, or one about moving the chat between this
  * computer and the cloud.
  */
-export function handoffNotice(handoff: HandoffFacts, barNotice: string | null): string | null {
+export function getHandoffNotice(handoff: HandoffFacts, barNotice: string | null): string | null {
   const { phase, direction, failureReason, localPreviewError } = handoff;
   if (handoff.migrationMessage) return handoff.migrationMessage;
   if (barNotice) return barNotice;

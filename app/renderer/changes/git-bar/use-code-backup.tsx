@@ -6,7 +6,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import { CodeBackupControl } from './code-backup-control';
 import type { GitNotice } from './git-notice';
 import { GitHubSyncControl } from './github-sync-control';
-import type { DescribedChat } from './github-sync-outcome';
+import type { CommitMessageContext } from './github-sync-outcome';
 import { useManagedCustodyBackup } from './use-managed-custody-backup';
 
 const AGENT_RUNS = 'The agent is running. Wait for it to finish before backing up the repository.';
@@ -19,7 +19,7 @@ export interface CodeBackupInputs {
   runsOnThisDevice: boolean;
   isAgentBusy: boolean;
   areGitActionsDisabled: boolean;
-  describeChat(): DescribedChat;
+  describeChat(): CommitMessageContext;
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
   onOpenGitHubSettings(): void;

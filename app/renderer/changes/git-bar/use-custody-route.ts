@@ -3,7 +3,7 @@ import type {
   CustodyRoute,
   SourceStorageProvider,
 } from '../../../features/project-source/contract/custody';
-import { codeBackups } from '../../services/platform/main-process';
+import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { readDeclinedProjects } from './declined-projects';
 
 export interface BackedUpProject {
@@ -43,7 +43,7 @@ async function probe(
   provider: unknown,
 ): Promise<RouteResult> {
   const sourceProvider = asProvider(provider);
-  const answer = await codeBackups()?.custodyProbe?.(projectPath, {
+  const answer = await getCodeBackupsApi()?.custodyProbe?.(projectPath, {
     declined: readDeclinedProjects().includes(projectId),
     ...(sourceProvider && { sourceProvider }),
   });
@@ -66,7 +66,7 @@ export function useCustodyRoute(project: BackedUpProject) {
 
   useEffect(
     () =>
-      codeBackups()?.githubIntegration?.onSourceProviderChanged?.(() =>
+      getCodeBackupsApi()?.githubIntegration?.onSourceProviderChanged?.(() =>
         setProviderChanges((count) => count + 1),
       ),
     [],

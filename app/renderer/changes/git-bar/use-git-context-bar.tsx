@@ -12,8 +12,8 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import { useGitContext } from '../git-context/git-context-provider';
 import { rewordGitError } from '../git-context/reword-git-error';
 import { GitContextBar } from './git-context-bar';
-import { HandoffStatus, handoffNotice } from './handoff-status';
-import { usePreviewOpening } from './use-preview-opening';
+import { getHandoffNotice, HandoffStatus } from './handoff-status';
+import { useOpenPreviewAutomatically } from './use-preview-opening';
 
 /** The button that restores a chat's missing worktree. */
 export interface WorktreeRepairAction {
@@ -141,8 +141,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
     : lastNotice?.subject === subject
       ? lastNotice.notice
       : null;
-  const notice = handoffNotice(runtimeHandoff, ownNotice);
-  usePreviewOpening(runtimeHandoff, place, inputs.openPage);
+  const notice = getHandoffNotice(runtimeHandoff, ownNotice);
+  useOpenPreviewAutomatically(runtimeHandoff, place, inputs.openPage);
 
   const wasMoving = useRef(runtimeHandoff.isBusy);
   useEffect(() => {

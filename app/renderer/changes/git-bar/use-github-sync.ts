@@ -1,18 +1,18 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
-import { linkedToRepository } from '../../services/placement/linked-to-repository';
-import { codeBackups } from '../../services/platform/main-process';
+import { reloadProjectIfLinked } from '../../services/placement/linked-to-repository';
+import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { platformService } from '../../services/platform/platform-service';
-import { CONFLICTS_WITH_CHAT } from '../git-context/use-git-actions';
-import { useOwnFilesQuestion } from '../git-context/use-own-files-question';
+import { AGENT_RESOLVES_CONFLICTS } from '../git-context/use-git-actions';
+import { useOwnChangesDialog } from '../git-context/use-own-files-question';
 import type { GitNotice } from './git-notice';
 import {
-  type DescribedChat,
-  githubSyncNotice,
+  type CommitMessageContext,
+  createGitHubSyncNotice,
   SYNC_FAILED,
   type SyncRemedies,
-  type SyncWish,
+  type SyncRequestOptions,
 } from './github-sync-outcome';
 import {
   isGitHubSyncInFlight,
@@ -26,7 +26,7 @@ export interface GitHubSyncInputs {
   project: Project;
   projectPath: string;
   disabled: boolean;
-  describeChat(): DescribedChat;
+  describeChat(): CommitMessageContext;
   /** Called with the changed project after a GitHub repository was created for it. */
   onProjectUpdated(project: Project): void;
   onNotice(notice: GitNotice | null): void;
@@ -44,7 +44,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     isGitHubSyncInFlight(project.id),
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
-  const { ask: askAboutOwnFiles, dialog } = useOwnFilesQuestion();
+  const { ask: askAboutOwnFiles, dialog } = useOwnChangesDialog();
   /** The number of the current request. Results of earlier requests are ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -60,9 +60,9 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     [project.id, projectPath, latest],
   );
 
-  async function sync(options: SyncWish = {}): Promise<void> {
+  async function sync(options: SyncRequestOptions = {}): Promise<void> {
     if (latest().disabled || isGitHubSyncInFlight(project.id)) return;
-    const bridge = codeBackups();
+    const bridge = getCodeBackupsApi();
     if (!bridge?.syncGitHubRepo) {
       const message = 'GitHub sync is available in the Vostrel desktop app.';
       onNotice({ message, tone: 'warning' });
@@ -92,7 +92,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
         if (ownFiles && isCurrent()) await sync({ ...said, ownFiles });
         return;
       }
-      const notice = githubSyncNotice(answer, remedies());
+      const notice = createGitHubSyncNotice(answer, remedies());
       onNotice(notice);
       if (!answer.success) return;
       setSyncedAt(answer.at ?? Date.now());
@@ -101,7 +101,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }
       if (project.repository_full_name || !answer.repositoryFullName) return;
-      const linked = await linkedToRepository(project, projectPath, answer.repositoryFullName);
+      const linked = await reloadProjectIfLinked(project, projectPath, answer.repositoryFullName);
       if (!isCurrent()) return;
       if (linked) latest().onProjectUpdated(linked);
       else {
@@ -130,14 +130,14 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     if (request.current !== requestId) return;
     if (result.success) return sync();
     const isForAgent = result.code === 'TAKEN_BACK_CONFLICTS';
-    const message = isForAgent ? CONFLICTS_WITH_CHAT : (result.error ?? SYNC_FAILED);
+    const message = isForAgent ? AGENT_RESOLVES_CONFLICTS : (result.error ?? SYNC_FAILED);
     onNotice({ message, tone: isForAgent ? 'warning' : 'error' });
     if (isForAgent) latest().onAskAgent?.(result.error ?? '');
   }
 
   function remedies(): SyncRemedies {
     const { onOpenGitHubSettings: openSettings, onAskAgent } = latest();
-    const manage = codeBackups()?.githubIntegration?.manageRepositories;
+    const manage = getCodeBackupsApi()?.githubIntegration?.manageRepositories;
     return {
       retry: (wish) => void sync(wish),
       leaveTakenBack: () => void dropRemovedCommits(),

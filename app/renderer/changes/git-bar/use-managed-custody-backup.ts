@@ -4,7 +4,7 @@ import type {
   ManagedCustodyState,
 } from '../../../features/project-source/contract/custody';
 import { useLatest } from '../../kit/use-latest';
-import { codeBackups } from '../../services/platform/main-process';
+import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { type BackedUpProject, useCustodyRoute } from './use-custody-route';
 
 const FIRST_RETRY_MS = 15_000;
@@ -22,7 +22,7 @@ export async function requestBackup(
   occasion = 'requestBackup',
 ): Promise<void> {
   try {
-    await codeBackups()?.custodyRequestBackup?.(request);
+    await getCodeBackupsApi()?.custodyRequestBackup?.(request);
   } catch (error) {
     console.error(`[managed-custody] ${occasion} threw; ignoring:`, error);
   }
@@ -42,12 +42,12 @@ function useCustodyState(place: string | null): ManagedCustodyState {
       lastStates.set(place, state);
       setTold({ place, state });
     };
-    const end = codeBackups()?.onCustodyStateChanged?.((change) => {
+    const end = getCodeBackupsApi()?.onCustodyStateChanged?.((change) => {
       if (change.projectId !== projectId) return;
       hasChanged = true;
       update(change.state);
     });
-    Promise.resolve(codeBackups()?.custodyGetState?.(projectId))
+    Promise.resolve(getCodeBackupsApi()?.custodyGetState?.(projectId))
       .then((state) => {
         // Ignores the response if a newer state has arrived in the meantime.
         if (isCurrent && !hasChanged && state) update(state);

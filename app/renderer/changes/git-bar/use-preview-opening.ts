@@ -4,7 +4,7 @@ import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' | 'previewAutoOpen'>;
 
 /** Opens the chat's preview as soon as it is available. Opens each preview only once. */
-export function usePreviewOpening(
+export function useOpenPreviewAutomatically(
   { cloudPreviewUrl, localPreviewUrl, previewAutoOpen }: Previews,
   place: string,
   open: (url: string) => Promise<unknown>,

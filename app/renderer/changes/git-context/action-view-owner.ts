@@ -5,7 +5,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { isTransientCode } from '../../services/cloud/host-operations/run-host-operation';
 import { wait } from '../../services/cloud/wait';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import type { ActionViewAnswer, ActionViewNews, ChangeSource } from '../source/change-source';
+import type { ActionViewAnswer, ActionViewUpdate, ChangeSource } from '../source/change-source';
 import { defaultGitActionView } from './default-git-action-view';
 
 const REMOTE_RETRY_DELAYS_MS: readonly number[] = [750, 1500, 3000];
@@ -20,7 +20,7 @@ const isWorthRetrying = ({ success, code, retryable }: ActionViewAnswer): boolea
   !success && retryable !== false && isTransientCode(code);
 
 /** Creates a store that says which git actions are possible in a checkout. It is kept up to date while it is in use. */
-export function createActionViewOwner(
+export function createGitActionViewStore(
   source: ChangeSource,
   onConversation: (conversation: Conversation) => void,
   retryDelaysMs = REMOTE_RETRY_DELAYS_MS,
@@ -33,7 +33,7 @@ export function createActionViewOwner(
   const fail = (reason: string, code?: string) =>
     update({ view: defaultGitActionView(code, reason) });
 
-  function applyNews({ snapshot, conversation }: ActionViewNews): void {
+  function applyNews({ snapshot, conversation }: ActionViewUpdate): void {
     const { view: shown } = store.getSnapshot();
     const view = { ...defaultGitActionView(), ...snapshot };
     // While git is still reading the changed files, keeps showing the previous result, because the new one is
@@ -127,4 +127,4 @@ export function createActionViewOwner(
   };
 }
 
-export type ActionViewOwner = ReturnType<typeof createActionViewOwner>;
+export type GitActionViewStore = ReturnType<typeof createGitActionViewStore>;

@@ -1,11 +1,11 @@
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { ErrorBanner } from '../../kit';
-import type { Consent, GitActionOutcome } from './use-git-actions';
+import type { GitActionConsent, GitActionOutcome } from './use-git-actions';
 
 interface GitActionResultProps {
   outcome: GitActionOutcome;
   /** Called when the user agrees to continue an action that needs their consent. */
-  onGoOn(operation: GitOperation, consent: Consent): void;
+  onGoOn(operation: GitOperation, consent: GitActionConsent): void;
   onDismiss(): void;
 }
 

@@ -14,7 +14,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { type CheckoutPlace, useChangeSource } from '../source/change-source';
-import { type ActionViewOwner, createActionViewOwner } from './action-view-owner';
+import { createGitActionViewStore, type GitActionViewStore } from './action-view-owner';
 
 interface GitContextValue {
   /** Null while it is being read, and if no checkout is open. */
@@ -50,7 +50,7 @@ const NOWHERE: CheckoutPlace = { projectPath: null, remoteConversationId: null }
  * Returns the location of the checkout whose git state is shown. Ignores the local folder if the chat works on another
  * computer.
  */
-export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
+export function getCheckoutPlace(open: OpenCheckout): CheckoutPlace {
   const { enabled = true, conversation, projectPath } = open;
   if (!enabled) return NOWHERE;
   const hostId = remoteHostConversationId(conversation);
@@ -64,7 +64,7 @@ export function placeOfGitContext(open: OpenCheckout): CheckoutPlace {
 const RETRY_INTERVAL_MS = 5_000;
 
 const nothingHeld = { view: null, isReading: false };
-const noOwner: Pick<ActionViewOwner, 'subscribe' | 'getSnapshot' | 'refresh'> = {
+const noOwner: Pick<GitActionViewStore, 'subscribe' | 'getSnapshot' | 'refresh'> = {
   subscribe: () => () => {},
   getSnapshot: () => nothingHeld,
   refresh: async () => null,
@@ -81,10 +81,10 @@ export function GitContextRefreshProvider({
   children,
   ...open
 }: GitContextRefreshProviderProps) {
-  const source = useChangeSource(placeOfGitContext(open));
+  const source = useChangeSource(getCheckoutPlace(open));
   const latestListener = useLatest(onConversationUpdated);
   const owner = useMemo(
-    () => source && createActionViewOwner(source, (record) => latestListener()(record)),
+    () => source && createGitActionViewStore(source, (record) => latestListener()(record)),
     [source, latestListener],
   );
   const { runtime_id, runtime_generation, status } = open.conversation?.host_runtime ?? {};

@@ -6,15 +6,11 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
-import type { ActionViewNews, ChangeSource } from '../source/change-source';
+import type { ActionViewUpdate, ChangeSource } from '../source/change-source';
 import { useWorkingTreeDiff } from '../working-tree/use-working-tree-diff';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
-import { createActionViewOwner } from './action-view-owner';
-import {
-  GitContextRefreshProvider,
-  placeOfGitContext,
-  useGitContext,
-} from './git-context-provider';
+import { createGitActionViewStore } from './action-view-owner';
+import { GitContextRefreshProvider, getCheckoutPlace, useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
 import { useGitActions } from './use-git-actions';
 
@@ -41,13 +37,13 @@ it('shows the state of a folder only if the chat works on this computer', () => 
   const here = { projectPath: '/p', remoteConversationId: null, conversationId: 'chat' };
   const cloud = chat({ host_runtime: { location: 'cloud' } });
   const shared = chat({ access_role: 'collaborator' });
-  expect(placeOfGitContext(open)).toEqual(here);
-  expect(placeOfGitContext({ ...open, conversation: cloud })).toMatchObject({
+  expect(getCheckoutPlace(open)).toEqual(here);
+  expect(getCheckoutPlace({ ...open, conversation: cloud })).toMatchObject({
     remoteConversationId: 'chat',
   });
   const nowhere = { projectPath: null, remoteConversationId: null };
-  expect(placeOfGitContext({ ...open, conversation: shared })).toEqual(nowhere);
-  expect(placeOfGitContext({ ...open, enabled: false })).toEqual(nowhere);
+  expect(getCheckoutPlace({ ...open, conversation: shared })).toEqual(nowhere);
+  expect(getCheckoutPlace({ ...open, enabled: false })).toEqual(nowhere);
 });
 
 describe('the git state of a checkout', () => {
@@ -64,7 +60,7 @@ describe('the git state of a checkout', () => {
     const readActionView = vi.fn(async () => answers.shift() ?? { success: false });
     const onConversation = vi.fn();
     const source = sourceOf({ isRemote: true, readActionView });
-    const owner = createActionViewOwner(source, onConversation);
+    const owner = createGitActionViewStore(source, onConversation);
     const end = owner.begin();
     await vi.advanceTimersByTimeAsync(749);
     expect(readActionView).toHaveBeenCalledTimes(1);
@@ -89,9 +85,9 @@ describe('the git state of a checkout', () => {
   });
 
   it('keeps the known changes while git reads them again', async () => {
-    let tell = (_news: ActionViewNews) => {};
+    let tell = (_news: ActionViewUpdate) => {};
     const unsubscribe = vi.fn();
-    const owner = createActionViewOwner(
+    const owner = createGitActionViewStore(
       sourceOf({
         async followActionView(onNews) {
           tell = onNews;

@@ -10,15 +10,15 @@ import { useOptionalUserPreferences } from '../../account/preferences/user-prefe
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { useChangeSource } from '../source/change-source';
-import { AFTER_WORDING_MS, whileHostIsAsked } from '../source/while-host-is-asked';
+import { COMMIT_NOTICE_DELAY_MS, notifyIfHostMustApprove } from '../source/while-host-is-asked';
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
-import { useOwnFilesQuestion } from './use-own-files-question';
+import { useOwnChangesDialog } from './use-own-files-question';
 
 const MAX_USER_TEXT_LENGTH = 8000;
 const FAILED = 'Git action failed.';
-export const CONFLICTS_WITH_CHAT =
+export const AGENT_RESOLVES_CONFLICTS =
   'That conflicts with this chat’s work. Its agent has been asked to go on without it.';
 
 /** The result of a git action, with a message for the user. */
@@ -28,30 +28,30 @@ export interface GitActionOutcome {
   /** Whether the user still has to do something. */
   hasMoreToDo?: boolean;
   /** The next step to offer if the action needs the user's consent. */
-  wayOn?: WayOn;
+  wayOn?: GitActionNextStep;
   /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;
 }
 
 /** What the user has agreed to, after an action was stopped because of their own commits. */
-export interface Consent {
+export interface GitActionConsent {
   sendsOwnCommits?: boolean;
   /** Whether to remove commits from the chat's branch that the user has already removed from their own branch. */
   leavesTakenBack?: boolean;
 }
 
-export interface WayOn extends Consent {
+export interface GitActionNextStep extends GitActionConsent {
   label: string;
   operation: GitOperation;
 }
 
 const DROP_REMOVED_COMMITS = { label: 'Go on without it', leavesTakenBack: true };
-const NEXT_STEPS = new Map<string | undefined, Consent & { label: string }>([
+const NEXT_STEPS = new Map<string | undefined, GitActionConsent & { label: string }>([
   ['OWN_COMMITS', { label: 'Send them, too', sendsOwnCommits: true }],
   ['TAKEN_BACK', DROP_REMOVED_COMMITS],
 ]);
 
-type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & Consent;
+type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & GitActionConsent;
 
 interface GitActionInputs {
   conversation: Conversation | null;
@@ -77,7 +77,7 @@ export function useGitActions(inputs: GitActionInputs) {
     remoteConversationId: remoteHostConversationId(conversation),
     conversationId: conversation?.id ?? null,
   });
-  const { ask, dialog } = useOwnFilesQuestion();
+  const { ask, dialog } = useOwnChangesDialog();
   const isRunning = useRef(false);
   const [activeAction, setActiveAction] = useState<GitOperation | null>(null);
   const [unknownView] = useState(defaultGitActionView);
@@ -113,14 +113,14 @@ export function useGitActions(inputs: GitActionInputs) {
           conversation?.model_selection ?? preferences?.default_model_selection,
       });
       const isCommit = operation.startsWith('commit');
-      const patience = isCommit ? AFTER_WORDING_MS : undefined;
-      return whileHostIsAsked(conversation, running, patience);
+      const patience = isCommit ? COMMIT_NOTICE_DELAY_MS : undefined;
+      return notifyIfHostMustApprove(conversation, running, patience);
     };
     try {
       const removal = leavesTakenBack && (await run(undefined, 'leave-taken-back'));
       if (removal && !removal.success && removal.code === 'TAKEN_BACK_CONFLICTS') {
         inputs.onAskAgent?.(removal.error ?? '');
-        return { ok: false, message: CONFLICTS_WITH_CHAT };
+        return { ok: false, message: AGENT_RESOLVES_CONFLICTS };
       }
       let answer = removal && !removal.success ? removal : await run();
       while (!answer.success && answer.ownFiles) {

@@ -5,7 +5,7 @@ import type {
 } from '../../../features/project-source/contract/git-actions';
 import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
-import { useLastShown } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-shown';
 
 /** The number of file names that are listed. More would be hard to read. */
 const MAX_NAMES = 60;
@@ -48,9 +48,9 @@ function describeFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
-export function useOwnFilesQuestion() {
+export function useOwnChangesDialog() {
   const [question, setQuestion] = useState<Question | null>(null);
-  const shown = useLastShown(question ?? undefined);
+  const shown = useLastValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);
   // Closes an open question when the component is removed. Its promise then resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);

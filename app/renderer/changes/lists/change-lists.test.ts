@@ -1,17 +1,17 @@
 import { describe, expect, it, vi } from 'vitest';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
-import { makeCheckout } from '../source/checkout-fixture';
-import { createChangeLists, type ListedCheckout } from './change-lists';
+import { createTestCheckout } from '../source/checkout-fixture';
+import { createChangeListStore, type ListedCheckout } from './change-lists';
 import {
-  committedEntries,
   countChangedPaths,
   type FileChangeEntry,
-  uncommittedEntries,
+  listCommittedFiles,
+  listUncommittedFiles,
 } from './change-sets';
-import { createFileDiffs, withFileDiffTimeout } from './file-diffs';
+import { createFileDiffCache, withFileDiffTimeout } from './file-diffs';
 
 async function openCheckout() {
-  const checkout = await makeCheckout();
+  const checkout = await createTestCheckout();
   const place = { projectPath: checkout.folder, remoteConversationId: null };
   const source = createChangeSource(checkout.platform, place) as ChangeSource;
   const listed: ListedCheckout = { source, branch: 'main' };
@@ -29,7 +29,7 @@ describe('the lists of changes', () => {
     await git('add', '.');
     await write('done.txt', 'done\nmore\nand more\n');
     await write('new file.txt', 'new\n');
-    const lists = createChangeLists();
+    const lists = createChangeListStore();
     await lists.refreshAll(listed);
     const { uncommitted, committed } = lists.find(listed);
     if (!uncommitted.changes || !committed.changes) throw new Error('Nothing was listed.');
@@ -37,10 +37,10 @@ describe('the lists of changes', () => {
     expect(committed.changes.commitCount).toBe(1);
 
     const entries = [
-      ...uncommittedEntries(uncommitted.changes),
-      ...committedEntries(committed.changes),
+      ...listUncommittedFiles(uncommitted.changes),
+      ...listCommittedFiles(committed.changes),
     ];
-    const diffs = createFileDiffs();
+    const diffs = createFileDiffCache();
     const read = await Promise.all(entries.map((entry) => diffs.load(source, entry)));
     expect(
       entries.map(({ section, path }, index) => `${section} ${path} +${read[index]?.additions}`),
@@ -63,7 +63,7 @@ describe('the lists of changes', () => {
     const { write, git, source, listed } = await openCheckout();
     await git('checkout', '-qb', 'work');
     await write('a.txt', 'a\n');
-    const lists = createChangeLists();
+    const lists = createChangeListStore();
     await lists.refreshAll(listed);
     await git('add', '.');
     await git('commit', '-qm', 'A');
@@ -91,14 +91,14 @@ describe('the lists of changes', () => {
       ...(await readList(mode)),
       staged: undefined,
     }));
-    const lists = createChangeLists();
+    const lists = createChangeListStore();
     await lists.refreshUncommitted(listed);
     expect(lists.find(listed).uncommitted.changes?.staged).toHaveLength(1);
   });
 
   it("keep the last known changes if they can't be read again, and contain the error", async () => {
     const { write, source, listed } = await openCheckout();
-    const lists = createChangeLists();
+    const lists = createChangeListStore();
     await write('a.txt', 'a\n');
     await lists.refreshUncommitted(listed);
     expect(lists.find({ source, branch: 'other' }).uncommitted.changes?.untracked).toHaveLength(1);
@@ -127,7 +127,7 @@ describe('the diffs of single files', () => {
       diff: `diff --git a/${path} b/${path}\n@@ -0,0 +1 @@\n+${'x'.repeat(size)}\n`,
     }));
     const source = { key: 'local:/p', readFile } as unknown as ChangeSource;
-    return { source, readFile, diffs: createFileDiffs() };
+    return { source, readFile, diffs: createFileDiffCache() };
   };
 
   it('are read once for simultaneous requests, and again for another version of a file', async () => {

@@ -4,9 +4,9 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
 import {
   type CommittedChangeSet,
-  committedChangeSet,
+  createCommittedChangeSet,
+  createLocalChangeSet,
   type LocalChangeSet,
-  localChangeSet,
 } from './change-sets';
 import { timeChangesLoad } from './changes-performance';
 
@@ -79,20 +79,20 @@ const PARTS: {
     async read(checkout, isKnown) {
       const unstaged = await readList(checkout, 'unstaged', isKnown);
       const staged = unstaged.staged ?? (await readList(checkout, 'staged', isKnown));
-      return localChangeSet(staged, unstaged);
+      return createLocalChangeSet(staged, unstaged);
     },
     failure: 'Could not read local changes.',
   },
   committed: {
     keyOf: checkoutKey,
     read: async (checkout, isKnown) =>
-      committedChangeSet(await readList(checkout, 'committed', isKnown)),
+      createCommittedChangeSet(await readList(checkout, 'committed', isKnown)),
     failure: 'Could not read committed changes.',
   },
 };
 
 /** Creates a store with the changes in checkouts. They are kept, so that they can be shown at once the next time. */
-export function createChangeLists() {
+export function createChangeListStore() {
   const store = createSnapshotStore<AllChanges>({ uncommitted: new Map(), committed: new Map() });
   let lastReading = 0;
   const shownReadings = new Map<string, number>();
@@ -151,4 +151,4 @@ export function createChangeLists() {
   };
 }
 
-export const changeLists = createChangeLists();
+export const changeLists = createChangeListStore();

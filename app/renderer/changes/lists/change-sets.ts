@@ -43,7 +43,7 @@ const toChangedFile = ({ path, oldPath, status }: GitDiffFileEntry): ChangedFile
   status: STATUSES[status] ?? 'modified',
 });
 
-export function localChangeSet(staged: ChangeList, unstaged: ChangeList): LocalChangeSet {
+export function createLocalChangeSet(staged: ChangeList, unstaged: ChangeList): LocalChangeSet {
   const isUntracked = ({ status }: GitDiffFileEntry) => status === 'untracked';
   const conflicts = [...staged.files, ...unstaged.files].filter((f) => f.status === 'conflicted');
   return {
@@ -55,7 +55,7 @@ export function localChangeSet(staged: ChangeList, unstaged: ChangeList): LocalC
   };
 }
 
-export const committedChangeSet = (list: ChangeList): CommittedChangeSet => ({
+export const createCommittedChangeSet = (list: ChangeList): CommittedChangeSet => ({
   files: list.files.map(toChangedFile),
   commitCount: list.commitCount ?? 0,
   baseRef: list.baseRef,
@@ -74,7 +74,7 @@ export const countChangedPaths = ({
 export const hasChangedPaths = ({ staged, unstaged, untracked, conflicted }: LocalChangeSet) =>
   [staged, unstaged, untracked, conflicted].some(({ length }) => length > 0);
 
-export function uncommittedEntries(changes: LocalChangeSet): FileChangeEntry[] {
+export function listUncommittedFiles(changes: LocalChangeSet): FileChangeEntry[] {
   const { staged, unstaged, untracked, versions } = changes;
   const inSection = (
     files: readonly ChangedFile[],
@@ -88,5 +88,5 @@ export function uncommittedEntries(changes: LocalChangeSet): FileChangeEntry[] {
   ];
 }
 
-export const committedEntries = ({ files, version }: CommittedChangeSet): FileChangeEntry[] =>
+export const listCommittedFiles = ({ files, version }: CommittedChangeSet): FileChangeEntry[] =>
   files.map((file) => ({ ...file, section: 'Committed', mode: 'committed', version }));

@@ -2,7 +2,7 @@ import { withDeadline } from '../../../../base/common/deadline';
 import { runWithPauses } from '../../../../base/common/pausable-work';
 import { type FileDiff, fileDiffFromText } from '../diff/changed-file';
 import type { ChangeSource } from '../source/change-source';
-import { layOutLongFile } from '../working-tree/diff-columns';
+import { prepareLongFileColumns } from '../working-tree/diff-columns';
 import type { FileChangeEntry } from './change-sets';
 import { type ChangesPerformanceEvent, timeChangesLoad } from './changes-performance';
 
@@ -26,7 +26,7 @@ const getByteSize = ({ patch, path }: FileDiff): number => 2 * (patch.length + p
  * Creates a cache for the diffs of single files. It contains the most recently used ones, with only one version of each
  * file.
  */
-export function createFileDiffs() {
+export function createFileDiffCache() {
   /** Sorted by their last use, beginning with the oldest. */
   const kept = new Map<string, { identity: string; file: FileDiff }>();
   const underWay = new Map<string, Promise<FileDiff | null>>();
@@ -54,7 +54,7 @@ export function createFileDiffs() {
     const answer = await source.readFile(entry.path, entry.mode, entry.oldPath);
     if (!answer.success) throw new Error(answer.error || 'Could not load this file diff.');
     const file = await runWithPauses(fileDiffFromText(answer.diff, entry));
-    await runWithPauses(layOutLongFile(file.hunks));
+    await runWithPauses(prepareLongFileColumns(file.hunks));
     return file;
   }
 
@@ -100,7 +100,7 @@ export function createFileDiffs() {
   };
 }
 
-export const fileDiffs = createFileDiffs();
+export const fileDiffs = createFileDiffCache();
 
 /** Rejects if the diff isn't loaded within 15 seconds. */
 export const withFileDiffTimeout = <Result>(loading: Promise<Result>): Promise<Result> =>

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
-import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news';
+import { createFileChangeBatcher, type FileChangeBatch } from '../source/gather-change-news';
 import {
   type CheckoutChanges,
   changeLists,
@@ -42,7 +42,7 @@ export function useChangeLists(
   useEffect(() => {
     // Only watches the folder after git has read it, because it may not exist before that.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
-    const news = gatherChangeNews(({ isMore }: ChangeNews) => {
+    const news = createFileChangeBatcher(({ isMore }: FileChangeBatch) => {
       if (isMore) void changeLists.refreshAll(first);
       else void changeLists.refreshUncommitted(first);
     });

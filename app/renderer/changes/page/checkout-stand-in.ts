@@ -93,7 +93,7 @@ function sampleFiles(): [string, SampleFile][] {
   }
 }
 
-export function createCheckoutStandIn() {
+export function createSampleCheckout() {
   const files = new Map(sampleFiles());
   const listeners = new Set<(change: { kind: 'change'; path: string }) => void>();
   let version = 0;

@@ -7,8 +7,8 @@ import '../../styles/index.css';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { ChangesPanel } from '../panel/changes-panel';
 import { CodeDiffPanel } from '../working-tree/code-diff-panel';
-import { createCheckoutStandIn } from './checkout-stand-in';
-import { conversationWithRequest, playService } from './pull-request-stand-in';
+import { createSampleCheckout } from './checkout-stand-in';
+import { conversationWithRequest, simulateCloudService } from './pull-request-stand-in';
 import './page.css';
 
 /**
@@ -16,13 +16,13 @@ import './page.css';
  * and "#request" shows a pull request.
  */
 
-const { platform, write } = createCheckoutStandIn();
+const { platform, write } = createSampleCheckout();
 Object.assign(window, { write });
 
 const place = { projectPath: '/notes', remoteConversationId: null };
 const queries = new QueryClient();
 const conversation = location.hash === '#request' ? conversationWithRequest : null;
-playService();
+simulateCloudService();
 const nothing = () => {};
 
 function Page() {

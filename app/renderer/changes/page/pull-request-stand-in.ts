@@ -98,7 +98,7 @@ const activity = {
 };
 
 /** Signs in a sample user, and answers all requests of the page without a network. */
-export function playService(): void {
+export function simulateCloudService(): void {
   authSession.applyDesktopSessionSnapshot({
     status: 'authenticated',
     refreshStatus: 'ok',

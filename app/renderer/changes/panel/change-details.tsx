@@ -1,13 +1,13 @@
 import { GitBranch } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
-import { counted } from '../../kit/counted';
+import { formatCount } from '../../kit/counted';
 import {
   type CommittedChangeSet,
-  committedEntries,
   countChangedPaths,
   type LocalChangeSet,
-  uncommittedEntries,
+  listCommittedFiles,
+  listUncommittedFiles,
 } from '../lists/change-sets';
 import type { ChangeSource } from '../source/change-source';
 import { ChangedFileBrowser } from './changed-file-browser';
@@ -56,20 +56,20 @@ export function UncommittedChangesDetail(props: UncommittedChangesDetailProps) {
   const { changes, branch, source, commit } = props;
   const { conflicted } = changes;
   const hasConflicts = conflicted.length > 0;
-  const files = useMemo(() => uncommittedEntries(changes), [changes]);
+  const files = useMemo(() => listUncommittedFiles(changes), [changes]);
   return (
     <>
       <DetailHeader
         title="Uncommitted changes"
         branch={branch}
-        count={counted(countChangedPaths(changes), 'file')}
+        count={formatCount(countChangedPaths(changes), 'file')}
       >
         {commit && <CommitForm changes={changes} commit={commit} />}
       </DetailHeader>
       {hasConflicts && (
         <ErrorBanner
           tone="warning"
-          title={`${counted(conflicted.length, 'file')} ${conflicted.length === 1 ? 'has' : 'have'} merge conflicts`}
+          title={`${formatCount(conflicted.length, 'file')} ${conflicted.length === 1 ? 'has' : 'have'} merge conflicts`}
           description={conflicted.join(', ')}
         />
       )}
@@ -86,13 +86,13 @@ interface CommittedChangesDetailProps {
 
 /** Shows by file what the commits on the branch have changed. */
 export function CommittedChangesDetail({ changes, branch, source }: CommittedChangesDetailProps) {
-  const files = useMemo(() => committedEntries(changes), [changes]);
+  const files = useMemo(() => listCommittedFiles(changes), [changes]);
   return (
     <>
       <DetailHeader
         title="Committed changes"
         branch={branch}
-        count={counted(changes.commitCount, 'commit')}
+        count={formatCount(changes.commitCount, 'commit')}
       />
       <ChangedFileBrowser files={files} source={source} />
       {files.length === 0 && (

@@ -1,7 +1,7 @@
 import { Check, FilePen, GitCommitHorizontal, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Icon, type IconGlyph, Skeleton } from '../../kit';
-import { counted } from '../../kit/counted';
+import { formatCount } from '../../kit/counted';
 import {
   type CommittedChangeSet,
   countChangedPaths,
@@ -50,11 +50,11 @@ export function UncommittedChangesRow({
     <ChangeRow
       icon={FilePen}
       title="Uncommitted changes"
-      label={`Uncommitted changes: ${counted(countChangedPaths(changes), 'file')}`}
+      label={`Uncommitted changes: ${formatCount(countChangedPaths(changes), 'file')}`}
       {...place}
     >
       {conflicted.length > 0 && (
-        <span className="change-row__conflicts">{counted(conflicted.length, 'conflict')}</span>
+        <span className="change-row__conflicts">{formatCount(conflicted.length, 'conflict')}</span>
       )}
       {summary || branch || 'Working tree'}
     </ChangeRow>
@@ -73,7 +73,7 @@ export function CommittedChangesRow({
       label="Committed changes"
       {...place}
     >
-      {counted(changes.commitCount, 'commit')}
+      {formatCount(changes.commitCount, 'commit')}
       {branch && (
         <span title={branch} className="change-row__branch">
           {branch}

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { ErrorBanner, PanelSkeleton } from '../../kit';
 import type { FileDiff } from '../diff/changed-file';
-import { renamedPath } from '../diff/parse-unified-diff';
+import { formatRenamedPath } from '../diff/parse-unified-diff';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey, useFileDiff } from '../lists/use-file-diff';
 import type { ChangeSource } from '../source/change-source';
@@ -14,7 +14,7 @@ const asDiffFile = ({ patch, path, oldPath = path, ...file }: FileDiff): Working
   key: path,
   oldPath,
   newPath: path,
-  displayPath: renamedPath(oldPath, path),
+  displayPath: formatRenamedPath(oldPath, path),
   rawDiff: patch,
 });
 

@@ -1,5 +1,5 @@
 import { type CSSProperties, useLayoutEffect, useRef, useState } from 'react';
-import { useWindowedRows } from '../../kit/use-windowed-rows';
+import { useVirtualizedRows } from '../../kit/use-windowed-rows';
 import { FilePath } from '../../transcript/files/file-path';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey } from '../lists/use-file-diff';
@@ -31,7 +31,7 @@ interface ChangedFileListProps {
 
 /** Lists the changed files. Only the visible rows are rendered, because a new project may have thousands of files. */
 export function ChangedFileList({ files, selected, onSelect }: ChangedFileListProps) {
-  const { drawn, setFocused, onScroll } = useWindowedRows({
+  const { drawn, setFocused, onScroll } = useVirtualizedRows({
     count: files.length,
     rowHeight: ROW_HEIGHT,
     onPage: 64,

@@ -8,9 +8,13 @@ import {
 } from '../pull-requests/linked-pull-requests';
 import { PullRequestChangeRow } from '../pull-requests/pull-request-row';
 import { useVerticalOverflow } from '../pull-requests/use-vertical-overflow';
-import { ReadingFailures } from './changes-notices';
+import { ChangesLoadErrors } from './changes-notices';
 import { LocalChangesSections, WorktreeChangesSection } from './checkout-section';
-import { type CheckoutState, otherPullRequests, pullRequestsOf } from './checkout-states';
+import {
+  type CheckoutState,
+  getOtherPullRequests,
+  getPullRequestsOfCheckout,
+} from './checkout-states';
 
 interface ChangesListProps {
   states: readonly CheckoutState[];
@@ -38,8 +42,8 @@ export function ChangesList(props: ChangesListProps) {
       return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
     });
   const isSingle = states.every(({ label }) => label === null);
-  const own = isSingle ? states.flatMap((state) => pullRequestsOf(state, found)) : [];
-  const others = otherPullRequests(states, found);
+  const own = isSingle ? states.flatMap((state) => getPullRequestsOfCheckout(state, found)) : [];
+  const others = getOtherPullRequests(states, found);
   const isUnmerged = (entry: LinkedPullRequest) => !isMerged(entry);
   const sections: [string, LinkedPullRequest[]][] = [
     ['Pull requests', own.filter(isUnmerged)],
@@ -65,9 +69,9 @@ export function ChangesList(props: ChangesListProps) {
       )}
       <div ref={surface} className="changes__list">
         <div ref={rows}>
-          {isSingle && states[0] && <ReadingFailures state={states[0]} />}
+          {isSingle && states[0] && <ChangesLoadErrors state={states[0]} />}
           {states.map((state) => {
-            const linked = pullRequestsOf(state, found);
+            const linked = getPullRequestsOfCheckout(state, found);
             if (isSingle) {
               return (
                 !isSearching && (

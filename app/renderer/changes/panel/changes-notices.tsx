@@ -4,7 +4,7 @@ import type { CheckoutState } from './checkout-states';
 /**
  * Shown in place of an empty list: says that it is loading, that it could not be loaded, or that there are no changes.
  */
-export function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
+export function EmptyChangesList({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
   const { uncommitted, committed } = state ?? {};
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
@@ -34,7 +34,7 @@ export function NothingListed({ state, isOpen }: { state?: CheckoutState; isOpen
 }
 
 /** Shows errors for the changes that could not be read. */
-export function ReadingFailures({ state: { uncommitted, committed } }: { state: CheckoutState }) {
+export function ChangesLoadErrors({ state: { uncommitted, committed } }: { state: CheckoutState }) {
   const local = uncommitted.status === 'error' ? uncommitted.error : null;
   const ofBranch = committed.status === 'error' ? committed.error : null;
   return (

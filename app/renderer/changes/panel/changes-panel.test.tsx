@@ -5,29 +5,32 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
+import { deleteUnsentTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
-import { linkedPullRequestKey, namedPullRequest } from '../pull-requests/linked-pull-requests';
-import { makeCheckout } from '../source/checkout-fixture';
+import {
+  createLinkedPullRequest,
+  linkedPullRequestKey,
+} from '../pull-requests/linked-pull-requests';
+import { createTestCheckout } from '../source/checkout-fixture';
 import { ChangesPanel, type ChangesPanelProps } from './changes-panel';
 import {
   autoSelectedChangeKey,
   type CheckoutState,
-  chatCheckouts,
-  checkoutState,
-  detailsOf,
-  mergedHeads,
-  otherPullRequests,
-  pullRequestsOf,
+  createCheckoutState,
+  getChangeDetails,
+  getMergedHeadCommits,
+  getOtherPullRequests,
+  getPullRequestsOfCheckout,
+  listChatCheckouts,
 } from './checkout-states';
-import { openChange } from './open-change';
+import { findOpenChange } from './open-change';
 
 // The test environment has no layout, so that no rows would be visible without this height.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
 afterEach(() => {
   cleanup();
-  forgetAllTexts();
+  deleteUnsentTexts();
   vi.restoreAllMocks();
 });
 
@@ -46,7 +49,7 @@ const chat = (selected_id: string | null, ...items: object[]) =>
 it('lists the checkouts of a chat, beginning with the one in which it works', () => {
   const place = { projectPath: '/p', branch: 'main' };
   const shown = (conversation: Conversation | null) =>
-    chatCheckouts({ ...place, conversation }).map(({ id, label }) => `${id} ${label}`);
+    listChatCheckouts({ ...place, conversation }).map(({ id, label }) => `${id} ${label}`);
   expect(shown(null)).toEqual(['local null']);
   const items = [worktree('old', '1'), worktree('new', '2')];
   expect(shown(chat('old', ...items))).toEqual(['worktree:old old', 'worktree:new new']);
@@ -90,8 +93,8 @@ it('opens a change automatically if it is the only one', () => {
   ];
   for (const [states, key] of cases) expect(autoSelectedChangeKey(states, [])).toBe(key);
 
-  const own = namedPullRequest('https://git.example/p/pulls/7', { worktreeId: 'a' });
-  const other = namedPullRequest('https://git.example/p/pulls/8');
+  const own = createLinkedPullRequest('https://git.example/p/pulls/7', { worktreeId: 'a' });
+  const other = createLinkedPullRequest('https://git.example/p/pulls/8');
   const unchanged = state('worktree:a', {});
   expect(autoSelectedChangeKey([unchanged], [own])).toBe(linkedPullRequestKey(own));
   expect(autoSelectedChangeKey([unchanged], [other])).toBeNull();
@@ -102,11 +105,13 @@ it('opens a change automatically if it is the only one', () => {
 it('hides commits that were merged with a pull request of the chat', () => {
   const pull_request = { state: 'MERGED', head_sha: 'b' };
   const conversation = chat('old', { ...worktree('old', '1'), pull_request });
-  const [checkout] = chatCheckouts({ conversation, projectPath: '/p', branch: 'old' });
+  const [checkout] = listChatCheckouts({ conversation, projectPath: '/p', branch: 'old' });
   const isListed = (head: string) => {
     const committed = { changes: { files: [], commitCount: 1, head } };
     const changes = { uncommitted: {}, committed };
-    return detailsOf(checkoutState(checkout as never, changes, mergedHeads(conversation)));
+    return getChangeDetails(
+      createCheckoutState(checkout as never, changes, getMergedHeadCommits(conversation)),
+    );
   };
   expect(isListed('b').committed).toBeNull();
   // This branch has another commit after the merge, so its commits are still listed.
@@ -114,15 +119,18 @@ it('hides commits that were merged with a pull request of the chat', () => {
 });
 
 it('lists the pull request of a chat with the checkout in which the chat works', () => {
-  const own = namedPullRequest('https://git.example/p/pulls/7', { isOwn: true });
-  const other = namedPullRequest('https://git.example/p/pulls/8');
+  const own = createLinkedPullRequest('https://git.example/p/pulls/7', { isOwn: true });
+  const other = createLinkedPullRequest('https://git.example/p/pulls/8');
   const states = [state('worktree:a', {}), state('worktree:b', { isActive: false })];
-  expect(states.map((place) => pullRequestsOf(place, [own, other]))).toEqual([[own], []]);
-  expect(otherPullRequests(states, [own, other])).toEqual([other]);
+  expect(states.map((place) => getPullRequestsOfCheckout(place, [own, other]))).toEqual([
+    [own],
+    [],
+  ]);
+  expect(getOtherPullRequests(states, [own, other])).toEqual([other]);
 });
 
 it('keeps a change open until it no longer exists', () => {
-  const pullRequest = namedPullRequest('https://git.example/p/pulls/7');
+  const pullRequest = createLinkedPullRequest('https://git.example/p/pulls/7');
   const open = (
     opened: string | null,
     facts: Partial<CheckoutState>,
@@ -130,7 +138,7 @@ it('keeps a change open until it no longer exists', () => {
   ) => {
     const known = { states: [state('local', facts)], pullRequests: [], hasWarning: false };
     const place = { isLoaded, isListed };
-    const { key, isAwaited, isOnlyOne } = openChange(opened, { ...known, ...place });
+    const { key, isAwaited, isOnlyOne } = findOpenChange(opened, { ...known, ...place });
     return { key, isAwaited, isOnlyOne };
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
@@ -160,11 +168,11 @@ it('keeps a change open until it no longer exists', () => {
     isListed: false,
   };
   // A new pull request is opened by its URL.
-  expect(openChange(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
+  expect(findOpenChange(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
     pullRequest,
     isOnlyOne: true,
   });
-  expect(openChange(null, { ...listed, hasWarning: true }).key).toBeNull();
+  expect(findOpenChange(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
 /** Shows the panel with its header buttons, which are rendered outside of it. */
@@ -192,7 +200,7 @@ function PanelWithHeader(
 }
 
 async function open(conversation: Conversation | null = null) {
-  const { platform, git, write, folder } = await makeCheckout();
+  const { platform, git, write, folder } = await createTestCheckout();
   const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
   const view = { publishState: {}, git: { branch: 'main', resolved_project_path: folder } };
   let tell: (view: unknown) => void = () => {};

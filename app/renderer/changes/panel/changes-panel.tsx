@@ -4,22 +4,26 @@ import type { GitOperation } from '../../../features/project-source/contract/git
 import { Icon, PanelSkeleton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { RightRailBodyProps } from '../../regions';
-import { useKeptText } from '../../services/kept-texts/use-kept-text';
+import { useStoredDraft } from '../../services/kept-texts/use-kept-text';
 import { GitActionResult } from '../git-context/git-action-result';
-import { type Consent, type GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
+import {
+  type GitActionConsent,
+  type GitActionOutcome,
+  useGitActions,
+} from '../git-context/use-git-actions';
 import { changeLists } from '../lists/change-lists';
-import { committedEntries, uncommittedEntries } from '../lists/change-sets';
+import { listCommittedFiles, listUncommittedFiles } from '../lists/change-sets';
 import { fileDiffs } from '../lists/file-diffs';
 import { CreatePullRequestButton } from '../pull-requests/create-pull-request-button';
-import { offersPullRequest } from '../pull-requests/pull-request-actions';
+import { canCreatePullRequest } from '../pull-requests/pull-request-actions';
 import { PullRequestDetail } from '../pull-requests/pull-request-detail';
 import { PushFirstNotices } from '../pull-requests/push-first-notices';
 import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
-import { NothingListed } from './changes-notices';
-import { detailsOf } from './checkout-states';
-import { openChange } from './open-change';
+import { EmptyChangesList } from './changes-notices';
+import { getChangeDetails } from './checkout-states';
+import { findOpenChange } from './open-change';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
@@ -62,7 +66,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const checkouts = useCheckouts({ ...props, conversation }, actionView);
   const states = checkouts.map(({ state }) => state);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
-  const [message, setMessage] = useKeptText('commit', place);
+  const [message, setMessage] = useStoredDraft('commit', place);
   /** What the user has opened: the key of a change, or the URL of a pull request. Null shows the list. */
   const [opened, setOpened] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
@@ -73,7 +77,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     go(url);
   });
 
-  const open = openChange(opened, {
+  const open = findOpenChange(opened, {
     states,
     pullRequests: linked.entries,
     hasWarning: Boolean(linked.warning),
@@ -83,12 +87,16 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   if (open.key !== opened) setOpened(open.key);
   if (open.key === null && !open.isAwaited && !isListed) setIsListed(true);
 
-  const details = checkouts.map((checkout) => ({ ...checkout, ...detailsOf(checkout.state) }));
+  const details = checkouts.map((checkout) => ({
+    ...checkout,
+    ...getChangeDetails(checkout.state),
+  }));
   const [first] = details;
   const local = first?.uncommitted?.changes;
   const ofBranch = first?.committed?.changes;
   const firstFile = useMemo(
-    () => (local && uncommittedEntries(local)[0]) ?? (ofBranch && committedEntries(ofBranch)[0]),
+    () =>
+      (local && listUncommittedFiles(local)[0]) ?? (ofBranch && listCommittedFiles(ofBranch)[0]),
     [local, ofBranch],
   );
   const firstFileKey = first && firstFile && JSON.stringify([first.source.key, firstFile]);
@@ -109,7 +117,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     setOutcome(null);
     setOpened(key);
   }
-  async function run(operation: GitOperation, consent: Consent = {}) {
+  async function run(operation: GitOperation, consent: GitActionConsent = {}) {
     setOutcome(null);
     const options = { commitMessage: message.trim(), ...consent };
     const next = await runGitAction(operation, options);
@@ -122,7 +130,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   // The header button calls the latest version of `run`, so that it isn't rendered again while the user types a commit
   // message.
   const latestRun = useLatest(run);
-  const isOffered = offersPullRequest(actionView, ofBranch?.commitCount ?? 0);
+  const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
   // `create-pr` creates a pull request, or pushes commits to an existing one. `wasOffered` tells which, because
@@ -233,7 +241,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       {open.isAwaited ? (
         <PanelSkeleton label="Loading changes" variant="list" count={5} />
       ) : isEmpty ? (
-        <NothingListed state={states[0]} isOpen={Boolean(conversationId)} />
+        <EmptyChangesList state={states[0]} isOpen={Boolean(conversationId)} />
       ) : (
         <ChangesList
           states={states}

@@ -1,7 +1,12 @@
 import type { ReactNode } from 'react';
 import { Badge, RailListSection } from '../../kit';
 import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './change-rows';
-import { type CheckoutState, detailsOf, errorsOf, isLoading } from './checkout-states';
+import {
+  type CheckoutState,
+  getChangeDetails,
+  getCheckoutErrors,
+  isLoading,
+} from './checkout-states';
 
 interface SectionProps {
   state: CheckoutState;
@@ -10,7 +15,7 @@ interface SectionProps {
 
 /** Shows the changes of a chat that has only one checkout. */
 export function LocalChangesSections({ state, onSelect }: SectionProps) {
-  const { uncommitted, committed } = detailsOf(state);
+  const { uncommitted, committed } = getChangeDetails(state);
   const place = { branch: state.branch, sectionLabel: null };
   return (
     <>
@@ -49,9 +54,9 @@ export function WorktreeChangesSection({
   pullRequestsOnly,
   onSelect,
 }: WorktreeSectionProps) {
-  const { uncommitted, committed } = detailsOf(state);
+  const { uncommitted, committed } = getChangeDetails(state);
   const { label, branch, isActive } = state;
-  const errors = errorsOf(state);
+  const errors = getCheckoutErrors(state);
   const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };
   if (state.isTidiedUp && count === 0) return null;

@@ -34,7 +34,11 @@ interface ChatPlace {
 }
 
 /** Lists the checkouts of a chat: first the one in which it works, then the others, beginning with the newest. */
-export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace): ChatCheckout[] {
+export function listChatCheckouts({
+  conversation,
+  projectPath,
+  branch,
+}: ChatPlace): ChatCheckout[] {
   const { worktrees, git } = (conversation?.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     git?: ConversationGitMetadata | null;
@@ -61,7 +65,7 @@ export function chatCheckouts({ conversation, projectPath, branch }: ChatPlace):
  * Returns the last commit of each merged pull request of the chat. These commits may be missing in the main branch,
  * because a merge can combine them into new ones.
  */
-export function mergedHeads(conversation: Conversation | null): string[] {
+export function getMergedHeadCommits(conversation: Conversation | null): string[] {
   const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     pull_request?: PullRequestMetadata | null;
@@ -98,7 +102,7 @@ function loadState<Changes>(
   return error === undefined ? { status: 'loading' } : { status: 'error', error };
 }
 
-export const checkoutState = (
+export const createCheckoutState = (
   checkout: ChatCheckout,
   { uncommitted, committed }: CheckoutChanges,
   mergedCommits: readonly string[] = [],
@@ -120,7 +124,7 @@ interface ChangeDetails {
   committed: { key: string; changes: CommittedChangeSet } | null;
 }
 
-export function detailsOf({ id, uncommitted, committed }: CheckoutState): ChangeDetails {
+export function getChangeDetails({ id, uncommitted, committed }: CheckoutState): ChangeDetails {
   const isDirty = uncommitted.status === 'ready' && hasChangedPaths(uncommitted.changes);
   const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
@@ -129,7 +133,7 @@ export function detailsOf({ id, uncommitted, committed }: CheckoutState): Change
   };
 }
 
-export function errorsOf({ isTidiedUp, uncommitted, committed }: CheckoutState): string[] {
+export function getCheckoutErrors({ isTidiedUp, uncommitted, committed }: CheckoutState): string[] {
   if (isTidiedUp) return [];
   const parts = [uncommitted, committed];
   return [...new Set(parts.flatMap((state) => (state.status === 'error' ? state.error : [])))];
@@ -144,13 +148,13 @@ const isOfCheckout = (
 ): boolean => (worktreeId === null ? isOwn && isActive : id === `worktree:${worktreeId}`);
 
 /** Returns the pull requests that are listed with the checkout. */
-export const pullRequestsOf = (
+export const getPullRequestsOfCheckout = (
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
 ): LinkedPullRequest[] => pullRequests.filter((entry) => isOfCheckout(state, entry));
 
 /** Returns the pull requests that belong to none of the chat's checkouts. */
-export const otherPullRequests = (
+export const getOtherPullRequests = (
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
 ): LinkedPullRequest[] =>
@@ -166,14 +170,14 @@ function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
 ): { keys: string[]; rowCount: number } {
-  const { uncommitted, committed } = detailsOf(state);
+  const { uncommitted, committed } = getChangeDetails(state);
   const keys = [
     ...[uncommitted, committed].flatMap((detail) => detail?.key ?? []),
-    ...pullRequestsOf(state, pullRequests).map(linkedPullRequestKey),
+    ...getPullRequestsOfCheckout(state, pullRequests).map(linkedPullRequestKey),
   ];
   // If a chat has several worktrees, those without changes get a row that says so.
   const hasCleanRow = state.label !== null && keys.length === 0 && !state.isTidiedUp;
-  const hasStatus = isLoading(state) || errorsOf(state).length > 0 || hasCleanRow;
+  const hasStatus = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
   return { keys, rowCount: keys.length + Number(hasStatus) };
 }
 
@@ -185,7 +189,7 @@ export function autoSelectedChangeKey(
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
 ): string | null {
-  const others = otherPullRequests(states, pullRequests).map((entry) => ({
+  const others = getOtherPullRequests(states, pullRequests).map((entry) => ({
     keys: [linkedPullRequestKey(entry)],
     rowCount: 1,
   }));

@@ -5,7 +5,7 @@ import {
 import {
   autoSelectedChangeKey,
   type CheckoutState,
-  detailsOf,
+  getChangeDetails,
   isLoading as isCheckoutLoading,
 } from './checkout-states';
 
@@ -35,14 +35,14 @@ interface OpenChange {
 /**
  * Determines what the panel shows: a change, a pull request or the list. `openedKey` is what the user has opened, or null.
  */
-export function openChange(
+export function findOpenChange(
   openedKey: string | null,
   { states, pullRequests, hasWarning, isLoaded, isListed }: KnownChanges,
 ): OpenChange {
   const only = hasWarning ? null : autoSelectedChangeKey(states, pullRequests);
   const find = (key: string | null) => ({
     state: states.find((state) => {
-      const { uncommitted, committed } = detailsOf(state);
+      const { uncommitted, committed } = getChangeDetails(state);
       return key === uncommitted?.key || key === committed?.key;
     }),
     pullRequest: pullRequests.find(

@@ -4,7 +4,12 @@ import type { RightRailBodyProps } from '../../regions';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { useChangeLists } from '../lists/use-change-lists';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
-import { type CheckoutState, chatCheckouts, checkoutState, mergedHeads } from './checkout-states';
+import {
+  type CheckoutState,
+  createCheckoutState,
+  getMergedHeadCommits,
+  listChatCheckouts,
+} from './checkout-states';
 
 /** One of the chat's checkouts, with the known state of its changes. */
 interface ShownCheckout {
@@ -24,7 +29,7 @@ export function useCheckouts(
   const branch = view.git?.branch ?? null;
   const listed = useMemo(
     () =>
-      chatCheckouts({ conversation, projectPath, branch }).flatMap((checkout) => {
+      listChatCheckouts({ conversation, projectPath, branch }).flatMap((checkout) => {
         const workspacePath = checkout.id === 'local' ? null : checkout.path;
         const place = { projectPath: checkout.path, remoteConversationId, workspacePath };
         const source = createChangeSource(platform, place);
@@ -34,9 +39,13 @@ export function useCheckouts(
   );
   const { publishState } = view;
   const changes = useChangeLists(listed, { isActive: isPanelActive, publishState });
-  const merged = mergedHeads(conversation);
+  const merged = getMergedHeadCommits(conversation);
   return listed.map(({ checkout, source }, index) => ({
     source,
-    state: checkoutState(checkout, changes[index] ?? { uncommitted: {}, committed: {} }, merged),
+    state: createCheckoutState(
+      checkout,
+      changes[index] ?? { uncommitted: {}, committed: {} },
+      merged,
+    ),
   }));
 }

@@ -62,7 +62,7 @@ const createEntry = (
  * Returns the pull requests that are stored with a chat, each only once. If one is stored both for a worktree and for
  * the chat itself, the entry of the worktree is used.
  */
-export function linkedPullRequestsOf(conversation: Conversation): LinkedPullRequest[] {
+export function getLinkedPullRequests(conversation: Conversation): LinkedPullRequest[] {
   const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     pull_request?: PullRequestMetadata | null;
@@ -77,7 +77,7 @@ export function linkedPullRequestsOf(conversation: Conversation): LinkedPullRequ
 }
 
 /** Creates an entry for a pull request that isn't stored with the chat yet. */
-export const namedPullRequest = (
+export const createLinkedPullRequest = (
   url: string,
   details: Partial<LinkedPullRequest> = {},
 ): LinkedPullRequest => ({
@@ -123,7 +123,7 @@ function findSummary(
 }
 
 /** Adds the git host's details to the entries. Entries that the host doesn't know stay unchanged. */
-export const withSummaries = (
+export const addPullRequestSummaries = (
   entries: readonly LinkedPullRequest[],
   summaries: readonly RepositoryPullRequestSummary[],
 ): LinkedPullRequest[] =>

@@ -13,7 +13,7 @@ export interface CheckoutFacts {
  * Returns whether the pull request belongs to the checkout, and whether it lacks uncommitted changes or commits from
  * there.
  */
-export function missingFromPullRequest(
+export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
   { view, activeWorktreeId, hasUncommittedChanges }: CheckoutFacts,
 ): { isOfCheckout: boolean; missing: 'changes' | 'commits' | null } {
@@ -40,7 +40,7 @@ export const needsPullRequestSync = ({
   state === 'Open' && (mergeable === false || mergeableState === 'dirty');
 
 /** Returns whether a pull request can be created, because the chat's branch has changes that aren't in one yet. */
-export function offersPullRequest(view: GitActionView, commitCount: number): boolean {
+export function canCreatePullRequest(view: GitActionView, commitCount: number): boolean {
   const { git, publishState, scopedPrInfo: own } = view;
   if (!git?.branch || !publishState || git.branch === git.base_branch) return false;
   if (own?.state === 'OPEN') return false;

@@ -6,12 +6,16 @@ import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import { type CommitMessage, CommitMessageField } from '../git-context/commit-message-field';
 import { GitActionResult } from '../git-context/git-action-result';
-import type { Consent, GitActionOutcome, useGitActions } from '../git-context/use-git-actions';
-import { githubUrlOf } from './github-url';
+import type {
+  GitActionConsent,
+  GitActionOutcome,
+  useGitActions,
+} from '../git-context/use-git-actions';
+import { getGitHubUrl } from './github-url';
 import { isMerged, type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
 import {
   type CheckoutFacts,
-  missingFromPullRequest,
+  findChangesMissingFromPullRequest,
   needsPullRequestSync,
 } from './pull-request-actions';
 import { usePullRequestDetails } from './use-pull-request';
@@ -98,7 +102,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
         <PullRequestHeader
           number={number}
           title={pullRequest.isTitleAwaited ? null : pullRequest.title}
-          githubUrl={githubUrlOf(url)}
+          githubUrl={getGitHubUrl(url)}
           state={readPullRequestState(pullRequest.state)}
           details={null}
         />
@@ -114,13 +118,16 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     );
   }
 
-  const { isOfCheckout, missing } = missingFromPullRequest(pullRequest, { ...props, view });
+  const { isOfCheckout, missing } = findChangesMissingFromPullRequest(pullRequest, {
+    ...props,
+    view,
+  });
   const needsSync = needsPullRequestSync(details);
   const isOpen = details.state === 'Open';
   // Hides errors of earlier actions once the pull request is merged.
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
-  async function run(operations: GitOperation[], consent: Consent = {}): Promise<void> {
+  async function run(operations: GitOperation[], consent: GitActionConsent = {}): Promise<void> {
     // Hides an error at once. A success message stays until the next result, so that the layout stays the same.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let last: GitActionOutcome | null = null;
@@ -176,7 +183,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   return (
     <PullRequestDetailView
       place={place}
-      githubUrl={githubUrlOf(url)}
+      githubUrl={getGitHubUrl(url)}
       details={details}
       activityProjectId={props.activityProjectId}
       commenter={viewer && { ...viewer, picture }}

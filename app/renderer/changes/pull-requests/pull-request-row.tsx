@@ -1,9 +1,9 @@
 import { PersonAvatar } from '../../identity/person-avatar';
 import { GitHubLogo, Icon, ShortcutTooltip, Skeleton } from '../../kit';
-import { githubUrlOf } from './github-url';
+import { getGitHubUrl } from './github-url';
 import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
-import { ageText } from './view/age-text';
-import { pullRequestStateClass, pullRequestStateIcon } from './view/pull-request-state-icon';
+import { formatTimeAgo } from './view/age-text';
+import { getPullRequestStateClass, pullRequestStateIcon } from './view/pull-request-state-icon';
 
 interface PullRequestChangeRowProps {
   pullRequest: LinkedPullRequest;
@@ -14,13 +14,13 @@ export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChang
   const { isTitleAwaited, number, title, author, authorEmail, avatarUrl, branch, updatedAt, url } =
     pullRequest;
   const state = readPullRequestState(pullRequest.state);
-  const age = ageText(updatedAt);
-  const githubUrl = githubUrlOf(url);
+  const age = formatTimeAgo(updatedAt);
+  const githubUrl = getGitHubUrl(url);
   return (
     <div className="request-row">
       <button
         type="button"
-        className={`change-row ${pullRequestStateClass(state)}`}
+        className={`change-row ${getPullRequestStateClass(state)}`}
         aria-label={`PR #${number}: ${title}`}
         onClick={onSelect}
       >

@@ -11,8 +11,12 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
 import { defaultGitActionView } from '../git-context/default-git-action-view';
 import type { useGitActions } from '../git-context/use-git-actions';
-import { namedPullRequest, searchPullRequests, withSummaries } from './linked-pull-requests';
-import { missingFromPullRequest, offersPullRequest } from './pull-request-actions';
+import {
+  addPullRequestSummaries,
+  createLinkedPullRequest,
+  searchPullRequests,
+} from './linked-pull-requests';
+import { canCreatePullRequest, findChangesMissingFromPullRequest } from './pull-request-actions';
 import { PullRequestDetail } from './pull-request-detail';
 
 afterEach(() => {
@@ -22,7 +26,7 @@ afterEach(() => {
 });
 
 const URL = 'https://git.example/01/proj_0123456789ab/pulls/7';
-const linked = namedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
+const linked = createLinkedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
 
 it("uses the details from a host only if they belong to the chat's pull request", () => {
   const summary = (url: string, urlAliases: string[] = []): RepositoryPullRequestSummary => ({
@@ -47,13 +51,13 @@ it("uses the details from a host only if they belong to the chat's pull request"
     [github, summary(github), true],
   ];
   for (const [url, found, isConfirmed] of cases) {
-    const [entry] = withSummaries([namedPullRequest(url)], [found]);
+    const [entry] = addPullRequestSummaries([createLinkedPullRequest(url)], [found]);
     expect(entry).toMatchObject({
       isConfirmed,
       title: isConfirmed ? 'Theirs' : 'Pull request',
     });
   }
-  const merged = namedPullRequest(github, { state: 'merged', updatedAt: '2026-02' });
+  const merged = createLinkedPullRequest(github, { state: 'merged', updatedAt: '2026-02' });
   expect(searchPullRequests([merged, linked], '')).toEqual([linked, merged]);
   expect(searchPullRequests([merged, linked], ' mIne')).toEqual([linked]);
 });
@@ -72,7 +76,11 @@ const view = (
 
 it('finds changes on the branch that its pull request lacks, or that no pull request contains', () => {
   const missing = (shown: GitActionView, hasUncommittedChanges = false) =>
-    missingFromPullRequest(linked, { view: shown, activeWorktreeId: 'w', hasUncommittedChanges });
+    findChangesMissingFromPullRequest(linked, {
+      view: shown,
+      activeWorktreeId: 'w',
+      hasUncommittedChanges,
+    });
   expect(missing(view({}), true)).toEqual({ isOfCheckout: true, missing: 'changes' });
   expect(missing(view({}, { ahead: 1 }))).toEqual({ isOfCheckout: true, missing: 'commits' });
   expect(missing(view({}))).toEqual({ isOfCheckout: true, missing: null });
@@ -93,7 +101,7 @@ it('finds changes on the branch that its pull request lacks, or that no pull req
     [{ ...view(null), git: { branch: 'main', base_branch: 'main' } } as GitActionView, 1, false],
   ];
   for (const [shown, commits, isOffered] of cases) {
-    expect(offersPullRequest(shown, commits)).toBe(isOffered);
+    expect(canCreatePullRequest(shown, commits)).toBe(isOffered);
   }
 });
 

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { type LinkedPullRequest, namedPullRequest } from './linked-pull-requests';
+import { createLinkedPullRequest, type LinkedPullRequest } from './linked-pull-requests';
 import { useLinkedPullRequests } from './use-linked-pull-requests';
 
 const DONE = { success: true, error: undefined, failedNumbers: [], truncated: false };
@@ -56,7 +56,7 @@ it('reports that it is loading while the host is asked about another pull reques
       expect(result.current.entries.every(({ isConfirmed }) => isConfirmed)).toBe(true);
     });
   await isLoaded();
-  rerender(namedPullRequest(urlOf(8)));
+  rerender(createLinkedPullRequest(urlOf(8)));
   expect(result.current.isLoading).toBe(true);
   expect(result.current.entries.map((entry) => entry.isTitleAwaited)).toEqual([false, true]);
   await isLoaded();

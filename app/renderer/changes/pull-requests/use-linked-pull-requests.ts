@@ -2,14 +2,14 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { onRuntimeConnected } from '../../services/platform/main-process';
 import {
+  addPullRequestSummaries,
+  getLinkedPullRequests,
   type LinkedPullRequest,
-  linkedPullRequestsOf,
-  withSummaries,
 } from './linked-pull-requests';
-import { againAfterFailure } from './use-pull-request';
+import { getFailureRetryInterval } from './use-pull-request';
 
 const NOT_REFRESHED = "Current pull request status couldn't be refreshed.";
 const PARTLY_REFRESHED = "Some linked pull request status couldn't be refreshed.";
@@ -42,7 +42,7 @@ export function useLinkedPullRequests(
   isActive: boolean,
 ): LinkedPullRequests {
   const stored = useMemo(() => {
-    const linked = conversation ? linkedPullRequestsOf(conversation) : [];
+    const linked = conversation ? getLinkedPullRequests(conversation) : [];
     if (!named) return linked;
     const known = linked.find(({ linkedUrl }) => linkedUrl === named.linkedUrl);
     if (!known) return [...linked, named];
@@ -61,7 +61,7 @@ export function useLinkedPullRequests(
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isRead,
     refetchOnWindowFocus: 'always',
-    refetchInterval: againAfterFailure,
+    refetchInterval: getFailureRetryInterval,
     placeholderData: keepPreviousData,
   });
 
@@ -73,14 +73,18 @@ export function useLinkedPullRequests(
 
   const isFirstAsked = isFetching && !isFetched;
   const entries = useMemo(() => {
-    const known = data ? withSummaries(stored, data.pullRequests) : stored;
+    const known = data ? addPullRequestSummaries(stored, data.pullRequests) : stored;
     return isFirstAsked ? known : known.map((entry) => ({ ...entry, isTitleAwaited: false }));
   }, [stored, data, isFirstAsked]);
   const isPartial =
     data !== undefined && isFetched && entries.some(({ isConfirmed }) => !isConfirmed);
   return {
     entries,
-    warning: error ? failureText(error, PARTLY_REFRESHED) : isPartial ? PARTLY_REFRESHED : null,
+    warning: error
+      ? getFailureMessage(error, PARTLY_REFRESHED)
+      : isPartial
+        ? PARTLY_REFRESHED
+        : null,
     isLoading: (isPending || isPlaceholderData) && numbers.length > 0,
     refresh: () => void refetch(),
   };

@@ -2,14 +2,14 @@ import { useEffect } from 'react';
 import { isRecord } from '../../../../base/common/is-record';
 import { useLatest } from '../../kit/use-latest';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
-import { toolCallArguments } from '../../transcript/turn/tool-call-arguments';
+import { parseToolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
 /** Returns the ID of a tool call if an agent has merged a pull request with it, or null otherwise. */
 function readMergeCall(toolCall: unknown): string | null {
   if (!isRecord(toolCall)) return null;
   if (toolCall.tool_name !== 'repository' || toolCall.status !== 'completed') return null;
   const id = toolCall.inner_tool_call_id || toolCall.tool_call_id;
-  const { provider, argv } = toolCallArguments(String(toolCall.raw_arguments_text)) ?? {};
+  const { provider, argv } = parseToolCallArguments(String(toolCall.raw_arguments_text)) ?? {};
   const isKnown = provider === 'github' || provider === 'managed';
   const isMerge = Array.isArray(argv) && argv[0] === 'pr' && argv[1] === 'merge';
   return typeof id === 'string' && isKnown && isMerge ? id : null;
@@ -31,7 +31,7 @@ export function usePullRequestMergeDetection(
       seen.add(id);
       latest()();
     };
-    return pool.hold(conversationId, (transport) => {
+    return pool.attach(conversationId, (transport) => {
       transport.on('timelineBlock', listener);
       return () => {
         transport.off('timelineBlock', listener);

@@ -8,7 +8,7 @@ import {
 } from '../../pull-requests/pull-request-url';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { projectQueryKey } from '../../services/placement/project-query';
-import { type LinkedPullRequest, namedPullRequest } from './linked-pull-requests';
+import { createLinkedPullRequest, type LinkedPullRequest } from './linked-pull-requests';
 import { useLinkedPullRequests } from './use-linked-pull-requests';
 import { usePullRequestMergeDetection } from './use-merge-detection';
 
@@ -32,7 +32,7 @@ export function usePanelPullRequests(
     if (!request || !links) return;
     const { url, managedBaseUrl } = request;
     if (matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url) {
-      setNamed(namedPullRequest(url));
+      setNamed(createLinkedPullRequest(url));
     }
     onRequest(url);
     links.requestDone();
@@ -44,7 +44,9 @@ export function usePanelPullRequests(
     managedProjectOf: (url: string): string | null =>
       isManagedPullRequestUrl(url, projectId, links?.managedBaseUrl ?? null) ? projectId : null,
     showCreated({ url, number, title, state }: PullRequestInfo) {
-      setNamed(namedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }));
+      setNamed(
+        createLinkedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }),
+      );
       onRequest(url);
       // Reloads the project, because a repository may have been created together with its first pull request.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });

@@ -2,10 +2,10 @@ import { keepPreviousData, useMutation, useQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { succeeds } from '../../../../base/common/succeeds';
 import { pullRequestActivityApi } from '../../pull-requests/pull-request-activity-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
-import { againAfterFailure, type PullRequestPlace } from './use-pull-request';
+import { getFailureRetryInterval, type PullRequestPlace } from './use-pull-request';
 
 interface Authored {
   author: string;
@@ -51,7 +51,7 @@ export function usePullRequestActivity(
     // Keeps showing the previous activity of the pull request after new commits.
     placeholderData: keepPreviousData,
     refetchOnWindowFocus: 'always',
-    refetchInterval: againAfterFailure,
+    refetchInterval: getFailureRetryInterval,
   });
   useEffect(() => {
     const refetchIfAffected = (change: UserChannelEvents['pullRequestCommented'][0]) => {
@@ -71,8 +71,8 @@ export function usePullRequestActivity(
     activity: data ?? null,
     isLoading,
     error:
-      (post.error && failureText(post.error, 'Could not post comment.')) ||
-      (error && failureText(error, 'Could not load PR activity.')) ||
+      (post.error && getFailureMessage(post.error, 'Could not post comment.')) ||
+      (error && getFailureMessage(error, 'Could not load PR activity.')) ||
       null,
     isPosting: post.isPending,
     isPosted: post.isSuccess,

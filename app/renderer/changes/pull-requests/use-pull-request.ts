@@ -5,7 +5,7 @@ import type {
 } from '../../../features/project-source/contract/pull-requests';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { timeChangesLoad } from '../lists/changes-performance';
 import { type PullRequestState, readPullRequestState } from './linked-pull-requests';
 
@@ -48,9 +48,9 @@ const RETRY_INTERVAL_MS = 30_000;
 const SERVICE_RETRY_INTERVAL_MS = 4000;
 
 /** Returns the interval at which a failed query is repeated, or false if it hasn't failed. */
-export const againAfterFailure = ({ state }: { state: { error: Error | null } }) =>
+export const getFailureRetryInterval = ({ state }: { state: { error: Error | null } }) =>
   state.error !== null &&
-  (failureText(state.error, '') === SERVICE_UNREACHABLE
+  (getFailureMessage(state.error, '') === SERVICE_UNREACHABLE
     ? SERVICE_RETRY_INTERVAL_MS
     : RETRY_INTERVAL_MS);
 
@@ -67,11 +67,11 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
     enabled,
     refetchOnWindowFocus: 'always',
     refetchInterval: (read) =>
-      againAfterFailure(read) || (isWaiting(read.state.data) && RETRY_INTERVAL_MS),
+      getFailureRetryInterval(read) || (isWaiting(read.state.data) && RETRY_INTERVAL_MS),
   });
   return {
     details: query.data ?? null,
-    error: query.error && failureText(query.error, NO_DETAILS),
+    error: query.error && getFailureMessage(query.error, NO_DETAILS),
     /** Whether the last request succeeded. Otherwise, the details are from an earlier one. */
     isFresh: query.isSuccess,
     refresh: () => void query.refetch(),
@@ -117,7 +117,7 @@ export function usePullRequestFiles(
   return {
     files: data?.files ?? [],
     warning: data?.filesWarning ?? null,
-    error: error && failureText(error, NO_FILES),
+    error: error && getFailureMessage(error, NO_FILES),
     isLoading: isPending,
     retry: () => void refetch(),
   };

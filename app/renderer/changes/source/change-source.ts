@@ -32,12 +32,12 @@ export interface ChangeList extends CommittedDiffFacts {
 }
 
 /** An update about the git actions that are possible in a checkout. Contains the chat if it has changed. */
-export interface ActionViewNews {
+export interface ActionViewUpdate {
   snapshot?: Partial<GitActionView> | null;
   conversation?: Conversation | null;
 }
 
-export type ActionViewAnswer = ActionViewNews & {
+export type ActionViewAnswer = ActionViewUpdate & {
   success: boolean;
   error?: string;
   code?: string;
@@ -49,7 +49,7 @@ type ActionRequest = Omit<
   'conversationId' | 'projectPath' | 'remoteConversationId'
 > & { conversationTitle: string | null };
 
-type ActionAnswer = ActionViewNews &
+type ActionAnswer = ActionViewUpdate &
   OwnFilesQuestion & {
     success: boolean;
     message?: string;
@@ -91,7 +91,7 @@ export interface ChangeSource {
   runAction(request: ActionRequest): Promise<ActionAnswer>;
   /** Reports changed files. Absent for another computer, because it doesn't report them. */
   watch?(onChange: (path: string | null) => void): Promise<Unsubscribe>;
-  followActionView?(onNews: (news: ActionViewNews) => void): Promise<Unsubscribe>;
+  followActionView?(onNews: (news: ActionViewUpdate) => void): Promise<Unsubscribe>;
 }
 
 function createLocalSource(

@@ -33,7 +33,7 @@ async function toIpcResult<Data extends object>(reading: Promise<Data>): Promise
 }
 
 /** Creates a repository, and a platform service that reads and changes it with the functions of the main process. */
-export async function makeCheckout() {
+export async function createTestCheckout() {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const roots = [readProjectRoot(folder) as TrustedProjectRoot];

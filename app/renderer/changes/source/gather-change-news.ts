@@ -4,14 +4,14 @@ const QUIET_MS = 350;
 /** The maximum delay. Without it, there would be no notification while files are changing constantly. */
 const LONGEST_WAIT_MS = 1000;
 
-export interface ChangeNews {
+export interface FileChangeBatch {
   paths: string[];
   /** Whether other files may have changed as well, including those of git. */
   isMore: boolean;
 }
 
 /** Combines file changes in quick succession, and calls `onChanges` once for all of them. */
-export function gatherChangeNews(onChanges: (news: ChangeNews) => void) {
+export function createFileChangeBatcher(onChanges: (news: FileChangeBatch) => void) {
   const paths = new Set<string>();
   let isMore = false;
   let timer: ReturnType<typeof setTimeout> | undefined;

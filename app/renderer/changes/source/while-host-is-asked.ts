@@ -1,18 +1,22 @@
-import { tellIfLate } from '../../kit';
+import { showMessageIfSlow } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 /**
  * The delay of the message for commits. It is longer, because a model writes the commit message first, and the host is
  * rarely asked about commits.
  */
-export const AFTER_WORDING_MS = 10_000;
+export const COMMIT_NOTICE_DELAY_MS = 10_000;
 
 /** Shows a message if a collaborator has to wait for the response. The host may have to allow the change first. */
-export const whileHostIsAsked = <Answer>(
+export const notifyIfHostMustApprove = <Answer>(
   conversation: Conversation | null | undefined,
   response: Promise<Answer>,
   delayMs?: number,
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
-    ? tellIfLate('This can take a while: the host may have to allow it first.', response, delayMs)
+    ? showMessageIfSlow(
+        'This can take a while: the host may have to allow it first.',
+        response,
+        delayMs,
+      )
     : response;

@@ -1,5 +1,10 @@
-import { columnsOf, type DiffColumns, type DiffViewMode, followRow } from './diff-columns';
-import type { FoundLine } from './search-matches';
+import {
+  type DiffColumns,
+  type DiffViewMode,
+  findRowAfterChange,
+  getCachedDiffColumns,
+} from './diff-columns';
+import type { MatchingLine } from './search-matches';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 /**
@@ -35,7 +40,7 @@ export function layoutCards(
   const cards = files.map((file): DiffCard => {
     const isCollapsed = collapsedFiles.has(file.displayPath);
     const hasLines = !isCollapsed && !file.isBinary && file.hunks.length > 0;
-    const columns = hasLines ? columnsOf(file.hunks, viewMode) : null;
+    const columns = hasLines ? getCachedDiffColumns(file.hunks, viewMode) : null;
     const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOTER_HEIGHT : NOTE_HEIGHT;
     const card = {
       file,
@@ -70,7 +75,10 @@ export interface ScrollWindow {
 }
 
 /** Returns the range of visible cards, with one more on either side for keyboard navigation. The end is exclusive. */
-export function cardsInSight(layout: CardLayout, { top, height }: ScrollWindow): [number, number] {
+export function getVisibleCardRange(
+  layout: CardLayout,
+  { top, height }: ScrollWindow,
+): [number, number] {
   const last = findCardIndex(layout, top + height);
   return [Math.max(0, findCardIndex(layout, top) - 1), Math.min(layout.cards.length, last + 2)];
 }
@@ -81,7 +89,7 @@ const STEP = 8;
  * Returns the range of visible rows. Rounds it to steps of 8 rows, so that new rows aren't rendered after each small
  * scroll.
  */
-export function rowsInSight(
+export function getVisibleRowRange(
   { top, height }: ScrollWindow,
   rowsTop: number,
   count: number,
@@ -95,7 +103,7 @@ export function rowsInSight(
 }
 
 /** Returns the vertical position of a line. For a collapsed file, returns the position of the file. */
-export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): number {
+export function getLineTop({ cards }: CardLayout, { fileKey, line }: MatchingLine): number {
   const card = cards.find(({ file }) => file.key === fileKey);
   const rows = card?.columns?.map((column) => column.indexOf(line)).filter((row) => row >= 0);
   const within = rows?.length ? HEADER_HEIGHT + Math.min(...rows) * ROW_HEIGHT : 0;
@@ -103,7 +111,11 @@ export function topOfLine({ cards }: CardLayout, { fileKey, line }: FoundLine): 
 }
 
 /** Returns the scroll position that keeps the top line in place after the layout has changed. */
-export function keepPlace(before: CardLayout, after: CardLayout, scrollTop: number): number {
+export function getScrollTopAfterChange(
+  before: CardLayout,
+  after: CardLayout,
+  scrollTop: number,
+): number {
   const first = findCardIndex(before, scrollTop);
   const card = before.cards[first];
   if (!card || scrollTop <= 0) return scrollTop;
@@ -119,6 +131,6 @@ export function keepPlace(before: CardLayout, after: CardLayout, scrollTop: numb
     return stayed.top + (card.height === stayed.height ? scrolledBy : 0);
   }
   const row = Math.floor(scrolledBy / ROW_HEIGHT);
-  const moved = followRow(card.columns, stayed.columns, row) - row;
+  const moved = findRowAfterChange(card.columns, stayed.columns, row) - row;
   return stayed.top + scrolledBy + moved * ROW_HEIGHT;
 }

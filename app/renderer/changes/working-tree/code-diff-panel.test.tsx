@@ -6,18 +6,18 @@ import { startUnfinishedCommit } from '../../../../base/node/git/unfinished-comm
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
-import { makeCheckout } from '../source/checkout-fixture';
+import { createTestCheckout } from '../source/checkout-fixture';
 import { CodeDiffPanel } from './code-diff-panel';
 
 afterEach(cleanup);
 
-type Checkout = Awaited<ReturnType<typeof makeCheckout>>;
+type Checkout = Awaited<ReturnType<typeof createTestCheckout>>;
 
 async function open(
   answers: Partial<PlatformService> = {},
   prepare: (checkout: Checkout) => Promise<unknown> = async () => {},
 ) {
-  const checkout = await makeCheckout();
+  const checkout = await createTestCheckout();
   const { folder, write } = checkout;
   const platform = { ...checkout.platform, ...answers };
   await write('[ab] "é".txt', 'kept');

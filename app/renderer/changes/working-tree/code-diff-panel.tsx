@@ -7,13 +7,13 @@ import {
   useState,
 } from 'react';
 import { ConfirmDialog, DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
-import { useLastShown } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-shown';
 import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
-import { revertQuestion } from './revert-question';
-import { matchesInPieces } from './search-matches';
-import { useInPieces } from './use-in-pieces';
+import { createRevertConfirmation } from './revert-question';
+import { findMatches } from './search-matches';
+import { usePausableWork } from './use-in-pieces';
 import {
   useWorkingTreeDiff,
   type WorkingTreeDiffState,
@@ -86,14 +86,14 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const files = diff?.files ?? [];
   const [query, setQuery] = useState('');
   const searched = useDeferredValue(query).trim();
-  const search = useCallback(() => matchesInPieces(diff?.files ?? [], searched), [diff, searched]);
-  const { result: matches } = useInPieces(search);
+  const search = useCallback(() => findMatches(diff?.files ?? [], searched), [diff, searched]);
+  const { result: matches } = usePausableWork(search);
   const matchCount = matches?.count ?? 0;
 
   /** The file for which the user is asked whether to revert it. */
   const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
-  const asked = useLastShown(reverted);
-  const question = asked && revertQuestion(asked, tree.mode);
+  const asked = useLastValue(reverted);
+  const question = asked && createRevertConfirmation(asked, tree.mode);
 
   const latest = useLatest(tree);
   const actions = useMemo(
@@ -101,7 +101,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
       toggleCollapse: (path: string) => latest().toggleCollapse(path),
       runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
         const tree = latest();
-        if (action === 'revert' && revertQuestion(file, tree.mode)) setReverted(file);
+        if (action === 'revert' && createRevertConfirmation(file, tree.mode)) setReverted(file);
         else void tree.runFileAction(file, action);
       },
     }),

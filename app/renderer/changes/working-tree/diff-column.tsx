@@ -1,11 +1,11 @@
 import { type CSSProperties, memo, useRef, useSyncExternalStore } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
-import { MarkedText } from '../../kit/marked-text';
+import { TextWithMatches } from '../../kit/marked-text';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import { ROW_HEIGHT } from './card-layout';
 import { type DiffRow, isHunk } from './diff-columns';
-import { ROW_ATTRIBUTE, selectedText, selectionStore, textOfRow } from './diff-selection';
-import type { FileColours } from './use-file-colours';
+import { getRowText, getSelectedText, ROW_ATTRIBUTE, selectionStore } from './diff-selection';
+import type { FileColors } from './use-file-colours';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 
@@ -15,12 +15,12 @@ const getRowKind = (row: DiffRow | undefined): string =>
 interface RowProps {
   row: DiffRow;
   index: number;
-  colours: FileColours;
+  colours: FileColors;
   searched: string;
 }
 
 const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
-  const text = textOfRow(row);
+  const text = getRowText(row);
   const place = row && !isHunk(row) && row.kind !== 'meta' ? colours.placeOf(row) : undefined;
   const side = place && colours.texts[place.side];
   return (
@@ -30,7 +30,7 @@ const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
       {...{ [ROW_ATTRIBUTE]: index }}
     >
       {searched ? (
-        <MarkedText text={text} searched={searched} />
+        <TextWithMatches text={text} searched={searched} />
       ) : side?.words ? (
         <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />
       ) : (
@@ -105,7 +105,7 @@ interface DiffColumnProps {
   to: number;
   /** Whether to show the lines without colors, which is faster. */
   isPlain: boolean;
-  colours: FileColours;
+  colours: FileColors;
   /** The length of the longest line, in characters. */
   width: number;
   searched: string;
@@ -136,11 +136,11 @@ export function DiffColumn(props: DiffColumnProps) {
             const ends = selectionStore.getSnapshot();
             if (ends?.[0].column !== event.currentTarget) return;
             if (document.getSelection()?.isCollapsed) return;
-            event.clipboardData.setData('text/plain', selectedText(rows, ends));
+            event.clipboardData.setData('text/plain', getSelectedText(rows, ends));
             event.preventDefault();
           }}
         >
-          {isPlain && <RowRuns className="diff-row" textOf={textOfRow} {...{ rows, from, to }} />}
+          {isPlain && <RowRuns className="diff-row" textOf={getRowText} {...{ rows, from, to }} />}
           {[...shown]
             .sort((a, b) => a - b)
             .map((index) => (

@@ -66,7 +66,10 @@ export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewM
 const known = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 
 /** Returns the columns of a diff. They are cached as long as the hunks exist. */
-export function columnsOf(hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns {
+export function getCachedDiffColumns(
+  hunks: readonly DiffHunk[],
+  viewMode: DiffViewMode,
+): DiffColumns {
   const columns = known.get(hunks) ?? {};
   known.set(hunks, columns);
   columns[viewMode] ??= buildDiffColumns(hunks, viewMode);
@@ -79,7 +82,7 @@ const LONG_FILE = 10_000;
  * Prepares the columns of a long file before it is shown, with pauses. Otherwise, the page would freeze when the file
  * is opened.
  */
-export function* layOutLongFile(hunks: readonly DiffHunk[]): PausableWork<void> {
+export function* prepareLongFileColumns(hunks: readonly DiffHunk[]): PausableWork<void> {
   if (hunks.reduce((sum, { lines }) => sum + lines.length, 0) < LONG_FILE) return;
   const unified = yield* createColumns(hunks, 'unified');
   known.set(hunks, { unified, split: yield* createColumns(hunks, 'split') });
@@ -98,7 +101,7 @@ const isAlike = (a: DiffRow, b: DiffRow): boolean =>
     : a.kind === b.kind && a.text === b.text;
 
 /** Returns the index at which a row is found after the file or the view mode has changed. */
-export function followRow(before: DiffColumns, after: DiffColumns, row: number): number {
+export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row: number): number {
   if (before === after) return row;
   const wanted = rowAt(before, row);
   if (before.length !== after.length) {

@@ -4,11 +4,11 @@ import { DiffStat, Icon, IconButton } from '../../kit';
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { FilePath } from '../../transcript/files/file-path';
 import { diffStatusLetter } from '../diff/parse-unified-diff';
-import { type DiffCard, HEADER_HEIGHT, rowsInSight, type ScrollWindow } from './card-layout';
+import { type DiffCard, getVisibleRowRange, HEADER_HEIGHT, type ScrollWindow } from './card-layout';
 import { DiffColumn } from './diff-column';
 import type { DiffColumns } from './diff-columns';
-import { useDrawingSteps } from './use-drawing-steps';
-import { useFileColours } from './use-file-colours';
+import { useGradualRendering } from './use-drawing-steps';
+import { useFileColors } from './use-file-colours';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 
@@ -31,15 +31,15 @@ interface DiffFileBodyProps {
 }
 
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
-  const colours = useFileColours(file);
+  const colours = useFileColors(file);
   const rowCount = columns[0]?.length ?? 0;
   const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
-    rowsInSight(scroll.getSnapshot(), top, rowCount).join(' '),
+    getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   )
     .split(' ')
     .map(Number);
   // Each step adds the colors of one column. The last step adds rows above and below the visible ones.
-  const { step } = useDrawingSteps(first, end, columns.length + 1);
+  const { step } = useGradualRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);

@@ -1,15 +1,15 @@
 import { useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { observeSize } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { digitsOf } from '../../transcript/files/read-hunks';
+import { countLineNumberDigits } from '../../transcript/files/read-hunks';
 import {
-  cardsInSight,
+  getLineTop,
+  getScrollTopAfterChange,
+  getVisibleCardRange,
   HEADER_HEIGHT,
-  keepPlace,
   layoutCards,
   ROW_HEIGHT,
   type ScrollWindow,
-  topOfLine,
 } from './card-layout';
 import { type DiffFileActions, DiffFileCard } from './diff-file-card';
 import { selectionStore } from './diff-selection';
@@ -57,7 +57,7 @@ export function DiffFileList({
     [files, viewMode, collapsedFiles],
   );
   const digits = useMemo(
-    () => files.reduce((most, { hunks }) => Math.max(most, digitsOf(hunks)), 1),
+    () => files.reduce((most, { hunks }) => Math.max(most, countLineNumberDigits(hunks)), 1),
     [files],
   );
   const shown = useRef(layout);
@@ -76,7 +76,7 @@ export function DiffFileList({
     const element = surface.current;
     if (element && shown.current !== layout) {
       const before = getPreviousScrollTop(element, scroll.getSnapshot().top);
-      element.scrollTop = keepPlace(shown.current, layout, before);
+      element.scrollTop = getScrollTopAfterChange(shown.current, layout, before);
       shown.current = layout;
     }
     readWindow();
@@ -89,14 +89,14 @@ export function DiffFileList({
     if (!element || !matches || matches.searched === lastSearched.current) return;
     lastSearched.current = matches.searched;
     if (!matches.first) return;
-    const top = topOfLine(layout, matches.first);
+    const top = getLineTop(layout, matches.first);
     const inSight = top - element.scrollTop;
     const isSeen = inSight >= HEADER_HEIGHT && inSight + ROW_HEIGHT <= element.clientHeight;
     if (!isSeen) element.scrollTop = top - element.clientHeight / 3;
   }, [matches, layout]);
 
   const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
-    cardsInSight(layout, scroll.getSnapshot()).join(' '),
+    getVisibleCardRange(layout, scroll.getSnapshot()).join(' '),
   )
     .split(' ')
     .map(Number);

@@ -1,24 +1,28 @@
 import { describe, expect, it } from 'vitest';
 import { runWithoutPauses } from '../../../../base/common/pausable-work';
-import { digitsOf, digitsOfPatches, readHunks } from '../../transcript/files/read-hunks';
 import {
-  cardsInSight,
+  countLineNumberDigits,
+  countPatchLineNumberDigits,
+  parseHunks,
+} from '../../transcript/files/read-hunks';
+import {
+  getLineTop,
+  getScrollTopAfterChange,
+  getVisibleCardRange,
+  getVisibleRowRange,
   HEADER_HEIGHT,
-  keepPlace,
   layoutCards,
   ROW_HEIGHT,
-  rowsInSight,
-  topOfLine,
 } from './card-layout';
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
-import { selectedText } from './diff-selection';
-import { matchesInPieces } from './search-matches';
-import { textsInPieces } from './use-file-colours';
+import { getSelectedText } from './diff-selection';
+import { findMatches } from './search-matches';
+import { readFileTexts } from './use-file-colours';
 import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 
 const shown = (row: DiffRow) => (row ? (isHunk(row) ? '@' : `${row.kind[0]}${row.text}`) : '.');
 const columnsOf = (patch: string, viewMode: 'unified' | 'split') =>
-  buildDiffColumns(readHunks(patch), viewMode).map((column) => column.map(shown).join(' '));
+  buildDiffColumns(parseHunks(patch), viewMode).map((column) => column.map(shown).join(' '));
 
 it.each([
   ['@@ -1,3 +1 @@\n-a\n-b\n-c\n+x', ['@ ra rb rc', '@ ax . .']],
@@ -27,7 +31,7 @@ it.each([
   ['@@ -1,2 +1,1 @@\n-a\n+x\n-b\n@@ -9 +9 @@\n c', ['@ ra rb @ cc', '@ ax . @ cc']],
 ])('places removed and added lines side by side (%j)', (patch, columns) => {
   expect(columnsOf(patch, 'split')).toEqual(columns);
-  const all = readHunks(patch).flatMap((hunk) => [hunk, ...hunk.lines]);
+  const all = parseHunks(patch).flatMap((hunk) => [hunk, ...hunk.lines]);
   expect(columnsOf(patch, 'unified')).toEqual([all.map(shown).join(' ')]);
 });
 
@@ -36,8 +40,8 @@ it.each([
   ['@@ -0,0 +1,99 @@', 2],
   ['@@ -8 +8 @@\n@@ -90,5 +90,11 @@ case 2026', 3],
 ])('calculates the width of the longest line number (%j)', (patch, digits) => {
-  expect(digitsOf(readHunks(patch))).toBe(digits);
-  expect(digitsOfPatches(['@@ -1 +1 @@\n-a\n+b', patch, undefined])).toBe(digits);
+  expect(countLineNumberDigits(parseHunks(patch))).toBe(digits);
+  expect(countPatchLineNumberDigits(['@@ -1 +1 @@\n-a\n+b', patch, undefined])).toBe(digits);
 });
 
 /** Creates a file in which all lines are new. */
@@ -54,7 +58,7 @@ const none = new Set<string>();
 it('reads the text of a long file in steps, and finds each line in it', () => {
   const { hunks } = fileOf('long.ts', numbered(12_000));
   const steps = [...hunks.flatMap(({ lines }) => lines)].filter((_, index) => index % 499 === 0);
-  const reading = textsInPieces(hunks, true);
+  const reading = readFileTexts(hunks, true);
   let read = reading.next();
   expect(read.done).toBe(false);
   while (!read.done) read = reading.next();
@@ -72,18 +76,20 @@ describe('the layout of a long diff', () => {
 
   it('contains only the visible files and rows', () => {
     expect(before.height).toBe(3 * (36 + 12) + 1013 * 24);
-    expect(cardsInSight(before, { top: 0, height: 600 })).toEqual([0, 2]);
-    expect(cardsInSight(before, { top: topOfRow(b), height: 100 })).toEqual([0, 3]);
-    expect(cardsInSight(layoutCards([], 'unified', none), { top: 0, height: 9 })).toEqual([0, 0]);
-    expect(rowsInSight({ top: 240, height: 240 }, 0, 501)).toEqual([8, 24]);
-    expect(rowsInSight({ top: 9000, height: 240 }, 0, 100)).toEqual([100, 100]);
-    expect(rowsInSight({ top: 0, height: 240 }, 9000, 100)).toEqual([0, 0]);
+    expect(getVisibleCardRange(before, { top: 0, height: 600 })).toEqual([0, 2]);
+    expect(getVisibleCardRange(before, { top: topOfRow(b), height: 100 })).toEqual([0, 3]);
+    expect(getVisibleCardRange(layoutCards([], 'unified', none), { top: 0, height: 9 })).toEqual([
+      0, 0,
+    ]);
+    expect(getVisibleRowRange({ top: 240, height: 240 }, 0, 501)).toEqual([8, 24]);
+    expect(getVisibleRowRange({ top: 9000, height: 240 }, 0, 100)).toEqual([100, 100]);
+    expect(getVisibleRowRange({ top: 0, height: 240 }, 9000, 100)).toEqual([0, 0]);
   });
 
   it('keeps the top line in place when files change', () => {
     const top = topOfRow(c, 200) + 5;
     const movesBy = (changed: readonly WorkingTreeDiffFile[], collapsed = none) =>
-      keepPlace(before, layoutCards(changed, 'unified', collapsed), top) - top;
+      getScrollTopAfterChange(before, layoutCards(changed, 'unified', collapsed), top) - top;
     const [first, second, third] = files as [
       WorkingTreeDiffFile,
       WorkingTreeDiffFile,
@@ -97,8 +103,12 @@ describe('the layout of a long diff', () => {
     expect(movesBy(files, new Set(['a']))).toBe(-(501 * 24 + 12));
     expect(movesBy(files, new Set(['c']))).toBe(-(200 * 24 + 5));
     expect(movesBy([first, second])).toBeLessThan(0);
-    expect(keepPlace(before, layoutCards([third], 'unified', none), topOfRow(b, 3))).toBe(0);
-    expect(keepPlace(before, layoutCards(files.toReversed(), 'unified', none), 0)).toBe(0);
+    expect(
+      getScrollTopAfterChange(before, layoutCards([third], 'unified', none), topOfRow(b, 3)),
+    ).toBe(0);
+    expect(
+      getScrollTopAfterChange(before, layoutCards(files.toReversed(), 'unified', none), 0),
+    ).toBe(0);
   });
 
   it('keeps the top line in place when the user switches between the unified and the split view', () => {
@@ -109,26 +119,26 @@ describe('the layout of a long diff', () => {
       layoutCards(diff.files, viewMode, none),
     );
     if (!unified || !split) throw new Error('No layout.');
-    expect(keepPlace(unified, split, 24 * 201)).toBe(24 * 101);
-    expect(keepPlace(split, unified, 24 * 101)).toBe(24 * 201);
+    expect(getScrollTopAfterChange(unified, split, 24 * 201)).toBe(24 * 101);
+    expect(getScrollTopAfterChange(split, unified, 24 * 101)).toBe(24 * 201);
   });
 });
 
 it('returns the selected text, even if its rows are not rendered', () => {
-  const [rows = []] = buildDiffColumns(readHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
+  const [rows = []] = buildDiffColumns(parseHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
   const end = (row: number, offset: number) => ({ row, offset });
-  expect(selectedText(rows, [end(1, 1), end(2, 2)])).toBe('ne\ntw');
-  expect(selectedText(rows, [end(2, 1), end(2, 2)])).toBe('w');
-  const [, after = []] = buildDiffColumns(readHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
-  expect(selectedText(after, [end(1, 0), end(2, 0)])).toBe('three');
+  expect(getSelectedText(rows, [end(1, 1), end(2, 2)])).toBe('ne\ntw');
+  expect(getSelectedText(rows, [end(2, 1), end(2, 2)])).toBe('w');
+  const [, after = []] = buildDiffColumns(parseHunks('@@ -1,3 +1 @@\n-one\n-two\n+three'), 'split');
+  expect(getSelectedText(after, [end(1, 0), end(2, 0)])).toBe('three');
 });
 
 it('counts matches without overlaps in all lines, and finds the position of the first one', () => {
   const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
-  const { count, first } = runWithoutPauses(matchesInPieces(files, 'line'));
+  const { count, first } = runWithoutPauses(findMatches(files, 'line'));
   expect(count).toBe(2);
   const topIn = (collapsed: string[]) =>
-    first && topOfLine(layoutCards(files, 'unified', new Set(collapsed)), first);
+    first && getLineTop(layoutCards(files, 'unified', new Set(collapsed)), first);
   const [, card] = layoutCards(files, 'unified', new Set()).cards;
   // The line is below the file's header, the hunk's header and one other line.
   expect(topIn([])).toBe((card?.top ?? 0) + HEADER_HEIGHT + 2 * ROW_HEIGHT);

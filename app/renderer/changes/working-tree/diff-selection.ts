@@ -34,13 +34,13 @@ export function readSelection(): [SelectionEnd, SelectionEnd] | null {
   return order <= 0 ? [anchor, focus] : [focus, anchor];
 }
 
-export const textOfRow = (row: DiffRow | undefined): string =>
+export const getRowText = (row: DiffRow | undefined): string =>
   row ? (isHunk(row) ? row.header : row.text) : '';
 
 /**
  * Returns the selected text. Reads it from the rows' data, because the middle of a long selection may not be rendered.
  */
-export function selectedText(
+export function getSelectedText(
   rows: readonly DiffRow[],
   [from, to]: [Pick<SelectionEnd, 'row' | 'offset'>, Pick<SelectionEnd, 'row' | 'offset'>],
 ): string {
@@ -49,7 +49,7 @@ export function selectedText(
     const row = rows[index];
     if (!row) continue;
     const end = index === to.row ? to.offset : undefined;
-    lines.push(textOfRow(row).slice(index === from.row ? from.offset : 0, end));
+    lines.push(getRowText(row).slice(index === from.row ? from.offset : 0, end));
   }
   return lines.join('\n');
 }

@@ -1,9 +1,9 @@
-import { counted } from '../../kit/counted';
+import { formatCount } from '../../kit/counted';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 
 /** Creates the question that the user is asked before a file is reverted. Returns null if nothing would be lost. */
-export function revertQuestion(
+export function createRevertConfirmation(
   { displayPath, status, isBinary, additions, deletions }: WorkingTreeDiffFile,
   mode: DiffSourceMode,
 ) {
@@ -16,8 +16,8 @@ export function revertQuestion(
     };
   }
   const lines = [
-    additions > 0 && counted(additions, 'added line'),
-    deletions > 0 && counted(deletions, 'removed line'),
+    additions > 0 && formatCount(additions, 'added line'),
+    deletions > 0 && formatCount(deletions, 'removed line'),
   ];
   const what = isBinary ? '' : lines.filter(Boolean).join(' and ');
   return {

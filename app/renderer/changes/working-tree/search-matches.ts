@@ -6,7 +6,7 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 /** The number of lines that are searched before each pause. */
 const PIECE_LINES = 2000;
 
-export interface FoundLine {
+export interface MatchingLine {
   fileKey: string;
   line: HunkLine;
 }
@@ -14,11 +14,11 @@ export interface FoundLine {
 export interface Matches {
   searched: string;
   count: number;
-  first: FoundLine | null;
+  first: MatchingLine | null;
 }
 
 /** Searches all lines, including those of collapsed files. */
-export function* matchesInPieces(
+export function* findMatches(
   files: readonly WorkingTreeDiffFile[],
   searched: string,
 ): PausableWork<Matches> {

@@ -1,22 +1,26 @@
 import { useLayoutEffect, useState } from 'react';
 
 /** The visible rows, and the current step of rendering them. */
-export interface DrawnWindow {
+export interface RenderedRows {
   first: number;
   end: number;
   /** In step 0, only the visible lines are rendered, without colors. Each further step adds more in the next frame. */
   step: number;
 }
 
-const isNear = (a: DrawnWindow, first: number, end: number): boolean =>
+const isNear = (a: RenderedRows, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
 /**
  * Renders rows in several steps after the user has jumped to another position, so that the visible lines appear at
  * once. While the user scrolls slowly, all steps run together.
  */
-export function useDrawingSteps(firstRow: number, endRow: number, stepCount: number): DrawnWindow {
-  const [drawn, setDrawn] = useState<DrawnWindow>({ first: firstRow, end: endRow, step: 0 });
+export function useGradualRendering(
+  firstRow: number,
+  endRow: number,
+  stepCount: number,
+): RenderedRows {
+  const [drawn, setDrawn] = useState<RenderedRows>({ first: firstRow, end: endRow, step: 0 });
   let current = drawn;
   if (drawn.first !== firstRow || drawn.end !== endRow) {
     const step = isNear(drawn, firstRow, endRow) ? drawn.step : 0;

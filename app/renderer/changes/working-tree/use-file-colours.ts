@@ -2,25 +2,25 @@ import { useCallback, useMemo } from 'react';
 import type { PausableWork } from '../../../../base/common/pausable-work';
 import type { CodeWords } from '../../kit/code-words';
 import { useCodeWords } from '../../kit/use-code-words';
-import { diffSides, type PlaceInSide } from '../../transcript/files/diff-sides';
+import { type LinePosition, splitDiffSides } from '../../transcript/files/diff-sides';
 import { languageFromPath } from '../../transcript/files/language-from-path';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
-import { widestLine } from '../../transcript/files/widest-line';
-import { useInPieces } from './use-in-pieces';
+import { measureLongestLine } from '../../transcript/files/widest-line';
+import { usePausableWork } from './use-in-pieces';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
-type Side = PlaceInSide['side'];
+type Side = LinePosition['side'];
 
 /** A file's text before and after the change, with syntax colors as soon as they are known. */
-export interface FileColours {
+export interface FileColors {
   texts: Record<Side, { code: string; words: CodeWords | null }>;
-  placeOf(line: HunkLine): PlaceInSide | undefined;
+  placeOf(line: HunkLine): LinePosition | undefined;
   /** The lengths of the longest lines, in characters. */
   widths: Record<Side, number>;
 }
 
 interface FileTexts extends Record<Side, string> {
-  places: ReadonlyMap<HunkLine, PlaceInSide>;
+  places: ReadonlyMap<HunkLine, LinePosition>;
   widths: Record<Side, number>;
 }
 
@@ -47,17 +47,17 @@ function* splitLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
   yield piece;
 }
 
-export function* textsInPieces(
+export function* readFileTexts(
   hunks: readonly DiffHunk[],
   isColoured: boolean,
 ): PausableWork<FileTexts> {
   const texts = { before: '', after: '' };
-  const places = new Map<HunkLine, PlaceInSide>();
+  const places = new Map<HunkLine, LinePosition>();
   const widths = { before: 0, after: 0 };
   for (const lines of splitLines(hunks)) {
-    const sides = diffSides(lines);
+    const sides = splitDiffSides(lines);
     for (const side of ['before', 'after'] as const) {
-      widths[side] = Math.max(widths[side], widestLine(sides[side]));
+      widths[side] = Math.max(widths[side], measureLongestLine(sides[side]));
     }
     if (isColoured) {
       for (const [index, line] of lines.entries()) {
@@ -82,11 +82,11 @@ const UNREAD: FileTexts = {
   widths: { before: 0, after: 0 },
 };
 
-export function useFileColours(file: WorkingTreeDiffFile): FileColours {
+export function useFileColors(file: WorkingTreeDiffFile): FileColors {
   const { hunks, newPath, oldPath, rawDiff } = file;
   const isColoured = rawDiff.length <= MAX_COLORED_LENGTH;
-  const begin = useCallback(() => textsInPieces(hunks, isColoured), [hunks, isColoured]);
-  const { result: texts = UNREAD, isCurrent } = useInPieces(begin);
+  const begin = useCallback(() => readFileTexts(hunks, isColoured), [hunks, isColoured]);
+  const { result: texts = UNREAD, isCurrent } = usePausableWork(begin);
   // Until the new texts have been read, the lines keep their previous width, so that the scroll position stays the
   // same.
   const { widths } = texts;

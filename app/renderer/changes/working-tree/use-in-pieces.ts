@@ -10,7 +10,7 @@ interface WorkResult<Result> {
 /**
  * Runs pausable work and returns its result. If the work needs no pause, the result is available in the same rendering.
  */
-export function useInPieces<Result>(begin: () => PausableWork<Result>): WorkResult<Result> {
+export function usePausableWork<Result>(begin: () => PausableWork<Result>): WorkResult<Result> {
   const first = useMemo(() => begin().next(), [begin]);
   const [late, setLate] = useState<{ begin: typeof begin; result: Result }>();
   const isDone = first.done || late?.begin === begin;

@@ -1,10 +1,14 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
-import { whileHostIsAsked } from '../source/while-host-is-asked';
+import { notifyIfHostMustApprove } from '../source/while-host-is-asked';
 import type { DiffViewMode } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loader';
@@ -12,15 +16,15 @@ import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loa
 const VIEW_MODE_KEY = 'vostrel.diff.viewMode';
 
 function useViewMode() {
-  const storage = windowStorage('localStorage');
+  const storage = getWindowStorage('localStorage');
   const [viewMode, setViewMode] = useState<DiffViewMode>(() =>
-    readStored(storage, VIEW_MODE_KEY) === 'split' ? 'split' : 'unified',
+    readStoredText(storage, VIEW_MODE_KEY) === 'split' ? 'split' : 'unified',
   );
   return {
     viewMode,
     setViewMode(next: DiffViewMode) {
       setViewMode(next);
-      writeStored(storage, VIEW_MODE_KEY, next);
+      writeStoredText(storage, VIEW_MODE_KEY, next);
     },
   };
 }
@@ -69,7 +73,7 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
     const act = (path: string) =>
       action === 'stage'
         ? source.stage(path)
-        : whileHostIsAsked(conversation, source.revert(path, revertMode));
+        : notifyIfHostMustApprove(conversation, source.revert(path, revertMode));
     try {
       for (const path of paths) {
         const answer = await act(path);

@@ -1,6 +1,6 @@
 import type { PausableWork } from '../../../../base/common/pausable-work';
-import { type DiffFile, fileInPieces, splitDiffSections } from '../diff/parse-unified-diff';
-import { layOutLongFile } from './diff-columns';
+import { type DiffFile, parseDiffSection, splitDiffSections } from '../diff/parse-unified-diff';
+import { prepareLongFileColumns } from './diff-columns';
 
 export interface WorkingTreeDiffFile extends DiffFile {
   /** The file's path, which identifies it in the diff. */
@@ -43,9 +43,9 @@ export function* parseWorkingTreeDiff(
       files.push(same);
       continue;
     }
-    const file = yield* fileInPieces(rawDiff);
+    const file = yield* parseDiffSection(rawDiff);
     if (!file) continue;
-    yield* layOutLongFile(file.hunks);
+    yield* prepareLongFileColumns(file.hunks);
     const key = file.newPath || file.oldPath;
     files.push({ ...file, status: untracked.has(key) ? 'untracked' : file.status, key, rawDiff });
   }

@@ -4,8 +4,8 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runWithoutPauses } from '../../../../base/common/pausable-work';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
-import { makeCheckout } from '../source/checkout-fixture';
-import { gatherChangeNews } from '../source/gather-change-news';
+import { createTestCheckout } from '../source/checkout-fixture';
+import { createFileChangeBatcher } from '../source/gather-change-news';
 import {
   joinWorkingTreeDiff,
   mergeWorkingTreeDiff,
@@ -16,7 +16,7 @@ import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loa
 const WAIT = { timeout: 60_000 };
 
 async function openCheckout(mode: DiffSourceMode = 'unstaged') {
-  const checkout = await makeCheckout();
+  const checkout = await createTestCheckout();
   const place = { projectPath: checkout.folder, remoteConversationId: null };
   const source = createChangeSource(checkout.platform, place) as ChangeSource;
   const readDiff = vi.spyOn(source, 'readDiff');
@@ -177,7 +177,7 @@ it('combines file changes in quick succession, and reports them even if a file i
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const tell = vi.fn();
-  const news = gatherChangeNews(tell);
+  const news = createFileChangeBatcher(tell);
   news.add('./docs//notes.md');
   news.add('docs/notes.md');
   await vi.advanceTimersByTimeAsync(350);

@@ -4,7 +4,7 @@ import { runWithPauses } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
-import { type ChangeNews, gatherChangeNews } from '../source/gather-change-news';
+import { createFileChangeBatcher, type FileChangeBatch } from '../source/gather-change-news';
 import {
   mergeWorkingTreeDiff,
   parseWorkingTreeDiff,
@@ -132,7 +132,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     /** Reads the diff, and keeps it up to date. Returns a function that stops this. */
     begin(): () => void {
       const firstRead = load();
-      const news = gatherChangeNews(({ paths, isMore }: ChangeNews) =>
+      const news = createFileChangeBatcher(({ paths, isMore }: FileChangeBatch) =>
         isMore ? load() : refreshFiles(paths),
       );
       let stop = news.stop;

@@ -3,7 +3,7 @@ import type { PermissionChoice, PermissionPrompt } from '../../../shared/permiss
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';
 import { type CardAction, PermissionRequestCard } from './permission-request-card';
-import { visiblePatch } from './visible-patch';
+import { showInvisiblePatchCharacters } from './visible-patch';
 
 interface PermissionPromptCardProps {
   prompt: PermissionPrompt;
@@ -68,7 +68,7 @@ export function PermissionPromptCard({
         target={showInvisibleCharacters(target)}
         reason={showInvisibleCharacters(reason)}
       >
-        {patch && <DiffBody diff={{ path, patch: visiblePatch(patch) }} />}
+        {patch && <DiffBody diff={{ path, patch: showInvisiblePatchCharacters(patch) }} />}
       </PermissionRequestCard>
     );
   }

@@ -6,7 +6,7 @@ import { backendChannels } from '../../../shared/channels/backend';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from '../../conversation/permissions/open-question';
-import { untilRead } from '../../kit/until-read-fixture';
+import { waitUntilClickable } from '../../kit/until-read-fixture';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { stubBridge } from '../../services/session/session-fixture';
 import { PermissionPromptCard } from './permission-prompt-card';
@@ -221,7 +221,7 @@ it("the overlay ignores outdated permission requests, sends the user's answer, a
   await waitFor(() => expect(dialog.textContent).toContain('Conversation: Fix the shop'));
 
   const user = userEvent.setup();
-  await untilRead(screen.getByRole('button', { name: 'Allow once' }));
+  await waitUntilClickable(screen.getByRole('button', { name: 'Allow once' }));
   await user.click(screen.getByRole('button', { name: 'Allow once' }));
   await screen.findByText('The agent is gone.');
   await user.click(screen.getByRole('button', { name: "Don't allow" }));

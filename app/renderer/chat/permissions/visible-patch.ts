@@ -10,7 +10,7 @@ const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;
  * Makes invisible characters in a diff visible. Carriage returns are only shown if some lines have none, because that
  * is a change of line endings.
  */
-export function visiblePatch(patch: string): string {
+export function showInvisiblePatchCharacters(patch: string): string {
   const lines = patch.slice(patch.indexOf('\n@@') + 1);
   return showInvisibleCharacters(UNIX_LINE.test(lines) ? patch : patch.replaceAll('\r\n', '\n'));
 }

@@ -4,7 +4,7 @@ import { Icon } from '../../kit';
 import { MarkdownContent } from '../../transcript/markdown/markdown-content';
 import { useTranscriptActions } from '../../transcript/messages/transcript-actions';
 import { ChatLatestButton } from '../../transcript/scrolling/chat-latest-button';
-import { useCalmValue } from './use-calm-value';
+import { useThrottledValue } from './use-calm-value';
 
 const TEXT_PACE = { everyMs: 250 };
 const NEAR_END = 24;
@@ -12,7 +12,7 @@ const NEAR_END = 24;
 /** Shows what the agent has written so far. The end stays visible until the user scrolls up. */
 export function TurnOutput({ text, isGrowing }: { text: string; isGrowing: boolean }) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists } = useTranscriptActions();
-  const throttled = useCalmValue(text, TEXT_PACE);
+  const throttled = useThrottledValue(text, TEXT_PACE);
   const shown = isGrowing ? throttled.shown : text;
   const body = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);

@@ -1,19 +1,26 @@
 import { ChevronDown, ChevronUp, LoaderCircle, Square } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
-import { withNewestWords } from '../../conversation/rows/growing-answer';
-import { useNewestState } from '../../conversation/rows/use-newest-state';
+import { withLatestAnswerText } from '../../conversation/rows/growing-answer';
+import { useLatestConversationState } from '../../conversation/rows/use-newest-state';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
-import { Button, classNames, DotMatrixSpinner, formatElapsed, Icon, useElapsed } from '../../kit';
+import {
+  Button,
+  classNames,
+  DotMatrixSpinner,
+  formatElapsed,
+  Icon,
+  useElapsedMilliseconds,
+} from '../../kit';
 import { TurnOutput } from './turn-output';
-import { type TurnStatus, type TurnStatusFacts, turnStatusOf } from './turn-status';
-import { useCalmValue } from './use-calm-value';
+import { getTurnStatus, type TurnStatus, type TurnStatusFacts } from './turn-status';
+import { useThrottledValue } from './use-calm-value';
 import './turn-status-row.css';
 
 const ACTIVITY_PACE = { everyMs: 1200, fadeMs: 140 };
 
 function Elapsed({ state, startedAt, completedAt }: TurnStatus) {
   const isOver = state !== 'running';
-  const elapsed = useElapsed(
+  const elapsed = useElapsedMilliseconds(
     isOver && !completedAt ? null : startedAt,
     isOver ? completedAt : null,
   );
@@ -47,11 +54,11 @@ interface TurnStatusRowProps extends TurnStatusFacts {
 /** Shows the status of the current turn while the side panel covers the transcript. */
 export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) {
   const [isExpanded, setIsExpanded] = useState(false);
-  const newest = useNewestState(thread, isExpanded);
-  const rows = isExpanded ? facts.rows.map((row) => withNewestWords(row, newest)) : facts.rows;
-  const status = turnStatusOf({ ...facts, rows });
+  const newest = useLatestConversationState(thread, isExpanded);
+  const rows = isExpanded ? facts.rows.map((row) => withLatestAnswerText(row, newest)) : facts.rows;
+  const status = getTurnStatus({ ...facts, rows });
   const { state, activity, failure, answer } = status;
-  const throttled = useCalmValue(activity, ACTIVITY_PACE);
+  const throttled = useThrottledValue(activity, ACTIVITY_PACE);
   const isRunning = state === 'running';
   // Shows a new prompt at once. Other changes are delayed, so that the user can read them.
   const line = facts.pendingTurn ? activity : throttled.shown;

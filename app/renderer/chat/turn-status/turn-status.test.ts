@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
-import { turnStatusOf } from './turn-status';
+import { getTurnStatus } from './turn-status';
 
 const prompt = { type: 'user', content: 'Check\n  the types' } as TranscriptRow;
 const answer = (facts: object) =>
@@ -38,7 +38,7 @@ it.each([
   ['has ended', [prompt, old], { isRunning: false }, 'completed', 'Check the types'],
 ])('describes a turn that %s', (_case, rows, changes, state, activity) => {
   const facts = { rows, isRunning: true, isStopping: false, pendingTurn: null, ...changes };
-  const status = turnStatusOf(facts);
+  const status = getTurnStatus(facts);
   expect(status).toMatchObject({ state, activity });
   expect(status.failure).toBe(state === 'failed' ? 'No credit.' : '');
   expect(status.answer).toBe(state === 'completed' ? 'An old answer' : '');

@@ -30,7 +30,7 @@ function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow 
 }
 
 /** Summarizes the last turn for a user who can't see the transcript. */
-export function turnStatusOf(facts: TurnStatusFacts): TurnStatus {
+export function getTurnStatus(facts: TurnStatusFacts): TurnStatus {
   const { rows, isRunning, isStopping, pendingTurn } = facts;
   const row = pendingTurn ? undefined : findLastAnswer(rows);
   const failure = row?.assistantError?.message?.trim() ?? '';

@@ -1,6 +1,6 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { useCalmValue } from './use-calm-value';
+import { useThrottledValue } from './use-calm-value';
 
 afterEach(() => {
   cleanup();
@@ -9,7 +9,7 @@ afterEach(() => {
 
 it('updates the value even if the system clock is set back', () => {
   vi.useFakeTimers();
-  const { result, rerender } = renderHook((value) => useCalmValue(value, { everyMs: 1000 }), {
+  const { result, rerender } = renderHook((value) => useThrottledValue(value, { everyMs: 1000 }), {
     initialProps: 'Reading',
   });
   const change = (value: string) => {

@@ -11,7 +11,7 @@ interface Pace {
  * Returns the value, but changes it at most once per `everyMs`, so that the user has time to read it. Values in between
  * are skipped.
  */
-export function useCalmValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace) {
+export function useThrottledValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace) {
   const [shown, setShown] = useState(value);
   const [isFading, setIsFading] = useState(false);
   const newest = useRef(value);

@@ -11,15 +11,15 @@ import {
 } from '../../conversation/pills/context-pill';
 import { MAX_ANNOTATIONS } from '../../conversation/pills/held-pills';
 import type { PromptAttachment } from '../../conversation/sending/submission-inputs';
-import type { browserWorkspaces } from '../../services/platform/main-process';
+import type { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { screenshotFile } from './screenshot-file';
+import { createScreenshotFile } from './screenshot-file';
 
 const MAX_ATTACHMENTS = 20;
 const ATTACHMENT_ID = /^att_[0-9a-f]{32}$/;
 
 /** The part of the built-in browser's API that annotates pages. */
-type PageAnnotations = NonNullable<ReturnType<typeof browserWorkspaces>>['annotations'];
+type PageAnnotations = NonNullable<ReturnType<typeof getBrowserWorkspacesApi>>['annotations'];
 
 /** The contents of the composer, and the functions with which annotations change them. */
 interface AnnotationPickerInputs {
@@ -110,12 +110,12 @@ export class AnnotationPicker {
     if (run) {
       run.sync = run.sync.then(async () => {
         if (this.run !== run) return;
-        await this.browser.sync(this.requestOf(run)).catch((error) => {
+        await this.browser.sync(this.createPickRequest(run)).catch((error) => {
           this.inputs.onError(messageOf(error) || 'Could not sync browser annotations.');
         });
       });
     }
-    this.adoptScreenshots();
+    this.trackExistingScreenshots();
     for (const [localId, annotationId] of this.screenshots) this.settle(localId, annotationId);
   }
 
@@ -123,7 +123,7 @@ export class AnnotationPicker {
    * Starts to track the screenshots of annotations that the draft already contained, or that a recalled message
    * restored.
    */
-  private adoptScreenshots(): void {
+  private trackExistingScreenshots(): void {
     for (const pill of this.inputs.pills().filter(isAnnotation)) {
       const { attachmentLocalId, screenshotAttachmentId, annotationId } = pill;
       const localId = this.inputs
@@ -146,14 +146,14 @@ export class AnnotationPicker {
     });
     try {
       while (isCurrent()) {
-        const picked = await this.browser.pick(this.requestOf(run));
+        const picked = await this.browser.pick(this.createPickRequest(run));
         if (!picked) break;
         if (!isCurrent()) {
-          if (isUnfinished(picked)) await this.take(picked, () => true);
+          if (isUnfinished(picked)) await this.applyResult(picked, () => true);
           break;
         }
         run.documentId = picked.source.documentId;
-        await this.take(picked, isCurrent);
+        await this.applyResult(picked, isCurrent);
         this.inputs.keepUnfinished(null);
         if (isCurrent()) this.phase.publish('picking');
       }
@@ -168,7 +168,10 @@ export class AnnotationPicker {
     if (isCurrent()) await this.cancel();
   }
 
-  private async take(picked: BrowserAnnotationResult, isCurrent: () => boolean): Promise<void> {
+  private async applyResult(
+    picked: BrowserAnnotationResult,
+    isCurrent: () => boolean,
+  ): Promise<void> {
     const { target, action, comment } = picked;
     const held = this.inputs
       .pills()
@@ -203,7 +206,7 @@ export class AnnotationPicker {
   private async prepare(targetId: string, screenshot: string, isCurrent: () => boolean) {
     this.phase.publish('preparing');
     try {
-      const file = screenshotFile(targetId, screenshot);
+      const file = createScreenshotFile(targetId, screenshot);
       return { file, conversationId: await this.inputs.ensureConversation() };
     } catch (error) {
       if (isCurrent()) {
@@ -252,7 +255,7 @@ export class AnnotationPicker {
     });
   }
 
-  private requestOf(run: PickRun): BrowserAnnotationPickRequest {
+  private createPickRequest(run: PickRun): BrowserAnnotationPickRequest {
     const annotations = this.inputs.pills().filter(isAnnotation);
     const reserved = this.inputs.reserved();
     const roomForAnnotations =

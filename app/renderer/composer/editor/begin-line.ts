@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import type { Selection } from '@tiptap/pm/state';
-import { withoutTypedEnd } from './prompt-blocks';
+import { removeTypedClosingFence } from './prompt-blocks';
 
 /** Returns the language of the opening code fence at the cursor. Returns null if the line is anything else. */
 function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
@@ -15,7 +15,7 @@ function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
 function leaveCodeBlock(editor: Editor): boolean {
   const { $from, empty } = editor.state.selection;
   const { textContent, content } = $from.parent;
-  const code = withoutTypedEnd(textContent);
+  const code = removeTypedClosingFence(textContent);
   if (!empty || $from.parentOffset < content.size || code === textContent) return false;
   const fence = { from: $from.start() + code.length, to: $from.pos };
   return editor.chain().deleteRange(fence).exitCode().run();
@@ -25,7 +25,7 @@ function leaveCodeBlock(editor: Editor): boolean {
  * Starts a new line when Shift+Enter is pressed. Depending on the line, this adds a list item, or begins or ends a
  * block.
  */
-export function beginLine(editor: Editor): boolean {
+export function startNewLine(editor: Editor): boolean {
   const { commands, state } = editor;
   const { $from } = state.selection;
   const { parent } = $from;

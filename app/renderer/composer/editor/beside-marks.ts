@@ -6,7 +6,7 @@ import { Plugin, type Selection } from '@tiptap/pm/state';
  * Returns the formatting, such as bold, for text that is typed at the edge of formatted text: only marks that both
  * neighbors have. Returns null if no formatting begins or ends at the cursor.
  */
-export function marksBeside({ $from }: Selection): Mark[] | null {
+export function getMarksAtEdge({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();
   const around = [$from.nodeBefore, $from.nodeAfter];
   const marks = inherited.filter((mark) => around.every((text) => mark.isInSet(text?.marks ?? [])));
@@ -16,7 +16,7 @@ export function marksBeside({ $from }: Selection): Mark[] | null {
 /**
  * Ends a mark, such as bold, when the cursor is moved to its edge. Text typed without moving the cursor keeps the mark.
  */
-export const besideMarks = Extension.create({
+export const endMarksAtEdge = Extension.create({
   name: 'besideMarks',
   addProseMirrorPlugins: () => [
     new Plugin({
@@ -24,7 +24,7 @@ export const besideMarks = Extension.create({
         const isMoved =
           transactions.some(({ selectionSet }) => selectionSet) &&
           transactions.every(({ docChanged }) => !docChanged);
-        const marks = isMoved && selection.empty ? marksBeside(selection) : null;
+        const marks = isMoved && selection.empty ? getMarksAtEdge(selection) : null;
         return marks && tr.setStoredMarks(marks);
       },
     }),

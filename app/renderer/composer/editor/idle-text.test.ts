@@ -1,11 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { createIdleText } from './idle-text';
+import { createDebouncedText } from './idle-text';
 
 it('reports the typed text within a second even if the user never pauses', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const onChange = vi.fn();
-  const text = createIdleText(onChange);
+  const text = createDebouncedText(onChange);
   let typed = '';
   for (let key = 0; key < 25; key += 1) {
     typed += 'a';

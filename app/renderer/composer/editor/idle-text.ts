@@ -10,14 +10,14 @@ const LONGEST_WAIT_MS = 1000;
  * An editor's text that is converted and reported after a pause in typing, when it is read, and at regular intervals
  * while the user keeps typing.
  */
-export interface IdleText {
+export interface DebouncedText {
   read(): string;
   /** Reports that the user has typed. `write` returns the new text once it is needed. */
   edited(write: () => string): void;
   replaced(text: string): void;
 }
 
-export function createIdleText(onChange: (text: string) => void): IdleText {
+export function createDebouncedText(onChange: (text: string) => void): DebouncedText {
   let text = '';
   let pending: { write: () => string; timer: ReturnType<typeof setTimeout>; since: number } | null =
     null;

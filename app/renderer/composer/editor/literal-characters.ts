@@ -1,8 +1,11 @@
 import type { JSONContent } from '@tiptap/core';
 import { LITERAL_MARK } from '../../../../base/common/sent-text';
-import { separateUrls } from '../../../../base/common/unspaced-scripts';
-import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
-import { referenceOf, writeReference } from './reference-of';
+import { insertAfterUrls } from '../../../../base/common/unspaced-scripts';
+import {
+  escapeInlineMarkdown,
+  escapeMarkdownLineStart,
+} from '../../conversation/sending/literal-lines';
+import { getLinkOrImage, writeLinkOrImage } from './reference-of';
 
 /**
  * Preserves characters that the user typed as plain text, as in `Map<T>`, `snake_case` and `C:\temp`.
@@ -25,7 +28,7 @@ function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
     const before = pieces[at - 1];
     const beginsLine = !before || before.type === 'hardBreak';
     return beginsLine && piece.text && !isCode(piece)
-      ? { ...piece, text: withLiteralStart(piece.text) }
+      ? { ...piece, text: escapeMarkdownLineStart(piece.text) }
       : piece;
   });
 }
@@ -33,9 +36,9 @@ function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
 /** Gives a bare address a label if the text right after it would otherwise be read as part of the address. */
 function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
   if (piece.type !== 'promptSmartLink' || !next) return piece;
-  const { href, label } = referenceOf(piece);
+  const { href, label } = getLinkOrImage(piece);
   const [letter] = (!isCode(next) && /^[\p{L}\p{N}]/u.exec(next.text ?? '')) || [];
-  const isTakenIn = letter && !separateUrls(href + letter, ' ').includes(' ');
+  const isTakenIn = letter && !insertAfterUrls(href + letter, ' ').includes(' ');
   if (next.type !== piece.type && !isTakenIn) return piece;
   return { ...piece, attrs: { href, label: label ?? href } };
 }
@@ -45,12 +48,12 @@ const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standInFor);
 /** Converts a link or image to markdown text. The library would end bold text and other formatting before the link. */
 const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',
-  text: protect(writeReference(reference)),
+  text: protect(writeLinkOrImage(reference)),
   marks: reference.marks?.filter(({ type }) => type !== 'code'),
 });
 
 /** Replaces literal characters in a document before it is written as markdown. */
-export function protectLiterals(node: JSONContent): JSONContent {
+export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
   // The library would add spaces inside the backticks if the code begins or ends with a space.
@@ -58,38 +61,40 @@ export function protectLiterals(node: JSONContent): JSONContent {
   const content = node.type === 'paragraph' ? protectLineStarts(node.content ?? []) : node.content;
   return {
     ...node,
-    ...(node.text && { text: protect(withLiteralMarks(node.text)) }),
+    ...(node.text && { text: protect(escapeInlineMarkdown(node.text)) }),
     ...(content && {
-      content: content.map((piece, at) => protectLiterals(separateAddress(piece, content[at + 1]))),
+      content: content.map((piece, at) =>
+        escapeLiteralCharacters(separateAddress(piece, content[at + 1])),
+      ),
     }),
   };
 }
 
-/** Restores the characters that `protectLiterals` or `hideLiterals` has replaced. */
-export const revealLiterals = (markdown: string): string =>
+/** Restores the characters that `escapeLiteralCharacters` or `escapeMarkedCharacters` has replaced. */
+export const unescapeLiteralCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, characterOf);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Replaces characters that are marked as plain text, so that the markdown parser doesn't interpret them. */
-export const hideLiterals = (markdown: string): string =>
+export const escapeMarkedCharacters = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => standInFor(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the literal characters in a document after it was parsed. */
-export function revealDocument(node: JSONContent): JSONContent {
+export function unescapeDocument(node: JSONContent): JSONContent {
   const { text, attrs, content } = node;
   return {
     ...node,
-    ...(text && { text: revealLiterals(text) }),
+    ...(text && { text: unescapeLiteralCharacters(text) }),
     // Attributes, such as the address of a link, can contain replaced characters too.
     ...(attrs && {
       attrs: Object.fromEntries(
         Object.entries(attrs).map(([name, value]) => [
           name,
-          typeof value === 'string' ? revealLiterals(value) : value,
+          typeof value === 'string' ? unescapeLiteralCharacters(value) : value,
         ]),
       ),
     }),
-    ...(content && { content: content.map(revealDocument) }),
+    ...(content && { content: content.map(unescapeDocument) }),
   };
 }

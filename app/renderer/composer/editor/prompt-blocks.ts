@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
-import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
 
 /**
  * Parses and writes the markdown blocks of a prompt. Only one notation is recognized for each type of block, such as
@@ -82,13 +82,13 @@ function readList(source: string, digits: string | undefined, reader: Reader): B
  * Parses the block at the beginning of `source`. `blocksAbove` contains the blocks above it. If its last one is an empty
  * line that only separates a list or quotation from this text, it is removed.
  */
-export function readBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
+export function parseBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
   const [code, , lang, text] = FENCED.exec(source) ?? [];
   if (code) return { type: 'code', raw: code, lang, text };
   const isApart = blocksAbove.length === 0 || isEmptyLine(blocksAbove.at(-1));
   const [heading, signs = '', title = ''] = (isApart && HEADING.exec(source)) || [];
   if (heading) {
-    const tokens = reader.inline(withoutLiteralStarts(title));
+    const tokens = reader.inline(removeMarkdownEscapes(title));
     return { type: 'heading', raw: heading, depth: signs.length, tokens };
   }
   const [quoted] = QUOTED.exec(source) ?? [];
@@ -103,7 +103,7 @@ export function readBlock(source: string, blocksAbove: Token[], reader: Reader):
   if (marker) return readList(source, marker[1], reader);
 
   const raw = source.slice(0, findLineEnd(source, 0));
-  const line = withoutLiteralStarts(raw.replace(/\n$/, ''));
+  const line = removeMarkdownEscapes(raw.replace(/\n$/, ''));
   if (line.trim() && isEmptyLine(blocksAbove.at(-1))) {
     const above = blocksAbove.findLast((block) => !isEmptyLine(block));
     if (TAKES_TEXT_BELOW.includes(above?.type ?? '')) blocksAbove.pop();
@@ -133,12 +133,12 @@ export function writeBlocks(
 const fencesIn = (code: string) => code.match(/^`{3,}/gm) ?? [];
 
 /** Removes a closing fence that the user typed at the end of a code block, which already has one. */
-export const withoutTypedEnd = (code: string): string =>
+export const removeTypedClosingFence = (code: string): string =>
   fencesIn(code).length % 2 === 1 ? code.replace(/(?:^|\n)```$/, '') : code;
 
 /** Writes a code block with a fence that is longer than any fence within the code. */
-export function writeCode(language: string | null | undefined, text = ''): string {
-  const code = withoutTypedEnd(text);
+export function writeCodeBlock(language: string | null | undefined, text = ''): string {
+  const code = removeTypedClosingFence(text);
   const longest = Math.max(2, ...fencesIn(code).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);
   return `${fence}${language ?? ''}\n${code}\n${fence}`;

@@ -1,8 +1,8 @@
 import { Editor } from '@tiptap/core';
 import { afterAll, expect, it } from 'vitest';
-import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
-import { copy, paste } from './prompt-clipboard';
-import { documentOf, textOf } from './prompt-document';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
+import { copy, pasteIntoPrompt } from './prompt-clipboard';
+import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 
 const editor = new Editor({ extensions: promptEditorExtensions, injectCSS: false });
@@ -12,7 +12,7 @@ afterAll(() => editor.destroy());
 function open(draft: string): void {
   const { doc, tr } = editor.state;
   editor.view.dispatch(
-    tr.replaceWith(0, doc.content.size, documentOf(editor.schema, draft).content),
+    tr.replaceWith(0, doc.content.size, markdownToDocument(editor.schema, draft).content),
   );
   const ends: number[] = [];
   editor.state.doc.descendants(({ text = '' }, place) => {
@@ -25,7 +25,7 @@ function open(draft: string): void {
 
 function written(): string {
   editor.view.dispatch(editor.state.tr.insertText('|'));
-  return withoutLiteralStarts(textOf(editor.getJSON()));
+  return removeMarkdownEscapes(documentToMarkdown(editor.getJSON()));
 }
 
 it.each([
@@ -42,7 +42,7 @@ it.each([
   ['|Why?', '- one\n', '- one\n\n|Why?'],
 ])('in the draft %j, pasting the text %j results in %j', (draft, pasted, result) => {
   open(draft);
-  paste(editor, pasted);
+  pasteIntoPrompt(editor, pasted);
   expect(written()).toBe(result);
 });
 
@@ -61,7 +61,7 @@ it.each([
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);
   editor.commands.deleteSelection();
-  paste(editor, text, copied);
+  pasteIntoPrompt(editor, text, copied);
   expect(written()).toBe(draft.replace('|', ''));
 });
 
@@ -73,8 +73,8 @@ it.each([
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);
   open('|');
-  paste(editor, text, copied);
-  paste(editor, text, copied);
+  pasteIntoPrompt(editor, text, copied);
+  pasteIntoPrompt(editor, text, copied);
   expect(written()).toBe(`${code}\n${code}\n|`);
 });
 
@@ -84,8 +84,8 @@ it('creates two code blocks when the draft is a single code block that is copied
   editor.commands.selectAll();
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);
-  paste(editor, text, copied);
-  paste(editor, text, copied);
+  pasteIntoPrompt(editor, text, copied);
+  pasteIntoPrompt(editor, text, copied);
   expect(written()).toBe('```\nnpm ci\n```\n```\nnpm ci\n```\n|');
 });
 
@@ -95,6 +95,6 @@ it('treats cut text like copied text when it is pasted at another place', () => 
   const text = copy(editor, copied);
   editor.commands.deleteSelection();
   editor.commands.setTextSelection(editor.state.doc.content.size - 1);
-  paste(editor, text, copied);
+  pasteIntoPrompt(editor, text, copied);
   expect(written()).toBe('- o\n\nBoth\n- one\n- tw|');
 });

@@ -1,11 +1,14 @@
 import type { Editor } from '@tiptap/core';
 import { type Node as DocumentNode, type Fragment, Slice } from '@tiptap/pm/model';
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
-import { withLiteralStart, withoutLiteralStarts } from '../../conversation/sending/literal-lines';
-import { marksBeside } from './beside-marks';
-import { documentOf, textOf } from './prompt-document';
-import { withLineFeeds } from './prompt-markdown';
-import { referenceOf } from './reference-of';
+import {
+  escapeMarkdownLineStart,
+  removeMarkdownEscapes,
+} from '../../conversation/sending/literal-lines';
+import { getMarksAtEdge } from './beside-marks';
+import { documentToMarkdown, markdownToDocument } from './prompt-document';
+import { normalizeLineBreaks } from './prompt-markdown';
+import { getLinkOrImage } from './reference-of';
 
 /** Creates a slice whose first and last paragraphs merge with the lines into which it is pasted. */
 function createMergingSlice(content: Fragment): Slice {
@@ -90,22 +93,22 @@ function moveBelowCodeBlock(tr: Transaction): void {
 }
 
 /** Pastes text into a prompt. `copiedContent` is the original content if the text was copied from a prompt. */
-export function paste(
+export function pasteIntoPrompt(
   editor: Editor,
   pastedText: string,
   copiedContent: Slice | null = null,
 ): void {
   const { state, schema, view } = editor;
-  const restored = copiedContent && restoreCut(state, withLineFeeds(pastedText));
+  const restored = copiedContent && restoreCut(state, normalizeLineBreaks(pastedText));
   if (restored) {
-    view.dispatch(restored.setStoredMarks(marksBeside(restored.selection)).scrollIntoView());
+    view.dispatch(restored.setStoredMarks(getMarksAtEdge(restored.selection)).scrollIntoView());
     return;
   }
   const { $from, $to, from, to } = state.selection;
   const { parent, parentOffset } = $from;
   // If everything is selected, code blocks in the selection are replaced too.
   const isCode = parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
-  const written = withLineFeeds(pastedText);
+  const written = normalizeLineBreaks(pastedText);
   const isBeforeWords = !copiedContent && $to.parentOffset < $to.parent.content.size;
   const joinsWords =
     (parentOffset > 0 && /^[^\n]*\n*$/.test(written)) || (isBeforeWords && !written.includes('\n'));
@@ -113,7 +116,8 @@ export function paste(
   const isCell = joinsWords && !copiedContent && !parent.type.spec.code;
   const text = isCell ? written.replace(/\n+$/, '') : written;
   const isInItem = $from.node(-1)?.type.name === 'listItem';
-  const read = (markdown: string) => createMergingSlice(documentOf(schema, markdown).content);
+  const read = (markdown: string) =>
+    createMergingSlice(markdownToDocument(schema, markdown).content);
   const slice = () => {
     if (copiedContent && !hasWholeBlocks(copiedContent) && !text.includes('\n'))
       return getInlineContent(copiedContent);
@@ -122,7 +126,7 @@ export function paste(
       return createMergingSlice(copiedContent.content);
     // Parses the markdown text, because the copied content may lack the markers of the list that it came from.
     const beginsBlock = !joinsWords && (copiedContent || parentOffset === 0 || isInItem);
-    return read(beginsBlock ? text : withLiteralStart(text));
+    return read(beginsBlock ? text : escapeMarkdownLineStart(text));
   };
   const insert = () => {
     const content = slice();
@@ -132,7 +136,7 @@ export function paste(
     const isPart = copiedContent && hasSameParents(copiedContent, state.selection);
     // Inserts a single line into a list item as text, unless it continues the list. A block would replace the item.
     const isLine = isInItem && !copiedContent && !text.trimEnd().includes('\n');
-    const words = isLine ? read(withLiteralStart(text)) : content;
+    const words = isLine ? read(escapeMarkdownLineStart(text)) : content;
     const tr = state.tr.replaceSelection(isPart ? copiedContent : words);
     let end = to;
     tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, newEnd) => {
@@ -145,18 +149,20 @@ export function paste(
   if (!isCode) moveBelowCodeBlock(tr);
   const marks = joinsWords ? (state.storedMarks ?? $from.marks()) : [];
   for (const mark of marks) tr.addMark(from, tr.selection.from, mark);
-  view.dispatch(tr.setStoredMarks(marksBeside(tr.selection)).scrollIntoView());
+  view.dispatch(tr.setStoredMarks(getMarksAtEdge(tr.selection)).scrollIntoView());
 }
 
 /** Returns the selected text for the clipboard: plain text from a single line, and markdown from several lines. */
 function selectedText({ $from, $to }: Selection, { content }: Slice): string {
   const { parent } = $from;
   if (!parent.isTextblock || !$from.sameParent($to)) {
-    const text = withoutLiteralStarts(textOf({ type: 'doc', content: content.toJSON() }));
+    const text = removeMarkdownEscapes(
+      documentToMarkdown({ type: 'doc', content: content.toJSON() }),
+    );
     // If the selection ends at the beginning of a list item, that item's marker isn't part of it.
     return $to.parentOffset === 0 ? text.replace(/\n *(?:-|\d+\.) ?$/, '\n') : text;
   }
-  const hrefOf = (leaf: DocumentNode) => referenceOf(leaf).href;
+  const hrefOf = (leaf: DocumentNode) => getLinkOrImage(leaf).href;
   return parent.textBetween($from.parentOffset, $to.parentOffset, '\n', hrefOf);
 }
 

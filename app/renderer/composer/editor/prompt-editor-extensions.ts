@@ -8,10 +8,10 @@ import {
   type RenderContext,
 } from '@tiptap/core';
 import { StarterKit } from '@tiptap/starter-kit';
-import { besideMarks } from './beside-marks';
-import { writeBlocks, writeCode } from './prompt-blocks';
+import { endMarksAtEdge } from './beside-marks';
+import { writeBlocks, writeCodeBlock } from './prompt-blocks';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
-import { withTypingRules } from './typing-rules';
+import { addMarkdownTypingRules } from './typing-rules';
 
 const promptInlineCodeShortcut = Extension.create({
   name: 'promptInlineCodeShortcut',
@@ -86,7 +86,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
           content: text ? [{ type: 'text', text }] : [],
         }),
         renderMarkdown: ({ attrs, content = [] }: JSONContent) =>
-          writeCode(attrs?.language, content[0]?.text),
+          writeCodeBlock(attrs?.language, content[0]?.text),
       });
     case 'blockquote':
       return extension.extend({
@@ -126,7 +126,7 @@ const AUTO_DIRECTION = { HTMLAttributes: { dir: 'auto' } };
 
 const promptStarterKit = StarterKit.extend({
   addExtensions() {
-    return (this.parent?.() ?? []).map(withTypingRules).map(withPromptMarkdown);
+    return (this.parent?.() ?? []).map(addMarkdownTypingRules).map(withPromptMarkdown);
   },
 }).configure({
   link: false,
@@ -141,7 +141,7 @@ const promptStarterKit = StarterKit.extend({
 export const promptEditorExtensions: AnyExtension[] = [
   promptStarterKit,
   promptInlineCodeShortcut,
-  besideMarks,
+  endMarksAtEdge,
   promptSmartLink,
   promptImageReference,
 ];

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { classNames, GitHubLogo, Icon } from '../../kit';
 import { classifySmartLink, type SmartLink } from '../../services/links/smart-link';
 import { useLinkFavicon } from '../../services/links/use-link-favicon';
-import { nameOf, referenceOf } from './reference-of';
+import { getLinkOrImage, getLinkOrImageName } from './reference-of';
 
 const ICON_SIZE = 14;
 
@@ -29,9 +29,9 @@ function PromptLinkFavicon({ href, kind }: { href: string; kind: SmartLink['kind
 
 /** A link or image within the text of a prompt. */
 export function PromptLinkChip({ node, selected }: NodeViewProps) {
-  const { href, label } = referenceOf(node);
+  const { href, label } = getLinkOrImage(node);
   const link = classifySmartLink(href);
-  const text = nameOf(node);
+  const text = getLinkOrImageName(node);
   // Keeps the icon and the first characters together, so that no line break separates them.
   const [start = ''] = /^\S{0,12}/u.exec(text) ?? [];
   return (

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
-import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
 import { promptEditorExtensions } from './prompt-editor-extensions';
-import { createPromptMarkdown } from './prompt-markdown';
+import { createPromptMarkdownConverter } from './prompt-markdown';
 import { PASTED_TEXTS } from './prompt-texts-fixture';
 
-const { read, write } = createPromptMarkdown(promptEditorExtensions);
+const { read, write } = createPromptMarkdownConverter(promptEditorExtensions);
 const paragraph = (text: string) => ({
   type: 'paragraph',
   content: text ? [{ type: 'text', text }] : [],
@@ -26,7 +26,7 @@ it.each([
   ['````\n```\na\n```\n````\n', ['codeBlock', 'paragraph']],
 ])('parses %j as the blocks %j, and writes the same text again', (markdown, types) => {
   expect(typesOf(markdown)).toEqual(types);
-  expect(withoutLiteralStarts(write(read(markdown)))).toBe(markdown);
+  expect(removeMarkdownEscapes(write(read(markdown)))).toBe(markdown);
 });
 
 it.each([
@@ -35,8 +35,8 @@ it.each([
   '&lt; in `&gt;`, **&amp;** and [&#38;](<a&amp;b.md>)',
 ])('preserves %j, also when it is stored as a draft', (text) => {
   const draft = write(read(text));
-  expect(withoutLiteralStarts(draft)).toBe(text);
-  expect(withoutLiteralStarts(write(read(draft)))).toBe(text);
+  expect(removeMarkdownEscapes(draft)).toBe(text);
+  expect(removeMarkdownEscapes(write(read(draft)))).toBe(text);
 });
 
 it.each([
@@ -48,7 +48,7 @@ it.each([
   '[a](b.md)',
 ])('restores the typed text %j from a draft as plain text, and sends it unchanged', (text) => {
   const typed = { type: 'doc', content: [paragraph(text)] };
-  expect(withoutLiteralStarts(write(typed))).toBe(text);
+  expect(removeMarkdownEscapes(write(typed))).toBe(text);
   expect(read(write(typed))).toEqual(typed);
 });
 
@@ -74,7 +74,7 @@ it('parses text that only looks like markup as the plain text that was typed', (
   const typed = lines.map(paragraph);
   const written = write({ type: 'doc', content: [...typed, paragraph('end')] });
   expect(read(written).content).toEqual([...typed, paragraph('end')]);
-  expect(withoutLiteralStarts(written)).toBe([...lines, 'end'].join('\n'));
+  expect(removeMarkdownEscapes(written)).toBe([...lines, 'end'].join('\n'));
 
   for (const block of [
     { type: 'bulletList', content: [{ type: 'listItem', content: typed.slice(0, -1) }] },

@@ -3,21 +3,21 @@ import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
 import { simplifyLinkTargets } from '../../../../base/common/sent-text';
 import {
+  insertAfterUrls,
   MARKED_UNSPACED,
-  separateUrls,
   WORD_LETTER,
 } from '../../../../base/common/unspaced-scripts';
-import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
 import {
-  hideLiterals,
-  protectLiterals,
-  revealDocument,
-  revealLiterals,
+  escapeLiteralCharacters,
+  escapeMarkedCharacters,
+  unescapeDocument,
+  unescapeLiteralCharacters,
 } from './literal-characters';
-import { readBlock } from './prompt-blocks';
+import { parseBlock } from './prompt-blocks';
 
 /** Converts a prompt between the editor's document and the markdown that is stored and sent. */
-export interface PromptMarkdown {
+export interface PromptMarkdownConverter {
   read(markdown: string): JSONContent;
   write(document: JSONContent): string;
 }
@@ -34,18 +34,18 @@ const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 const LINE: JSONContent = { type: 'paragraph' };
 
 /** Removes differences that don't change the meaning, so that two markdown texts can be compared. */
-const normalize = (markdown: string) => simplifyLinkTargets(withoutLiteralStarts(markdown));
+const normalize = (markdown: string) => simplifyLinkTargets(removeMarkdownEscapes(markdown));
 
-export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
+export const normalizeLineBreaks = (text: string): string => text.replace(/\r\n?/g, '\n');
 
-export const linesOf = (text: string): JSONContent => ({
+export const createPlainTextDocument = (text: string): JSONContent => ({
   type: 'doc',
-  content: withoutLiteralStarts(withLineFeeds(text))
+  content: removeMarkdownEscapes(normalizeLineBreaks(text))
     .split('\n')
     .map((line) => ({ type: 'paragraph', content: line ? [{ type: 'text', text: line }] : [] })),
 });
 
-export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown {
+export function createPromptMarkdownConverter(extensions: AnyExtension[]): PromptMarkdownConverter {
   const manager = new MarkdownManager({ extensions });
   manager.instance.use(markedCjkFriendly(), {
     extensions: [
@@ -53,7 +53,7 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
         name: 'promptBlock',
         level: 'block',
         tokenizer(source, before) {
-          return readBlock(source, before, this.lexer);
+          return parseBlock(source, before, this.lexer);
         },
       },
       {
@@ -77,7 +77,7 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       // Ends an address at a quotation mark, as in JSON.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
-        const [address = ''] = separateUrls(word, ' ').split(' ');
+        const [address = ''] = insertAfterUrls(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
       // Recognizes only `*` for bold and italic text, `~~` for strikethrough, and single backticks for code.
@@ -90,21 +90,22 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
     },
   });
   const write = (document: JSONContent) =>
-    revealLiterals(manager.serialize(protectLiterals(document)));
+    unescapeLiteralCharacters(manager.serialize(escapeLiteralCharacters(document)));
   return {
     write,
     /**
      * Parses markdown. If writing the document again would result in a different text, returns the text as plain lines.
      */
     read(source) {
-      const markdown = withLineFeeds(source);
-      const hidden = hideLiterals(markdown);
+      const markdown = normalizeLineBreaks(source);
+      const hidden = escapeMarkedCharacters(markdown);
       const parsed = manager.parse(hidden);
-      const document = hidden === markdown ? parsed : revealDocument(parsed);
+      const document = hidden === markdown ? parsed : unescapeDocument(parsed);
       // The parser includes the final line break in the last block. Adds the empty line that the user sees after it.
       const endsWithLineBreak = markdown.endsWith('\n');
       if (endsWithLineBreak) document.content?.push(LINE);
-      if (normalize(write(document)) !== normalize(markdown)) return linesOf(markdown);
+      if (normalize(write(document)) !== normalize(markdown))
+        return createPlainTextDocument(markdown);
       // Lets the user continue writing below the code block.
       if (document.content?.at(-1)?.type === 'codeBlock') document.content.push(LINE);
       return document;

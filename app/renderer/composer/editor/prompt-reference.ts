@@ -3,7 +3,7 @@ import { ReactNodeViewRenderer } from '@tiptap/react';
 import { simplifyLinkTargets } from '../../../../base/common/sent-text';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
-import { isBareAddress, labelled, referenceOf } from './reference-of';
+import { getLinkOrImage, isBareAddress, writeMarkdownLink } from './reference-of';
 
 /** Links and images, which are single, indivisible units in the editor. */
 
@@ -30,7 +30,7 @@ const referenceNode = (name: string, marker: string) =>
       },
     }),
     parseHTML: () => [{ tag: `span[${marker}]` }],
-    renderText: ({ node }) => referenceOf(node).href,
+    renderText: ({ node }) => getLinkOrImage(node).href,
     addKeyboardShortcuts() {
       // Moves the caret past the link. The library would select it, and the next typed letter would replace it.
       const moveCaretPast = (direction: -1 | 1) => () => {
@@ -46,7 +46,7 @@ const referenceNode = (name: string, marker: string) =>
 
 export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-link').extend({
   renderHTML({ node, HTMLAttributes }) {
-    const { href, label } = referenceOf(node);
+    const { href, label } = getLinkOrImage(node);
     const text = label ?? classifySmartLink(href)?.label ?? href;
     return ['span', mergeAttributes(HTMLAttributes), text];
   },
@@ -56,7 +56,10 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
     const isBare = raw === href;
     // `[key](value)` is code, not a link.
     const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
-    if (!isKnown || !(isBare || isWrittenUnchanged(raw, labelled({ href, label: text })))) {
+    if (
+      !isKnown ||
+      !(isBare || isWrittenUnchanged(raw, writeMarkdownLink({ href, label: text })))
+    ) {
       return { type: 'text', text: raw };
     }
     const label = isBare || (text === href && !isBareAddress(href)) ? null : text;
@@ -69,12 +72,12 @@ export const promptImageReference = referenceNode(
   'data-prompt-image',
 ).extend({
   renderHTML({ node, HTMLAttributes }) {
-    const { href, label } = referenceOf(node);
+    const { href, label } = getLinkOrImage(node);
     return ['span', mergeAttributes(HTMLAttributes), label ?? href];
   },
   markdownTokenName: 'image',
   parseMarkdown: ({ href = '', text = '', raw = '' }) =>
-    isWrittenUnchanged(raw, `!${labelled({ href, label: text })}`)
+    isWrittenUnchanged(raw, `!${writeMarkdownLink({ href, label: text })}`)
       ? { type: 'promptImageReference', attrs: { href, label: text || null } }
       : { type: 'text', text: raw },
 });

@@ -2,32 +2,32 @@ import type { JSONContent } from '@tiptap/core';
 import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
 
 /** The target and label of a link or image in a prompt. */
-export interface Reference {
+export interface LinkOrImage {
   href: string;
   label: string | null;
 }
 
-export const referenceOf = ({ attrs }: Pick<JSONContent, 'attrs'>): Reference => ({
+export const getLinkOrImage = ({ attrs }: Pick<JSONContent, 'attrs'>): LinkOrImage => ({
   href: attrs?.href ?? '',
   label: attrs?.label ?? null,
 });
 
 /** Returns the visible name of a link or image: its label without formatting, or its address. */
-export function nameOf(node: Pick<JSONContent, 'attrs'>): string {
-  const { href, label } = referenceOf(node);
+export function getLinkOrImageName(node: Pick<JSONContent, 'attrs'>): string {
+  const { href, label } = getLinkOrImage(node);
   return label === null ? href : markdownToPlainText(label);
 }
 
 const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
-export const labelled = ({ href, label }: Reference): string =>
+export const writeMarkdownLink = ({ href, label }: LinkOrImage): string =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
 /** Whether an address is recognized as a link without brackets around it. It needs a scheme, and no whitespace. */
 export const isBareAddress = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
 /** Returns the markdown of a link or image. */
-export function writeReference(node: JSONContent): string {
-  const { href, label } = referenceOf(node);
-  if (node.type === 'promptImageReference') return `!${labelled({ href, label })}`;
-  return !label && isBareAddress(href) ? href : labelled({ href, label: label ?? href });
+export function writeLinkOrImage(node: JSONContent): string {
+  const { href, label } = getLinkOrImage(node);
+  if (node.type === 'promptImageReference') return `!${writeMarkdownLink({ href, label })}`;
+  return !label && isBareAddress(href) ? href : writeMarkdownLink({ href, label: label ?? href });
 }

@@ -3,16 +3,16 @@ import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { bothWays } from '../../kit/both-ways';
-import { whenIdle } from '../../kit/idle-moments';
+import { getTextDirectionClass } from '../../kit/both-ways';
+import { runWhenIdle } from '../../kit/idle-moments';
 import { isComposing } from '../../kit/is-composing';
 import { useLatest } from '../../kit/use-latest';
-import { beforeLeaving } from '../../services/before-leaving';
-import { beginLine } from './begin-line';
-import { marksBeside } from './beside-marks';
-import { createIdleText, type IdleText } from './idle-text';
-import { copy, paste } from './prompt-clipboard';
-import { documentOf, textOf } from './prompt-document';
+import { onBeforePageUnload } from '../../services/before-leaving';
+import { startNewLine } from './begin-line';
+import { getMarksAtEdge } from './beside-marks';
+import { createDebouncedText, type DebouncedText } from './idle-text';
+import { copy, pasteIntoPrompt } from './prompt-clipboard';
+import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
 
@@ -33,9 +33,9 @@ const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
 
 /** Starts over with another text, in a new editor state. The user can't undo this. */
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
-  const doc = documentOf(schema, text);
+  const doc = markdownToDocument(schema, text);
   const selection = Selection.atEnd(doc);
-  const storedMarks = marksBeside(selection);
+  const storedMarks = getMarksAtEdge(selection);
   view.updateState(EditorState.create({ doc, selection, storedMarks, plugins }));
 }
 
@@ -67,7 +67,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   return {
     attributes({ doc }) {
       return {
-        class: `u-prompt__textarea prompt-markdown-editor ${bothWays(doc.textContent)}`,
+        class: `u-prompt__textarea prompt-markdown-editor ${getTextDirectionClass(doc.textContent)}`,
         'aria-label': 'Message',
         'aria-multiline': 'true',
         ...getStateAttributes(latest()),
@@ -77,7 +77,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
     handleKeyDown(view, press) {
       if (view.composing || isComposing(press)) return false;
       const isLineBreak = press.key === 'Enter' && press.shiftKey;
-      if (isLineBreak && !press.metaKey && !press.ctrlKey && beginLine(editor)) {
+      if (isLineBreak && !press.metaKey && !press.ctrlKey && startNewLine(editor)) {
         press.preventDefault();
         return true;
       }
@@ -92,7 +92,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       if (!text) return false;
       event.preventDefault();
       const isOwn = event.clipboardData?.getData('text/html').includes('data-pm-slice');
-      paste(editor, text, isOwn ? slice : null);
+      pasteIntoPrompt(editor, text, isOwn ? slice : null);
       return true;
     },
     handleDrop(view, { dataTransfer, clientX, clientY }) {
@@ -103,7 +103,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       if (view.dragging || !text || !place) return false;
       const { doc, tr } = view.state;
       view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))));
-      paste(editor, text);
+      pasteIntoPrompt(editor, text);
       view.focus();
       return true;
     },
@@ -113,7 +113,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
 /** The component that shows an editor. An editor can be created before its component exists. */
 interface Owner {
   latest(): FieldProps;
-  text: IdleText;
+  text: DebouncedText;
 }
 
 function createEditor() {
@@ -127,7 +127,7 @@ function createEditor() {
     },
     onUpdate({ editor }) {
       owner?.latest().onBlankChange(isBlank(editor.state.doc));
-      owner?.text.edited(() => textOf(editor.getJSON()));
+      owner?.text.edited(() => documentToMarkdown(editor.getJSON()));
     },
     // Reports the text without delay, because the user may have clicked on a button that needs it.
     onBlur: () => void owner?.text.read(),
@@ -172,7 +172,7 @@ function useOwnEditor(owner: Owner, text: string): Editor {
   });
   useEffect(() => {
     isShown.current = true;
-    const stop = whenIdle(prepareSpare);
+    const stop = runWhenIdle(prepareSpare);
     return () => {
       stop();
       isShown.current = false;
@@ -192,7 +192,7 @@ export function RichPromptEditor({
 }: PromptFieldProps & { autoFocus: boolean }) {
   const { placeholder, disabled, canSubmit, sendBlocked } = props;
   const latest = useLatest(props);
-  const [text] = useState(() => createIdleText((written) => latest().onChange(written)));
+  const [text] = useState(() => createDebouncedText((written) => latest().onChange(written)));
   const editor = useOwnEditor({ latest, text }, defaultText);
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -236,9 +236,9 @@ export function RichPromptEditor({
       read: text.read,
       write(next, caret = 'end') {
         const { tr, schema, doc } = editor.state;
-        tr.replaceWith(0, doc.content.size, documentOf(schema, next).content);
+        tr.replaceWith(0, doc.content.size, markdownToDocument(schema, next).content);
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
-        tr.setStoredMarks(marksBeside(tr.selection));
+        tr.setStoredMarks(getMarksAtEdge(tr.selection));
         tr.setMeta('preventUpdate', true);
         // Doesn't scroll in an empty field, because that would make the browser calculate the layout.
         editor.view.dispatch(next ? tr.scrollIntoView() : tr);
@@ -258,7 +258,7 @@ export function RichPromptEditor({
   }, [editor, text, defaultText, autoFocus]);
 
   useLayoutEffect(() => {
-    const stop = beforeLeaving(text.read);
+    const stop = onBeforePageUnload(text.read);
     return () => {
       stop();
       text.read();

@@ -94,7 +94,7 @@ const withoutRepeatedMarkers =
       },
     });
 
-export function withTypingRules(extension: AnyExtension): AnyExtension {
+export function addMarkdownTypingRules(extension: AnyExtension): AnyExtension {
   const { name } = extension;
   const marker = MARKERS[name];
   const isMark = ['bold', 'italic', 'strike', 'code'].includes(name);

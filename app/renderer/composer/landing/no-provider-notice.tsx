@@ -1,6 +1,6 @@
 import { useProviderConfig } from '../../account/use-provider-config';
 import { Button, EmptyState } from '../../kit';
-import { offersChatGpt } from '../../services/cloud/credentials/provider-configuration';
+import { canConnectChatGpt } from '../../services/cloud/credentials/provider-configuration';
 
 interface NoProviderNoticeProps {
   onNavigateToSettings(section: 'api-keys'): void;
@@ -18,7 +18,7 @@ export function NoProviderNotice({
   refreshing = false,
 }: NoProviderNoticeProps) {
   const { readiness } = useProviderConfig();
-  const account = offersChatGpt(readiness) ? 'Sign in with ChatGPT' : 'Connect OpenRouter';
+  const account = canConnectChatGpt(readiness) ? 'Sign in with ChatGPT' : 'Connect OpenRouter';
   return (
     <EmptyState
       kind="generic-error"

@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { promptEditorExtensions } from '../editor/prompt-editor-extensions';
-import { createPromptMarkdown } from '../editor/prompt-markdown';
+import { createPromptMarkdownConverter } from '../editor/prompt-markdown';
 import { SuggestedPrompts } from './suggested-prompts';
 
 it('asks for details about a website before suggesting the prompt', () => {
@@ -34,7 +34,7 @@ it('asks for details about a website before suggesting the prompt', () => {
     '- Primary goal: book',
     '- Required content: prices',
   ]);
-  const blocks = createPromptMarkdown(promptEditorExtensions).read(prompt).content ?? [];
+  const blocks = createPromptMarkdownConverter(promptEditorExtensions).read(prompt).content ?? [];
   expect(blocks.map(({ type }) => type)).toEqual(['paragraph', 'bulletList', 'paragraph']);
   expect(JSON.stringify(blocks.at(-1))).toContain('Treat these answers as requirements.');
   expect(screen.getByRole('list', { name: 'Suggested prompts' })).toBeTruthy();

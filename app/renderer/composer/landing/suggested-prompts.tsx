@@ -10,8 +10,8 @@ import {
   SparklesIcon,
   useAnimatedIconHover,
 } from '../../kit';
-import { useKeptText } from '../../services/kept-texts/use-kept-text';
-import { answersOf, WebsiteBriefForm } from './website-brief-form';
+import { useStoredDraft } from '../../services/kept-texts/use-kept-text';
+import { parseAnswers, WebsiteBriefForm } from './website-brief-form';
 import './landing.css';
 
 interface SuggestedPrompt {
@@ -132,12 +132,12 @@ export function SuggestedPrompts({
   mode = 'imported',
   scopeKey,
 }: SuggestedPromptsProps) {
-  const [answers, keepAnswers] = useKeptText('brief', scopeKey);
+  const [answers, keepAnswers] = useStoredDraft('brief', scopeKey);
   const [brief, setBrief] = useState<'open' | 'left' | null>(answers ? 'open' : null);
   if (brief === 'open' && mode === 'new') {
     return (
       <WebsiteBriefForm
-        answers={answersOf(answers)}
+        answers={parseAnswers(answers)}
         onChange={(next) => keepAnswers(next.join('') ? JSON.stringify(next) : '')}
         disabled={disabled}
         onCancel={() => {

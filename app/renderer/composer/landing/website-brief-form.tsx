@@ -33,7 +33,7 @@ const websiteBriefPrompt = ({ audience, goal, content }: WebsiteBrief) =>
   ].join('\n');
 
 /** Parses the stored answers to the form's questions. The last one may still be incomplete. */
-export const answersOf = (storedAnswers: string): string[] =>
+export const parseAnswers = (storedAnswers: string): string[] =>
   storedAnswers ? JSON.parse(storedAnswers) : [''];
 
 interface WebsiteBriefFormProps {

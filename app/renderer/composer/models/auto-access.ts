@@ -7,9 +7,9 @@ export const CLASSIFIER = 'jev';
  * Whether the service can choose models automatically for this account, or the error of the check. "off" means that the
  * account doesn't have this feature. Null until the first check is finished.
  */
-export type AutoCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
+export type AutoAvailabilityCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
 
-interface AutoAccess {
+interface AutoModelStatus {
   isOffered: boolean;
   /** Why Auto can't be selected. */
   disabledReason?: string;
@@ -22,7 +22,7 @@ const CHECK_FAILED = 'Could not check Auto model access. Try again when the back
 const NOT_CHECKED =
   'Auto could not check model access. Try again shortly or choose a model manually.';
 
-export function autoAccess(check: AutoCheck): AutoAccess {
+export function getAutoModelStatus(check: AutoAvailabilityCheck): AutoModelStatus {
   if (!check) return { isOffered: true, disabledReason: 'Checking available Auto models.' };
   if ('error' in check) {
     return {

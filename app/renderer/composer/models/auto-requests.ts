@@ -1,6 +1,6 @@
 import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
-import { machineCredentials } from '../../services/platform/main-process';
+import { getCredentialsApi } from '../../services/platform/main-process';
 import { ApiResponseError } from '../../services/session/api-error';
 import { apiJson, jsonRequest } from '../../services/session/api-fetch';
 import type { ClassifierOption } from './auto-route-option';
@@ -32,7 +32,7 @@ export const fetchAutoAvailability = (
 
 /** Calls the service. If its check of this computer's subscriptions has expired, repeats the check and the call. */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
-  const recheck = machineCredentials()?.recheckMachine;
+  const recheck = getCredentialsApi()?.recheckMachine;
   try {
     return await call();
   } catch (error) {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ContextUsage } from '../settings/context-usage';
-import { contextFill, formatTokenCount } from './context-fill';
+import { describeContextUsage, formatTokenCount } from './context-fill';
 
 it.each([
   [999, '999'],
@@ -22,12 +22,12 @@ it.each([
     const usage = {
       estimate: { total_tokens, context_window_tokens: 2000 },
     } as unknown as ContextUsage;
-    const fill = contextFill(usage, 'x'.repeat(40));
+    const fill = describeContextUsage(usage, 'x'.repeat(40));
     expect(fill).toMatchObject({ level, text });
     expect(fill?.label).toContain(label);
   },
 );
 
 it('returns null while the size of the context window is unknown', () => {
-  expect(contextFill(null, 'text')).toBeNull();
+  expect(describeContextUsage(null, 'text')).toBeNull();
 });

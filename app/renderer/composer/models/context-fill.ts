@@ -14,7 +14,7 @@ export function formatTokenCount(count: number): string {
  * Returns how full the model's context window is, including the draft, with texts for the user. Null while it is
  * unknown.
  */
-export function contextFill(usage: ContextUsage | null | undefined, draft: string) {
+export function describeContextUsage(usage: ContextUsage | null | undefined, draft: string) {
   const windowSize = usage?.estimate?.context_window_tokens ?? 0;
   if (!usage || windowSize <= 0) return null;
   const used = (usage.estimate?.total_tokens ?? 0) + Math.ceil(draft.length * TOKENS_PER_CHARACTER);

@@ -1,6 +1,6 @@
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
 import type { ContextUsage } from '../settings/context-usage';
-import { contextFill } from './context-fill';
+import { describeContextUsage } from './context-fill';
 import './context-meter.css';
 
 const Bar = ({ percent }: { percent: number }) => (
@@ -17,7 +17,7 @@ export function ContextMeter({
   contextUsage?: ContextUsage | null;
   draft: string;
 }) {
-  const fill = contextFill(contextUsage, draft);
+  const fill = describeContextUsage(contextUsage, draft);
   if (!fill) return null;
   const { level, percent, text, label, title, amount, advice } = fill;
   return (

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { effortStep } from './effort-step';
+import { getEffortPosition } from './effort-step';
 
 const EFFORTS = ['low', 'medium', 'high'];
 
@@ -17,5 +17,5 @@ it.each([
   ['an effort that the model no longer offers', EFFORTS, 'tiny', 0, 'tiny'],
 ])('describes %s', (_case, reasoning_efforts, chosen, index, spoken) => {
   const model = { reasoning_efforts, default_effort: 'medium' };
-  expect(effortStep(model, chosen)).toMatchObject({ index, spoken });
+  expect(getEffortPosition(model, chosen)).toMatchObject({ index, spoken });
 });

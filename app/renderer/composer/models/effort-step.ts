@@ -5,7 +5,7 @@ import type { CatalogModel } from '../../services/cloud/credentials/model-select
  * Returns the position of the chosen reasoning effort among those of a model, with its label. Null if the model has no
  * such setting.
  */
-export function effortStep(
+export function getEffortPosition(
   model: Pick<CatalogModel, 'reasoning_efforts' | 'default_effort'> | undefined,
   chosenEffort: string | null | undefined,
 ) {

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Button, ProviderLogo } from '../../kit';
-import { isEntryUsable } from '../../services/cloud/credentials/model-selection';
-import { type ModelGroup, needsConnecting } from './model-groups';
-import { type ModelChoice, modelRow } from './model-rows';
+import { isCatalogModelUsable } from '../../services/cloud/credentials/model-selection';
+import { type ModelGroup, needsProviderConnection } from './model-groups';
+import { createModelRow, type ModelChoice } from './model-rows';
 import { type PickerRow, WindowedRows } from './windowed-rows';
 
 /**
@@ -13,7 +13,7 @@ function createFreePlanRows(groups: readonly ModelGroup[], choice: ModelChoice):
   const { availableProviders, onConnect } = choice;
   return groups.flatMap((group) => {
     const icon = <ProviderLogo provider={group.provider} size={16} />;
-    if (needsConnecting(group, availableProviders)) {
+    if (needsProviderConnection(group, availableProviders)) {
       if (!onConnect) return [];
       const { provider, label } = group;
       return {
@@ -24,8 +24,8 @@ function createFreePlanRows(groups: readonly ModelGroup[], choice: ModelChoice):
       };
     }
     return group.models
-      .filter((entry) => isEntryUsable(entry, availableProviders))
-      .map((entry) => ({ ...modelRow(entry, choice), icon }));
+      .filter((entry) => isCatalogModelUsable(entry, availableProviders))
+      .map((entry) => ({ ...createModelRow(entry, choice), icon }));
   });
 }
 

@@ -4,7 +4,7 @@ import type {
   CatalogModel,
   ModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { effortStep } from './effort-step';
+import { getEffortPosition } from './effort-step';
 
 interface ModelEffortCardProps {
   provider: string;
@@ -27,7 +27,7 @@ export function ModelEffortCard({
   onChange,
   onChooseModel,
 }: ModelEffortCardProps) {
-  const step = effortStep(model, value.effort);
+  const step = getEffortPosition(model, value.effort);
   return (
     <>
       {onChooseModel && (

@@ -1,9 +1,9 @@
 import {
   type CatalogModel,
-  isEntryUsable,
+  getDisplayedProvider,
+  isCatalogModelUsable,
   isModelEnabled,
   type ProviderAvailability,
-  shownProviderOf,
 } from '../../services/cloud/credentials/model-selection';
 
 /** The providers in the model picker, in their order. Google's models are never offered for chats. */
@@ -17,8 +17,7 @@ const PROVIDER_LABELS: Readonly<Record<string, string>> = {
   'built-in': 'Built in',
 };
 
-export const providerPickerLabel = (provider: string): string =>
-  PROVIDER_LABELS[provider] ?? provider;
+export const getProviderLabel = (provider: string): string => PROVIDER_LABELS[provider] ?? provider;
 
 export interface ModelGroup {
   provider: string;
@@ -32,8 +31,8 @@ export function groupCatalogByProvider(availability: ProviderAvailability): Mode
   );
   return PROVIDER_PICKER_ORDER.map((provider) => ({
     provider,
-    label: providerPickerLabel(provider),
-    models: offered.filter((entry) => shownProviderOf(entry) === provider),
+    label: getProviderLabel(provider),
+    models: offered.filter((entry) => getDisplayedProvider(entry) === provider),
   })).filter(({ models }) => models.length > 0);
 }
 
@@ -55,8 +54,11 @@ function isProviderGroupConnected(group: ModelGroup, availability: ProviderAvail
 }
 
 /** Whether the user must connect the provider before any of its models can be selected. */
-export const needsConnecting = (group: ModelGroup, availability: ProviderAvailability): boolean =>
-  !group.models.some((entry) => isEntryUsable(entry, availability)) &&
+export const needsProviderConnection = (
+  group: ModelGroup,
+  availability: ProviderAvailability,
+): boolean =>
+  !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
   // A provider is also connected if the service pays for one of its models. To use the others, the user still has to
   // connect an account, unless the models are unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
@@ -65,5 +67,5 @@ export const needsConnecting = (group: ModelGroup, availability: ProviderAvailab
 export function modelRowTitle(entry: CatalogModel, isSelectable: boolean): string | undefined {
   if (entry.unavailable_reason) return entry.unavailable_reason;
   if (isSelectable) return entry.help ?? undefined;
-  return `Add a ${providerPickerLabel(entry.provider)} API key to use this model`;
+  return `Add a ${getProviderLabel(entry.provider)} API key to use this model`;
 }

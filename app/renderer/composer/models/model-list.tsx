@@ -1,12 +1,12 @@
 import { ChevronRight } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Icon, PickerItem, ProviderLogo } from '../../kit';
-import { moveInMenu, typeInMenu } from '../../kit/menu-focus';
+import { handleMenuNavigation, handleMenuTyping } from '../../kit/menu-focus';
 import { modelProviderOf } from '../../services/cloud/credentials/model-selection';
 import type { ModelGroup } from './model-groups';
-import { type ModelChoice, modelRows } from './model-rows';
-import { placeModelsPanel } from './models-panel-place';
-import { heightOfRows, type PickerRow, WindowedRows } from './windowed-rows';
+import { createModelRows, type ModelChoice } from './model-rows';
+import { calculateModelsPanelPosition } from './models-panel-place';
+import { getRowsHeight, type PickerRow, WindowedRows } from './windowed-rows';
 
 const PANEL_FRAME = 10;
 const focusable = ':is(button:enabled, [tabindex="0"])';
@@ -14,7 +14,7 @@ const focusable = ':is(button:enabled, [tabindex="0"])';
 /** A panel next to a provider's row that lists its models. */
 function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; rows: PickerRow[] }) {
   const panel = useRef<HTMLElement>(null);
-  const contentHeight = heightOfRows(rows) + PANEL_FRAME;
+  const contentHeight = getRowsHeight(rows) + PANEL_FRAME;
   useLayoutEffect(() => {
     const place = () => {
       const element = panel.current;
@@ -22,7 +22,7 @@ function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; ro
       if (!element || !list) return;
       const sides = row.getBoundingClientRect();
       const frame = list.getBoundingClientRect();
-      const { direction, isLeft, height } = placeModelsPanel(sides, contentHeight, {
+      const { direction, isLeft, height } = calculateModelsPanelPosition(sides, contentHeight, {
         width: innerWidth,
         height: innerHeight,
       });
@@ -84,8 +84,8 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
       <div
         onKeyDown={(event) => {
           if (isSideways(event)) focusModels();
-          moveInMenu(event.currentTarget, event.nativeEvent);
-          typeInMenu(event.currentTarget, event.nativeEvent);
+          handleMenuNavigation(event.currentTarget, event.nativeEvent);
+          handleMenuTyping(event.currentTarget, event.nativeEvent);
         }}
       >
         {additionalRows && (
@@ -137,7 +137,7 @@ export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
             key={active.provider}
             row={activeRow}
             label={active.label}
-            rows={modelRows(active, choice)}
+            rows={createModelRows(active, choice)}
           />
         </div>
       )}

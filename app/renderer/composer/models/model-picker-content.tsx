@@ -8,9 +8,9 @@ import {
 } from '../../services/cloud/credentials/model-selection';
 import { FreePlanModelList } from './free-plan-model-list';
 import { ModelEffortCard } from './model-effort-card';
-import { groupCatalogByProvider, providerPickerLabel } from './model-groups';
+import { getProviderLabel, groupCatalogByProvider } from './model-groups';
 import { ModelList } from './model-list';
-import { PickerViews } from './picker-views';
+import { SwitchablePickerViews } from './picker-views';
 
 export interface ModelPickerChoices {
   value: ModelSelection;
@@ -52,7 +52,7 @@ export function ModelPickerContent({
   const effortCard = (onChooseModel?: () => void) => (
     <ModelEffortCard
       provider={provider}
-      providerLabel={providerPickerLabel(provider)}
+      providerLabel={getProviderLabel(provider)}
       modelLabel={modelLabel(value, availableProviders)}
       model={findCatalogModel(value, availableProviders)}
       value={value}
@@ -95,7 +95,7 @@ export function ModelPickerContent({
     );
   }
   return (
-    <PickerViews
+    <SwitchablePickerViews
       startsWithSecond={autoActive}
       first={effortCard}
       second={(showEffort) => <ModelList {...createListProps(showEffort)} />}

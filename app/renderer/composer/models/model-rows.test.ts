@@ -4,7 +4,7 @@ import type {
   ProviderAvailability,
 } from '../../services/cloud/credentials/model-selection';
 import { groupCatalogByProvider } from './model-groups';
-import { modelRows } from './model-rows';
+import { createModelRows } from './model-rows';
 
 const model = (
   provider: string,
@@ -45,7 +45,7 @@ const offered = (facts: Partial<ProviderAvailability>, onConnect?: () => void) =
     onConnect,
   };
   return groupCatalogByProvider(availableProviders).flatMap((group) =>
-    modelRows(group, choice).map(
+    createModelRows(group, choice).map(
       ({ label, title, disabledReason, isSelected }) =>
         `${group.label}: ${isSelected ? '✓' : ''}${disabledReason ? '✗' : ''}${label} (${title})`,
     ),

@@ -1,11 +1,11 @@
 import {
   type CatalogModel,
-  isEntryUsable,
+  isCatalogModelUsable,
   isSameModel,
   type ModelSelection,
   type ProviderAvailability,
 } from '../../services/cloud/credentials/model-selection';
-import { type ModelGroup, modelRowTitle, needsConnecting } from './model-groups';
+import { type ModelGroup, modelRowTitle, needsProviderConnection } from './model-groups';
 import type { PickerRow } from './windowed-rows';
 
 export interface ModelChoice {
@@ -18,9 +18,9 @@ export interface ModelChoice {
   onConnect?(provider: string): void;
 }
 
-export function modelRow(entry: CatalogModel, choice: ModelChoice): PickerRow {
+export function createModelRow(entry: CatalogModel, choice: ModelChoice): PickerRow {
   const { model_selection, label } = entry;
-  const isSelectable = isEntryUsable(entry, choice.availableProviders);
+  const isSelectable = isCatalogModelUsable(entry, choice.availableProviders);
   const title = modelRowTitle(entry, isSelectable);
   return {
     id: `${entry.provider}:${entry.model_id}`,
@@ -33,9 +33,9 @@ export function modelRow(entry: CatalogModel, choice: ModelChoice): PickerRow {
 }
 
 /** Returns rows for the models of a provider, or a single row “Connect” if it has to be connected first. */
-export function modelRows(group: ModelGroup, choice: ModelChoice): PickerRow[] {
+export function createModelRows(group: ModelGroup, choice: ModelChoice): PickerRow[] {
   const { onConnect } = choice;
-  if (onConnect && needsConnecting(group, choice.availableProviders)) {
+  if (onConnect && needsProviderConnection(group, choice.availableProviders)) {
     return [
       {
         id: `connect:${group.provider}`,
@@ -45,5 +45,5 @@ export function modelRows(group: ModelGroup, choice: ModelChoice): PickerRow[] {
       },
     ];
   }
-  return group.models.map((entry) => modelRow(entry, choice));
+  return group.models.map((entry) => createModelRow(entry, choice));
 }

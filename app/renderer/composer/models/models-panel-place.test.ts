@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { placeModelsPanel } from './models-panel-place';
+import { calculateModelsPanelPosition } from './models-panel-place';
 
 it.each([
   [
@@ -22,6 +22,10 @@ it.each([
   ],
 ])('places the models %s', (_case, row, contentHeight, place) => {
   const window = { width: 1000, height: 800 };
-  expect(placeModelsPanel({ ...row, right: 500 }, contentHeight, window)).toMatchObject(place);
-  expect(placeModelsPanel({ ...row, right: 800 }, contentHeight, window).isLeft).toBe(true);
+  expect(calculateModelsPanelPosition({ ...row, right: 500 }, contentHeight, window)).toMatchObject(
+    place,
+  );
+  expect(calculateModelsPanelPosition({ ...row, right: 800 }, contentHeight, window).isLeft).toBe(
+    true,
+  );
 });

@@ -12,7 +12,7 @@ interface RowEdges {
  * Returns the position of the panel with a provider's models next to the provider's row, so that it fits into the
  * window.
  */
-export function placeModelsPanel(
+export function calculateModelsPanelPosition(
   row: RowEdges,
   contentHeight: number,
   window: { width: number; height: number },

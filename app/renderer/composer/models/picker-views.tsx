@@ -13,7 +13,7 @@ function View({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
 }
 
 /** Switches between two views of a panel. If the focus is in the old view, it moves to the new one. */
-export function PickerViews({
+export function SwitchablePickerViews({
   startsWithSecond,
   first,
   second,

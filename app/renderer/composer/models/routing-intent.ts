@@ -1,4 +1,8 @@
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 
 /** Whether the service chooses the model for an account's prompts ("auto"), or the user ("manual"). */
 export type RoutingIntent = 'auto' | 'manual';
@@ -6,7 +10,9 @@ export type RoutingIntent = 'auto' | 'manual';
 const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`;
 
 export const readRoutingIntent = (accountId: string): RoutingIntent =>
-  readStored(windowStorage('localStorage'), keyOf(accountId)) === 'manual' ? 'manual' : 'auto';
+  readStoredText(getWindowStorage('localStorage'), keyOf(accountId)) === 'manual'
+    ? 'manual'
+    : 'auto';
 
 type Listener = (intent: RoutingIntent) => void;
 const listeners = new Map<Listener, string>();
@@ -15,13 +21,13 @@ const listeners = new Map<Listener, string>();
  * Calls the listener whenever the account's choice changes, anywhere in this window. Returns a function that stops
  * this.
  */
-export function followRoutingIntent(accountId: string, listener: Listener): () => void {
+export function subscribeToRoutingIntent(accountId: string, listener: Listener): () => void {
   listeners.set(listener, accountId);
   return () => void listeners.delete(listener);
 }
 
 export function storeRoutingIntent(accountId: string, intent: RoutingIntent): void {
-  writeStored(windowStorage('localStorage'), keyOf(accountId), intent);
+  writeStoredText(getWindowStorage('localStorage'), keyOf(accountId), intent);
   for (const [listener, listenedAccount] of listeners)
     if (listenedAccount === accountId) listener(intent);
 }
@@ -32,10 +38,14 @@ const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${account
  * Whether the composer showed “Auto” last time, or null if the account is new. The routing intent doesn't tell, because
  * it is "auto" even for accounts that don't have Auto.
  */
-export function wasAutoShown(accountId: string): boolean | null {
-  const shown = readStored(windowStorage('localStorage'), shownKeyOf(accountId));
+export function wasAutoModelActive(accountId: string): boolean | null {
+  const shown = readStoredText(getWindowStorage('localStorage'), shownKeyOf(accountId));
   return shown === null ? null : shown === 'auto';
 }
 
-export const storeAutoShown = (accountId: string, isActive: boolean): void =>
-  writeStored(windowStorage('localStorage'), shownKeyOf(accountId), isActive ? 'auto' : 'model');
+export const storeAutoModelActive = (accountId: string, isActive: boolean): void =>
+  writeStoredText(
+    getWindowStorage('localStorage'),
+    shownKeyOf(accountId),
+    isActive ? 'auto' : 'model',
+  );

@@ -3,25 +3,25 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { createFence } from '../../../../base/common/fence';
 import type { AutoChoice, RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { useLatest } from '../../kit/use-latest';
-import { againIfUnanswered } from '../../services/cloud/account-query-client';
+import { getRetryInterval } from '../../services/cloud/account-query-client';
 import {
-  isEntryUsable,
+  isCatalogModelUsable,
   type ModelSelection,
   modelSelectionKey,
   type ProviderAvailability,
 } from '../../services/cloud/credentials/model-selection';
 import { ApiResponseError } from '../../services/session/api-error';
 import { logStructured } from '../../services/session/structured-log';
-import { type AutoCheck, autoAccess, CLASSIFIER } from './auto-access';
+import { type AutoAvailabilityCheck, CLASSIFIER, getAutoModelStatus } from './auto-access';
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
 import {
-  followRoutingIntent,
   type RoutingIntent,
   readRoutingIntent,
-  storeAutoShown,
+  storeAutoModelActive,
   storeRoutingIntent,
-  wasAutoShown,
+  subscribeToRoutingIntent,
+  wasAutoModelActive,
 } from './routing-intent';
 
 const LOG = '[local-model-routing]';
@@ -78,7 +78,10 @@ async function checkAuto(
  * Checks whether the service can choose the model for a prompt that is about to be sent. Uses the last result, unless
  * that check has failed.
  */
-async function checkNow(client: QueryClient, selection: ModelSelection): Promise<AutoCheck> {
+async function checkNow(
+  client: QueryClient,
+  selection: ModelSelection,
+): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
   // Accounts without Auto aren't checked again, because a failed check would keep the prompt from being sent.
   if (data === 'off') return { answer: data };
@@ -134,13 +137,13 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     // An account without Auto can only get it by connecting a provider. The effect below checks again when that
     // happens.
     refetchInterval: (query) =>
-      againIfUnanswered(query) || (query.state.data === 'off' ? false : RECHECK_MS),
+      getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
   // Also detects when more models of a connected provider become usable, for example because the user has connected an
   // account in addition to the included credits.
   const usableModels = availableProviders.model_catalog
-    .filter((entry) => isEntryUsable(entry, availableProviders, true))
+    .filter((entry) => isCatalogModelUsable(entry, availableProviders, true))
     .map(({ model_id }) => model_id)
     .join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: must check again whenever other models can be used
@@ -150,23 +153,26 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
 
   // An object, so that a change is noticed even if the user has changed the choice back in the meantime.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
-  useEffect(() => followRoutingIntent(accountId, (intent) => setRouting({ intent })), [accountId]);
+  useEffect(
+    () => subscribeToRoutingIntent(accountId, (intent) => setRouting({ intent })),
+    [accountId],
+  );
   const latest = useLatest({ ...inputs, routing });
   const choose = useCallback(
     (intent: RoutingIntent) => storeRoutingIntent(accountId, intent),
     [accountId],
   );
 
-  const { isOffered, disabledReason } = autoAccess(
+  const { isOffered, disabledReason } = getAutoModelStatus(
     error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
   // Until the check is finished, shows “Auto” if it was shown last time.
-  const [wasShown] = useState(() => wasAutoShown(accountId));
+  const [wasShown] = useState(() => wasAutoModelActive(accountId));
   const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
   const isAwaited = !isManual && !isFetched && wasShown === null;
   useEffect(() => {
-    if (isFetched) storeAutoShown(accountId, isActive);
+    if (isFetched) storeAutoModelActive(accountId, isActive);
   }, [accountId, isFetched, isActive]);
   const option = useMemo((): AutoRouteOption | undefined => {
     if (!isOffered) return undefined;
@@ -202,7 +208,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     selectManual: () => choose('manual'),
     async resolve(request) {
       const check = isManual ? null : await checkNow(client, latest().modelSelection);
-      const { isOffered, refusal } = autoAccess(check);
+      const { isOffered, refusal } = getAutoModelStatus(check);
       const { modelSelection: selection, routing } = latest();
       if (!isOffered || routing.intent === 'manual') return selection;
       if (refusal) throw new Error(refusal);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { rowForKey } from './windowed-rows';
+import { findRowToFocus } from './windowed-rows';
 
 it.each([
   ['ArrowDown', 2, 0],
@@ -11,5 +11,5 @@ it.each([
   ['Enter', 0, null],
 ])('moves the focus with the key %s from row %s to row %s', (key, from, to) => {
   const rows = [{ label: 'Opus' }, { label: 'open' }, { label: 'GPT' }];
-  expect(rowForKey(key, from, rows)).toBe(to);
+  expect(findRowToFocus(key, from, rows)).toBe(to);
 });

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Icon, PickerItem } from '../../kit';
-import { useWindowedRows } from '../../kit/use-windowed-rows';
+import { useVirtualizedRows } from '../../kit/use-windowed-rows';
 import './windowed-rows.css';
 
 export interface PickerRow {
@@ -19,10 +19,10 @@ export interface PickerRow {
 const ROW_HEIGHT = 28;
 const ROWS_BEFORE = 6;
 
-export const heightOfRows = (rows: readonly PickerRow[]) => rows.length * ROW_HEIGHT;
+export const getRowsHeight = (rows: readonly PickerRow[]) => rows.length * ROW_HEIGHT;
 
 /** Returns the index of the row that a key moves the focus to. Null if the key has no effect. */
-export function rowForKey(
+export function findRowToFocus(
   pressedKey: string,
   currentIndex: number,
   rows: readonly Pick<PickerRow, 'label'>[],
@@ -48,7 +48,7 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
   const scroller = useRef<HTMLDivElement>(null);
   const chosen = rows.findIndex(({ isSelected }) => isSelected);
   const [opening] = useState(Math.max(0, chosen - ROWS_BEFORE));
-  const { drawn, focused, setFocused, onScroll } = useWindowedRows({
+  const { drawn, focused, setFocused, onScroll } = useVirtualizedRows({
     count: rows.length,
     rowHeight: ROW_HEIGHT,
     onPage: 24,
@@ -61,7 +61,7 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const next = rowForKey(event.key, focused, rows);
+    const next = findRowToFocus(event.key, focused, rows);
     if (next === null) return;
     event.preventDefault();
     flushSync(() => setFocused(next));
@@ -70,7 +70,7 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
 
   return (
     <div ref={scroller} className="windowed-rows" onScroll={onScroll}>
-      <ul aria-label={label} style={{ height: heightOfRows(rows) }} onKeyDown={onKeyDown}>
+      <ul aria-label={label} style={{ height: getRowsHeight(rows) }} onKeyDown={onKeyDown}>
         {drawn.map((place) => {
           const row = rows[place] as PickerRow;
           return (

@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import type { BrowserAnnotationPill, ContextPill } from '../../conversation/pills/context-pill';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import { BrowserAnnotationList } from '../../quotes/browser-annotation-list';
 import { MessageContextPills } from '../../quotes/message-context-pills';
 import { SelectedTextAnnotations } from '../../quotes/selected-text-annotations';
@@ -48,11 +48,11 @@ export function Quotes() {
   return (
     <>
       <article ref={message}>
-        <p {...selectableRegion('first', 'assistant_markdown')}>
+        <p {...getQuotableTextAttributes('first', 'assistant_markdown')}>
           The queue needs a store of its own: saved with every change, and read back at the start.
           Whether a draft outlives a quit depends on where it is at that moment.
         </p>
-        <p {...selectableRegion('second', 'assistant_markdown')}>
+        <p {...getQuotableTextAttributes('second', 'assistant_markdown')}>
           It waits for the disk, and yes: the note is safe 40 ms after the last key.
         </p>
       </article>

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { untilRead } from '../../kit/until-read-fixture';
+import { waitUntilClickable } from '../../kit/until-read-fixture';
 import { EnvVarRequestCard } from './env-var-request-card';
 
 afterEach(cleanup);
@@ -18,7 +18,7 @@ it('submits the values exactly as typed, without skipped ones, and accepts no in
   const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save Values' });
   const type = (name: string, value: string) =>
     fireEvent.change(screen.getByLabelText(name), { target: { value } });
-  await untilRead(save);
+  await waitUntilClickable(save);
 
   type('API_KEY', ' key ');
   type('REGION', 'x'.repeat(9000));
@@ -58,7 +58,7 @@ it('accepts several lines for an ordinary value, but not for a secret', async ()
 
   fireEvent.change(screen.getByLabelText('NOTE'), { target: { value: 'one\ntwo' } });
   const save = screen.getByRole('button', { name: 'Save Values' });
-  await untilRead(save);
+  await waitUntilClickable(save);
   fireEvent.click(save);
   expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
 });
@@ -74,7 +74,7 @@ it('keeps typed values while the user looks at another chat, until the request h
     cleanup();
     const answers = { onSubmit: vi.fn(), onDismiss: vi.fn() };
     const drawn = render(<EnvVarRequestCard request={request} {...answers} />);
-    await untilRead(save());
+    await waitUntilClickable(save());
     return drawn;
   };
   const key = () => screen.getByLabelText<HTMLInputElement>('API_KEY');

@@ -1,8 +1,8 @@
 import { KeyRound, Lock } from 'lucide-react';
 import { type ChangeEvent, type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Badge, Button, Icon, Input, Textarea } from '../../kit';
-import { useTimeToRead } from '../../kit/use-time-to-read';
-import { ENV_SECRET_LINES, envSecretError } from './env-secret-error';
+import { useIgnoreEarlyClicks } from '../../kit/use-time-to-read';
+import { ENV_SECRET_LINE_BREAK_ERROR, getEnvSecretError } from './env-secret-error';
 import './env-var-request-card.css';
 
 interface EnvVar {
@@ -42,7 +42,7 @@ interface EnvVarFieldProps {
 
 const isSecret = ({ secret }: EnvVar) => secret !== false;
 const getError = (variable: EnvVar, value: string) =>
-  isSecret(variable) ? envSecretError(value) : null;
+  isSecret(variable) ? getEnvSecretError(value) : null;
 
 function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: EnvVarFieldProps) {
   const { name, required, description, example, isKnown } = variable;
@@ -51,7 +51,7 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
   const error = isSkipped
     ? null
     : hasPastedLineBreak
-      ? ENV_SECRET_LINES
+      ? ENV_SECRET_LINE_BREAK_ERROR
       : getError(variable, value);
   const notes = [description && `${id}-description`, error && `${id}-error`].filter(Boolean);
   const field = {
@@ -165,7 +165,7 @@ export function EnvVarRequestCard({
   onDismiss,
 }: EnvVarRequestCardProps) {
   const card = useRef<HTMLElement>(null);
-  const { isUnread, guard } = useTimeToRead(card, requestId);
+  const { isUnread, guard } = useIgnoreEarlyClicks(card, requestId);
   const { typed, setTyped, noteAnswer } = useTypedValues(requestId, error);
   const { values, skipped } = typed;
   const requestedVars = vars.filter(({ name }) => !skipped.includes(name));

@@ -9,8 +9,11 @@ import { createAccountQueryClient } from '../../services/cloud/account-query-cli
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
-import { snapshotOf } from '../../services/session/session-fixture';
-import { readStoredPermissionMode, storeProjectMode } from '../../services/stored-permission-mode';
+import { createSessionSnapshot } from '../../services/session/session-fixture';
+import {
+  readStoredPermissionMode,
+  storeProjectPermissionMode,
+} from '../../services/stored-permission-mode';
 import { useModelSelection } from './use-model-selection';
 import { usePermissionMode } from './use-permission-mode';
 
@@ -40,7 +43,7 @@ function openPage(
       return { preferences: request.body ?? {}, is_persisted: true };
     return { ...CHAT, ...(request.body as object) };
   });
-  service.bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  service.bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   const live: unknown[] = [];
   service.bridge.answer(sidecarChannels.updatePermissionMode, ({ permissionMode }) => {
     live.push(permissionMode);
@@ -104,7 +107,7 @@ it('changes the permissions of the running agent first, and the default for new 
 });
 
 it('remembers the permission mode of each project without changing that of other projects', async () => {
-  storeProjectMode('shop', 'ask_first');
+  storeProjectPermissionMode('shop', 'ask_first');
   expect(openPage(null).shown().permissionMode).toBe('ask_first');
   expect(readStoredPermissionMode('bakery')).toBe('full_access');
   const { shown } = openPage(null);

@@ -56,10 +56,10 @@ it('ignores a response if the running turn has reported a newer value since the 
   const { reader, sent, answer, shown } = createReader();
   const read = reader.refresh(MODEL);
   await vi.waitFor(() => expect(sent).toHaveLength(1));
-  reader.hear({ estimate: tokens(900), compacted: false, turnRevision: 3 });
+  reader.applyUpdate({ estimate: tokens(900), compacted: false, turnRevision: 3 });
   await answer(100);
   await read;
-  reader.hear({ estimate: tokens(500), compacted: false, turnRevision: 2 });
+  reader.applyUpdate({ estimate: tokens(500), compacted: false, turnRevision: 2 });
   expect(shown()).toBe(900);
 });
 
@@ -75,8 +75,8 @@ it('returns false if the service can’t be reached, but true if it refuses the 
 
 it('announces that messages were summarized, and keeps the last known number of tokens', () => {
   const { reader } = createReader();
-  reader.hear({ estimate: tokens(1900), compacted: false, turnRevision: null });
-  reader.hear({ estimate: tokens(10), compacted: true, turnRevision: 4 });
+  reader.applyUpdate({ estimate: tokens(1900), compacted: false, turnRevision: null });
+  reader.applyUpdate({ estimate: tokens(10), compacted: true, turnRevision: 4 });
   expect(reader.getSnapshot()).toEqual({
     estimate: tokens(1900),
     compacted: true,

@@ -3,13 +3,13 @@ import {
   type ModelSelection,
   modelSelectionKey,
 } from '../../services/cloud/credentials/model-selection';
-import { isRefusal } from '../../services/session/api-error';
+import { isPermanentRefusal } from '../../services/session/api-error';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
+  applyContextUsageUpdate,
   type ContextUsage,
-  type ContextUsageNews,
+  type ContextUsageUpdate,
   UNKNOWN_USAGE,
-  withUsageNews,
 } from './context-usage';
 
 interface UsageRequest {
@@ -37,8 +37,8 @@ export class ContextUsageReader {
     this.getSnapshot = this.usage.getSnapshot;
   }
 
-  hear(news: ContextUsageNews): void {
-    this.usage.publish((held) => withUsageNews(held, news));
+  applyUpdate(news: ContextUsageUpdate): void {
+    this.usage.publish((held) => applyContextUsageUpdate(held, news));
   }
 
   /**
@@ -85,7 +85,7 @@ export class ContextUsageReader {
       if (this.reading !== reading) return true;
     } while (reading.isAskedAgain);
     this.reading = null;
-    if (!answer) return isRefusal(failure);
+    if (!answer) return isPermanentRefusal(failure);
     const { estimate, compacted } = answer;
     lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>

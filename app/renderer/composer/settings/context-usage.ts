@@ -17,7 +17,7 @@ export interface ContextUsage {
 }
 
 /** An update from a running turn, not validated yet. */
-export interface ContextUsageNews {
+export interface ContextUsageUpdate {
   estimate: unknown;
   compacted: unknown;
   turnRevision: unknown;
@@ -34,7 +34,10 @@ export const UNKNOWN_USAGE: ContextUsage = {
  * Applies an update from a running turn, unless it is older than the current state. If the update contains no estimate,
  * the previous one is kept.
  */
-export function withUsageNews(currentUsage: ContextUsage, update: ContextUsageNews): ContextUsage {
+export function applyContextUsageUpdate(
+  currentUsage: ContextUsage,
+  update: ContextUsageUpdate,
+): ContextUsage {
   const compacted = update.compacted === true;
   const revision = typeof update.turnRevision === 'number' ? update.turnRevision : null;
   if (

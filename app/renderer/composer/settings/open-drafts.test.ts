@@ -1,35 +1,35 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { OpenDrafts } from './open-drafts';
+import { DraftStore } from './open-drafts';
 
 const CHAT = 'p:c1';
 const NEW_CHAT = 'p:new-conversation';
 
 it('puts a rejected prompt back before the text that was written since', () => {
-  const drafts = new OpenDrafts('ada');
+  const drafts = new DraftStore('ada');
   const told = vi.fn();
   drafts.subscribe(told);
-  drafts.note(CHAT, 'Second');
+  drafts.storeText(CHAT, 'Second');
   expect(told).not.toHaveBeenCalled();
-  drafts.putBack(CHAT, 'First');
-  expect(drafts.textOf(CHAT)).toBe('First\n\nSecond');
+  drafts.restoreText(CHAT, 'First');
+  expect(drafts.getText(CHAT)).toBe('First\n\nSecond');
   expect(told).toHaveBeenCalledOnce();
 });
 
 it('stores a restored text immediately, in case the window closes right after', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  new OpenDrafts('fay').putBack(CHAT, 'Written long ago');
+  new DraftStore('fay').restoreText(CHAT, 'Written long ago');
   await Promise.resolve();
   expect(localStorage.getItem('vostrel.kept-texts.fay')).toContain('Written long ago');
 });
 
 it('keeps the draft of a new chat when its conversation is created, and hides it from other accounts', () => {
-  const drafts = new OpenDrafts('ben');
-  drafts.note(NEW_CHAT, 'Written meanwhile');
+  const drafts = new DraftStore('ben');
+  drafts.storeText(NEW_CHAT, 'Written meanwhile');
   drafts.move(NEW_CHAT, CHAT);
-  expect(new OpenDrafts('ben').textOf(CHAT)).toBe('Written meanwhile');
-  expect(new OpenDrafts('ben').textOf(NEW_CHAT)).toBe('');
-  expect(new OpenDrafts('eve').textOf(CHAT)).toBe('');
+  expect(new DraftStore('ben').getText(CHAT)).toBe('Written meanwhile');
+  expect(new DraftStore('ben').getText(NEW_CHAT)).toBe('');
+  expect(new DraftStore('eve').getText(CHAT)).toBe('');
 });
 
 it.each<[string, string[], string]>([
@@ -43,11 +43,11 @@ it.each<[string, string[], string]>([
   ],
   ['replaces the previous one in an otherwise empty field', ['offer A', 'offer B'], 'B'],
 ])('a text that the app offers %s', (_, steps, expected) => {
-  const drafts = new OpenDrafts('dan');
-  drafts.note(CHAT, '');
+  const drafts = new DraftStore('dan');
+  drafts.storeText(CHAT, '');
   for (const step of steps) {
-    if (step.startsWith('offer ')) drafts.offer(CHAT, step.slice(6));
-    else drafts.note(CHAT, step);
+    if (step.startsWith('offer ')) drafts.offerText(CHAT, step.slice(6));
+    else drafts.storeText(CHAT, step);
   }
-  expect(drafts.textOf(CHAT)).toBe(expected);
+  expect(drafts.getText(CHAT)).toBe(expected);
 });

@@ -1,53 +1,53 @@
 import { flushSync } from 'react-dom';
 import type { AccountDraft } from '../../services/cloud/account-query-client';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 const joinParagraphs = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');
 
 /** The unsent texts of an account, by the chats they belong to. */
-export class OpenDrafts implements AccountDraft {
+export class DraftStore implements AccountDraft {
   private readonly kept;
   /** Changes whenever a draft is changed by something other than the editor, which then has to show the new text. */
-  private readonly placed = createSnapshotStore(0);
-  private readonly tell = () => this.placed.publish((times) => times + 1);
+  private readonly outsideChanges = createSnapshotStore(0);
+  private readonly notifySubscribers = () => this.outsideChanges.publish((times) => times + 1);
   private lastPut = '';
   /** For each draft, the last text that the app has suggested (`own`), and the user's text after it (`rest`). */
   private readonly offered = new Map<string, { own: string; rest: string }>();
 
-  readonly subscribe = this.placed.subscribe;
+  readonly subscribe = this.outsideChanges.subscribe;
 
   constructor(accountId: string | null) {
-    this.kept = keptTexts(accountId ?? '');
+    this.kept = getUnsentTexts(accountId ?? '');
   }
 
-  textOf(scopeKey: string): string {
+  getText(scopeKey: string): string {
     return this.kept.read('draft', scopeKey) ?? '';
   }
 
   /** Stores a text that the editor already shows, without notifying subscribers. */
-  note(scopeKey: string, text: string): void {
+  storeText(scopeKey: string, text: string): void {
     this.kept.write('draft', scopeKey, text || null);
   }
 
-  put(scopeKey: string, text: string): void {
-    const isChanged = text !== this.textOf(scopeKey);
+  replaceText(scopeKey: string, text: string): void {
+    const isChanged = text !== this.getText(scopeKey);
     // The editor ignores a text that equals the last one it was given. Renders the user's current text first, so that
     // the editor sees a change.
-    if (text && isChanged && text === this.lastPut) flushSync(this.tell);
+    if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
-    this.note(scopeKey, text);
-    this.tell();
+    this.storeText(scopeKey, text);
+    this.notifySubscribers();
   }
 
   /** Appends a text to the draft. */
   add(scopeKey: string, text: string): void {
-    this.put(scopeKey, joinParagraphs(this.textOf(scopeKey), text));
+    this.replaceText(scopeKey, joinParagraphs(this.getText(scopeKey), text));
   }
 
   /** Restores a text that could not be sent, before anything that was written since. */
-  putBack(scopeKey: string, text: string): void {
-    this.put(scopeKey, joinParagraphs(text, this.textOf(scopeKey)));
+  restoreText(scopeKey: string, text: string): void {
+    this.replaceText(scopeKey, joinParagraphs(text, this.getText(scopeKey)));
     // Saves immediately, because a crash must not lose a text that the user wrote a while ago.
     void this.kept.save();
   }
@@ -56,28 +56,28 @@ export class OpenDrafts implements AccountDraft {
    * Suggests a text at the beginning of the draft. It replaces the previous suggestion, unless the user has edited the
    * draft since.
    */
-  offer(scopeKey: string, text: string): void {
-    const held = this.textOf(scopeKey);
+  offerText(scopeKey: string, text: string): void {
+    const held = this.getText(scopeKey);
     const last = this.offered.get(scopeKey);
     const rest = last && joinParagraphs(last.own, last.rest) === held ? last.rest : held;
     this.offered.set(scopeKey, { own: text, rest });
-    this.put(scopeKey, joinParagraphs(text, rest));
+    this.replaceText(scopeKey, joinParagraphs(text, rest));
   }
 
   /** Moves a draft to another key, for example when a new chat gets its conversation. */
   move(from: string, to: string): void {
-    const text = this.textOf(from);
+    const text = this.getText(from);
     if (!text) return;
-    this.note(to, joinParagraphs(this.textOf(to), text));
-    this.note(from, '');
+    this.storeText(to, joinParagraphs(this.getText(to), text));
+    this.storeText(from, '');
   }
 
   /** Moves a draft back to its previous key, before any text that is already stored there. */
-  giveBack(from: string, to: string): void {
-    const text = this.textOf(from);
+  moveBack(from: string, to: string): void {
+    const text = this.getText(from);
     if (!text) return;
-    this.note(from, '');
-    this.putBack(to, text);
+    this.storeText(from, '');
+    this.restoreText(to, text);
   }
 
   /** Required by `AccountDraft`. Does nothing, because the texts stay stored for the account. */

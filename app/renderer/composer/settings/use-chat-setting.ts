@@ -3,7 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import type { ConversationChange } from '../../conversation/records/conversation-metadata';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { isUnanswered } from '../../services/cloud/errors/failure-text';
+import { isMissingResponseError } from '../../services/cloud/errors/failure-text';
 import { SettingChoice } from './setting-choice';
 
 /** The chat page that shows a setting. */
@@ -80,7 +80,7 @@ export function useChatSetting<Value>({
     } catch (error) {
       console.error(failure, error);
       // Shows the error only if the user hasn't opened another chat in the meantime.
-      const reason = isUnanswered(error) ? '' : messageOf(error);
+      const reason = isMissingResponseError(error) ? '' : messageOf(error);
       if (shown() === conversationId) showError(reason || failure);
       return false;
     }

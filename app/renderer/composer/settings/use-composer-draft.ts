@@ -8,7 +8,7 @@ import {
 } from 'react';
 import { useAccountDraft } from '../../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
-import { OpenDrafts } from './open-drafts';
+import { DraftStore } from './open-drafts';
 
 interface ComposerDraftInputs {
   projectId: string | null;
@@ -39,7 +39,7 @@ export function useComposerDraft({
   apartKey,
   activeConversationIdRef,
 }: ComposerDraftInputs): ComposerDraft {
-  const openDrafts = useAccountDraft(OpenDrafts);
+  const openDrafts = useAccountDraft(DraftStore);
   const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
   const draftKey = apartKey ?? scopeKey;
@@ -53,22 +53,25 @@ export function useComposerDraft({
   }
 
   const currentComposerDraft = useSyncExternalStore(openDrafts.subscribe, () =>
-    openDrafts.textOf(draftKey),
+    openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   // The previous page stores its last changes only when it is removed. Renders again if that has changed the draft.
   useLayoutEffect(() => {
-    if (openDrafts.textOf(draftKey) !== currentComposerDraft) drawAgain();
+    if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);
 
   return {
     composerScopeKey: scopeKey,
     currentComposerDraft,
-    onDraftChange: useCallback((text) => openDrafts.note(draftKey, text), [openDrafts, draftKey]),
-    offerText: (text) => openDrafts.offer(draftKey, text),
+    onDraftChange: useCallback(
+      (text) => openDrafts.storeText(draftKey, text),
+      [openDrafts, draftKey],
+    ),
+    offerText: (text) => openDrafts.offerText(draftKey, text),
     restoreDraft(key, text) {
       const created = conversationId ? null : activeConversationIdRef.current;
-      openDrafts.putBack(created ? scopeOf(created) : (key ?? scopeKey), text);
+      openDrafts.restoreText(created ? scopeOf(created) : (key ?? scopeKey), text);
     },
   };
 }

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
-import { retryDelay } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import {
   type ModelSelection,
   modelSelectionKey,
 } from '../../services/cloud/credentials/model-selection';
 import { wait } from '../../services/cloud/wait';
-import type { ContextUsage, ContextUsageNews } from './context-usage';
+import type { ContextUsage, ContextUsageUpdate } from './context-usage';
 import { ContextUsageReader } from './context-usage-reader';
 
 interface ContextUsageInputs {
@@ -16,7 +16,7 @@ interface ContextUsageInputs {
 
 interface FollowedContextUsage {
   contextUsage: ContextUsage;
-  applyRealtimeContextUsage(news: ContextUsageNews): void;
+  applyRealtimeContextUsage(news: ContextUsageUpdate): void;
   /** Requests the current usage for the model of the chat. */
   refreshContextUsage(): void;
 }
@@ -39,7 +39,7 @@ export function useContextUsage({
     let isShown = true;
     const read = async () => {
       for (let failures = 1; isShown && !(await readForModel()); failures++) {
-        await wait(retryDelay(failures));
+        await wait(getRetryDelayMs(failures));
       }
     };
     void read();
@@ -50,7 +50,7 @@ export function useContextUsage({
 
   return {
     contextUsage: useSyncExternalStore(reader.subscribe, reader.getSnapshot),
-    applyRealtimeContextUsage: (news) => reader.hear(news),
+    applyRealtimeContextUsage: (news) => reader.applyUpdate(news),
     refreshContextUsage: refresh,
   };
 }

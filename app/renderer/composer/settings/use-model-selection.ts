@@ -2,13 +2,13 @@ import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
-  isRehearsal,
+  isRehearsalModel,
   isSameModelAndEffort,
   type ModelSelection,
   type ProviderAvailability,
   resolveModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 const NOT_DEFAULT = 'Model selected, but saving it as your default failed';
@@ -24,11 +24,11 @@ export function useModelSelection(
 
   const saveAsDefault = async (default_model_selection: ModelSelection) => {
     // The rehearsal model, a simulation without an AI, must not become the default for other chats.
-    if (isRehearsal(default_model_selection, availableProviders)) return;
+    if (isRehearsalModel(default_model_selection, availableProviders)) return;
     await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
       .catch((error) => {
-        const reason = failureText(error, '');
+        const reason = getFailureMessage(error, '');
         showError(reason ? `${NOT_DEFAULT}: ${reason}` : `${NOT_DEFAULT}.`);
       });
   };

@@ -1,16 +1,16 @@
 import { useMemo } from 'react';
 import type { PermissionMode } from '../../../shared/permission-mode';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { localRuntime } from '../../services/platform/main-process';
+import { getAgentRuntimeApi } from '../../services/platform/main-process';
 import {
-  knownPermissionMode,
+  parsePermissionMode,
   readStoredPermissionMode,
   storePermissionMode,
 } from '../../services/stored-permission-mode';
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 async function updateLivePermissionMode(conversationId: string, permissionMode: PermissionMode) {
-  const answer = await localRuntime()?.sidecar.updatePermissionMode?.({
+  const answer = await getAgentRuntimeApi()?.sidecar.updatePermissionMode?.({
     conversationId,
     permissionMode,
   });
@@ -27,7 +27,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
   const { conversation, setConversation } = page;
   const { value, isSaving, choose } = useChatSetting<PermissionMode>({
     ...page,
-    stored: conversation ? knownPermissionMode(conversation.permission_mode) : defaultForNewChats,
+    stored: conversation ? parsePermissionMode(conversation.permission_mode) : defaultForNewChats,
     keep,
     async save(conversationId, mode, before) {
       // Changes the running agent before the stored mode. Otherwise, the agent could have more permissions than the
@@ -38,7 +38,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
           permission_mode: mode,
         });
         setConversation((held) => held && { ...held, permission_mode });
-        keep(knownPermissionMode(permission_mode));
+        keep(parsePermissionMode(permission_mode));
       } catch (error) {
         updateLivePermissionMode(conversationId, before).catch((failure) =>
           console.error('Failed to roll back live permission mode', failure),

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../base/common/is-record';
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  type StoredTexts,
-  windowStorage,
+  readStoredText,
+  type WindowStorage,
 } from '../../services/navigation/window-storage';
 
 /** The modifier keys of shortcuts. "primary" is the Command key on a Mac and the Control key elsewhere. */
@@ -57,9 +57,9 @@ const isKeyboardShortcutBinding = (value: unknown): value is KeyboardShortcutBin
   value.modifiers.every(isModifier);
 
 export function readKeyboardShortcuts(
-  storage: StoredTexts | null = windowStorage('localStorage'),
+  storage: WindowStorage | null = getWindowStorage('localStorage'),
 ): KeyboardShortcuts {
-  const stored = parseStoredRecord(readStored(storage, STORAGE_KEY));
+  const stored = parseStoredRecord(readStoredText(storage, STORAGE_KEY));
   const readBinding = (name: ShortcutName) => {
     const binding = stored?.[name];
     return isKeyboardShortcutBinding(binding) ? binding : DEFAULT_KEYBOARD_SHORTCUTS[name];

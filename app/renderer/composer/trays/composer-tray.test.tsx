@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { QueuedMessageView, TodoPlan } from '../../conversation/thread/chat-thread';
 import { ComposerTray } from './composer-tray';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
-import { steerTitle } from './queued-message-row';
+import { getSteerButtonTitle } from './queued-message-row';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -125,8 +125,8 @@ it.each([
 ] as const)(
   'explains whether “Steer” is available for a message that is %s',
   (status, hasAttachments, hasAnnotations, title) => {
-    expect(steerTitle({ status, hasAttachments, hasAnnotations, canSteerNow: false })).toMatch(
-      title,
-    );
+    expect(
+      getSteerButtonTitle({ status, hasAttachments, hasAnnotations, canSteerNow: false }),
+    ).toMatch(title);
   },
 );

@@ -10,7 +10,7 @@ import { classNames } from '../../kit';
 import { ComposerTrayCard } from './composer-tray-card';
 import { PlanStepRow } from './plan-step-row';
 import { QueuedMessageRow } from './queued-message-row';
-import { usePlanExit } from './use-plan-exit';
+import { usePlanVisibility } from './use-plan-exit';
 import './composer-tray.css';
 
 interface ComposerTrayProps {
@@ -120,7 +120,7 @@ export function ComposerTray({
 }: ComposerTrayProps) {
   const [chosen, setChosen] = useState<Tray['id']>('queued');
   const queuedCount = queuedMessages.length;
-  const planPhase = usePlanExit({
+  const planPhase = usePlanVisibility({
     planKey: plan && JSON.stringify([chatSessionKey, plan.revisionKey]),
     isFinished: plan !== null && plan.totalCount > 0 && plan.completedCount === plan.totalCount,
     provenance: planProvenance,

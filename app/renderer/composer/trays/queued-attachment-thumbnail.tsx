@@ -1,6 +1,6 @@
 import { Image } from 'lucide-react';
 import { useState } from 'react';
-import { useImageAddress } from '../../attachments/use-image-address';
+import { useImageUrl } from '../../attachments/use-image-address';
 import { Icon } from '../../kit';
 import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 
@@ -14,7 +14,7 @@ export function QueuedAttachmentThumbnail({
   attachment,
   loadContent,
 }: QueuedAttachmentThumbnailProps) {
-  const { address } = useImageAddress({ attachment, mimeType: attachment.mime_type, loadContent });
+  const { address } = useImageUrl({ attachment, mimeType: attachment.mime_type, loadContent });
   const [broken, setBroken] = useState<string | null>(null);
   if (!address || address === broken) return <Icon icon={Image} size={16} />;
   return (

@@ -3,7 +3,7 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
-import { keepSecondPress } from '../../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../../kit/keep-second-press';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';
@@ -16,7 +16,12 @@ interface SteerState {
 }
 
 /** Returns the tooltip of the button “Steer”, which says why the message can or can't be steered. */
-export function steerTitle({ status, hasAttachments, hasAnnotations, canSteerNow }: SteerState) {
+export function getSteerButtonTitle({
+  status,
+  hasAttachments,
+  hasAnnotations,
+  canSteerNow,
+}: SteerState) {
   if (status === 'submitting') return 'Steer this message as soon as it is accepted';
   if (status === 'steering') return 'Submitting this queued message as a steer';
   if (hasAttachments) {
@@ -65,7 +70,7 @@ export function QueuedMessageRow({
     attachmentPreview?.resolveAttachment,
   );
   const text = item.content.trim() || summary;
-  const title = steerTitle({
+  const title = getSteerButtonTitle({
     status,
     hasAttachments: summary !== '',
     hasAnnotations: annotations.length > 0,
@@ -116,7 +121,7 @@ export function QueuedMessageRow({
           onClick={(event) => {
             // Ignores the second click of a double click, which would remove the next message when it moves to this
             // place.
-            if (event.detail) keepSecondPress(event.currentTarget, event);
+            if (event.detail) ignoreSecondPressOutside(event.currentTarget, event);
             onDelete(item);
           }}
         />

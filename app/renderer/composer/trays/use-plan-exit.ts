@@ -16,7 +16,7 @@ interface ShownPlan {
  * Returns whether the plan is visible. One that is finished while the chat is open disappears after a few seconds. One
  * that was finished before is never shown.
  */
-export function usePlanExit({ planKey, isFinished, provenance, hasQueued }: ShownPlan) {
+export function usePlanVisibility({ planKey, isFinished, provenance, hasQueued }: ShownPlan) {
   const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
   const latestHasQueued = useLatest(hasQueued);
   useEffect(() => {

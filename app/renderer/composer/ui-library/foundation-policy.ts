@@ -1,7 +1,11 @@
 import { readChatApiError } from '../../services/cloud/errors/chat-api-error';
 import type { Project } from '../../services/cloud/projects/project';
-import { apiPath, read, withDetails } from '../../services/cloud/request';
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import { apiPath, errorWithDetails, read } from '../../services/cloud/request';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 import { apiFetch, jsonRequest } from '../../services/session/api-fetch';
 
 export interface FoundationException {
@@ -22,16 +26,16 @@ const createStorageKey = (projectId: string) => `vostrel.ui-library-choice.${pro
  * Whether the user may choose the UI library, according to the service's last response. Until there is one, the user is
  * assumed to have the choice in their own projects, unless these were imported.
  */
-export function mayChoose(projectId: string, project: Project | null): boolean {
-  const last = readStored(windowStorage('localStorage'), createStorageKey(projectId));
+export function mayChooseUiLibrary(projectId: string, project: Project | null): boolean {
+  const last = readStoredText(getWindowStorage('localStorage'), createStorageKey(projectId));
   if (last) return last !== 'no';
   return project?.project_origin !== 'imported' && project?.access_role !== 'member';
 }
 
 export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {
   const policy = await readPolicy(projectId);
-  writeStored(
-    windowStorage('localStorage'),
+  writeStoredText(
+    getWindowStorage('localStorage'),
     createStorageKey(projectId),
     policy.can_change ? 'yes' : 'no',
   );
@@ -54,7 +58,7 @@ export const saveFoundationException = (
 ) =>
   read<FoundationException>(
     apiPath`/projects/${projectId}/foundation-exception`,
-    withDetails('Could not save the UI library choice.'),
+    errorWithDetails('Could not save the UI library choice.'),
     jsonRequest('PUT', {
       source_user_message_id: sourceUserMessageId,
       requested_library_or_stack: library,

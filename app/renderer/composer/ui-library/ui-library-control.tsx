@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { promptsIn } from '../../conversation/rows/steering-prompts';
+import { listPromptsInRow } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
@@ -8,7 +8,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import {
   type FoundationPolicy,
   loadFoundationPolicy,
-  mayChoose,
+  mayChooseUiLibrary,
   saveFoundationException,
 } from './foundation-policy';
 import { UiLibraryDialog } from './ui-library-dialog';
@@ -32,7 +32,7 @@ interface UiLibraryControlProps {
 export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
-  const prompt = messages.flatMap(promptsIn).findLast(({ messageId }) => messageId !== null);
+  const prompt = messages.flatMap(listPromptsInRow).findLast(({ messageId }) => messageId !== null);
   const { data, error, refetch } = useQuery({
     queryKey,
     queryFn: () => loadFoundationPolicy(projectId),
@@ -47,7 +47,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   // Doesn't change while the chat is open, because adding or removing this line would move the answer above it.
-  const [reservesSpace] = useState(() => mayChoose(projectId, project));
+  const [reservesSpace] = useState(() => mayChooseUiLibrary(projectId, project));
 
   if (!prompt) return null;
   if (error && !isUnanswered(error)) {

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { AppModal, Button, ErrorBanner, Field, IconButton, Input } from '../../kit';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import './ui-library-dialog.css';
 
 const LONGEST_NAME = 120;
@@ -40,7 +40,7 @@ function LibraryForm({
       await onConfirm(library.trim() || null);
       onClose();
     } catch (cause) {
-      setError(failureText(cause, 'Could not save the UI library choice.'));
+      setError(getFailureMessage(cause, 'Could not save the UI library choice.'));
     }
     onSavingChange(false);
   };

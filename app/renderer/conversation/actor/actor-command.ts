@@ -32,7 +32,7 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the command as the service has recorded it. Adds the ID of the retried command if the record lacks it. */
-export function withRetriedCommand(published: ActorCommand, local: ActorCommand): ActorCommand {
+export function withRetriedCommandId(published: ActorCommand, local: ActorCommand): ActorCommand {
   const retried = local.metadata.retry_of_command_id;
   return retried === undefined || published.metadata.retry_of_command_id !== undefined
     ? published
@@ -65,7 +65,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
       (local.target_command_id ?? null) === (published.target_command_id ?? null) &&
       (retrySameCommand(local, published) ||
         (local.content === published.content &&
-          isSameJson(local.metadata, withRetriedCommand(published, local).metadata))))
+          isSameJson(local.metadata, withRetriedCommandId(published, local).metadata))))
   );
 }
 
@@ -91,7 +91,7 @@ export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEnt
  * Returns the names of the files that were attached to a command, or `null` if it has no such list. Leaves out empty
  * names, which some clients send.
  */
-export function attachmentNamesOf({ metadata }: ActorCommand): string[] | null {
+export function getAttachmentNames({ metadata }: ActorCommand): string[] | null {
   const names: unknown = metadata.attachment_filenames;
   return Array.isArray(names) ? names.filter(hasText) : null;
 }

@@ -7,20 +7,20 @@ import type { SubmissionFailure } from '../../services/cloud/errors/submission-f
 import { sameActorCommand } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState, SearchWindow } from './actor-state';
 import {
-  changeEntry,
-  requestQueuedSteer,
+  markPromptForSteering,
   setQueueMutation,
+  updateCommandEntry,
   wouldQueueLocally,
 } from './command-queue';
-import { executionSequenceOf, localEntry, mergeRecords } from './merge-command-record';
+import { getExecutionSequence, localEntry, mergeCommandRecords } from './merge-command-record';
 import {
   coalesceProjectionSync,
-  dropReachedSync,
+  completeProjectionSync,
+  dropCompletedSync,
   type FailedSync,
   failProjectionSync,
-  heldRevision,
-  type SyncDemand,
-  settleProjectionSync,
+  getCurrentRevision,
+  type ProjectionSyncOptions,
 } from './projection-sync';
 import { withChanges } from './with-changes';
 
@@ -51,7 +51,7 @@ export type ActorProjectionEvent =
   | { type: 'queued_delete_requested'; commandId: string }
   | { type: 'queued_mutation_failed'; commandId: string }
   | { type: 'projection_applied'; projection: ActorProjection; source?: 'history_page' }
-  | ({ type: 'projection_sync_requested' } & SyncDemand)
+  | ({ type: 'projection_sync_requested' } & ProjectionSyncOptions)
   | { type: 'projection_sync_applied'; requestId: number; projection: ActorProjection }
   | ({ type: 'projection_sync_failed' } & FailedSync);
 
@@ -93,7 +93,7 @@ function trimHistoryGap(
 ): ConversationActorState {
   if (kind !== 'checkpoint' || !has_more) return state;
   const newest = maxExecutionSequence(state);
-  const sequences = commands.map(executionSequenceOf).filter((sequence) => sequence !== null);
+  const sequences = commands.map(getExecutionSequence).filter((sequence) => sequence !== null);
   if (newest === 0 || sequences.length === 0 || Math.min(...sequences) <= newest + 1) return state;
   const newestAccepted = Math.max(...commands.map(({ actor_sequence }) => actor_sequence));
   const kept = [...state.commandsById].filter(
@@ -122,7 +122,7 @@ function applyProjection(
 ): ConversationActorState {
   const { conversation_id, kind, prev_revision, control, commands } = projection;
   if (isOtherConversation(state, conversation_id)) return state;
-  const held = heldRevision(state);
+  const held = getCurrentRevision(state);
   const isMissing = (prev_revision ?? 0) > held && control.revision > held;
   if (kind === 'frame' && !isHistoryPage && isMissing) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
@@ -131,12 +131,12 @@ function applyProjection(
   if (bringsControl && held > control.revision) return state;
 
   const joined = isHistoryPage ? state : trimHistoryGap(state, projection);
-  const merged = withChanges(mergeRecords(joined, commands), {
+  const merged = withChanges(mergeCommandRecords(joined, commands), {
     conversationId: conversation_id,
     control: bringsControl && (!state.control || held < control.revision) ? control : state.control,
   });
   const next = withHistoryEnd(merged, projection);
-  return bringsControl && next.degraded === null ? dropReachedSync(next, projection) : next;
+  return bringsControl && next.degraded === null ? dropCompletedSync(next, projection) : next;
 }
 
 /** Applies a projection that this window has requested. Its records replace the current ones, even if they conflict. */
@@ -148,13 +148,16 @@ function applyCheckpoint(
   if (kind === 'frame' || isOtherConversation(state, conversation_id)) return state;
   const isWhole = kind === 'checkpoint';
   const isRecovery = isWhole && state.degraded !== null;
-  if (control.revision < heldRevision(state) && !isRecovery) return state;
+  if (control.revision < getCurrentRevision(state) && !isRecovery) return state;
 
-  const merged = withChanges(mergeRecords(trimHistoryGap(state, projection), commands, true), {
-    conversationId: conversation_id,
-    control,
-    degraded: isWhole ? null : state.degraded,
-  });
+  const merged = withChanges(
+    mergeCommandRecords(trimHistoryGap(state, projection), commands, true),
+    {
+      conversationId: conversation_id,
+      control,
+      degraded: isWhole ? null : state.degraded,
+    },
+  );
   if (merged.degraded !== null) return merged;
   return {
     ...withHistoryEnd(merged, projection),
@@ -201,7 +204,7 @@ const changeUnacknowledged = (
   commandId: string,
   changes: Partial<ActorCommandEntry>,
 ) =>
-  changeEntry(state, commandId, (entry) =>
+  updateCommandEntry(state, commandId, (entry) =>
     entry.actorSequence === null ? withChanges(entry, changes) : entry,
   );
 
@@ -226,7 +229,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     interrupt_reserved: rest.interrupt_reserved || (held?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (held?.interruptDeferred ?? false),
   };
-  return mergeRecords(state, [record]);
+  return mergeCommandRecords(state, [record]);
 }
 
 /**
@@ -267,9 +270,9 @@ export function actorProjectionReducer(
     case 'receipt_applied':
       return applyReceipt(state, event.acceptance);
     case 'queued_steer_requested':
-      return requestQueuedSteer(state, event.commandId, event.requestId);
+      return markPromptForSteering(state, event.commandId, event.requestId);
     case 'queued_steer_dispatched':
-      return changeEntry(state, event.commandId, (entry) =>
+      return updateCommandEntry(state, event.commandId, (entry) =>
         entry.steeringIntent && !entry.steeringIntent.dispatched
           ? { ...entry, steeringIntent: { ...entry.steeringIntent, dispatched: true } }
           : entry,
@@ -284,7 +287,7 @@ export function actorProjectionReducer(
       return coalesceProjectionSync(state, event);
     case 'projection_sync_applied':
       return state.projectionSync?.id === event.requestId
-        ? settleProjectionSync(applyCheckpoint(state, event.projection))
+        ? completeProjectionSync(applyCheckpoint(state, event.projection))
         : state;
     case 'projection_sync_failed':
       return failProjectionSync(state, event);

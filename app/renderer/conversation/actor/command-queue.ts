@@ -82,7 +82,7 @@ export function listQueuedCommands(state: ConversationActorState): ActorCommandE
 }
 
 /** Returns the state with one command's entry changed, or the same object if the entry is missing or stays the same. */
-export function changeEntry(
+export function updateCommandEntry(
   state: ConversationActorState,
   commandId: string,
   change: (entry: ActorCommandEntry) => ActorCommandEntry,
@@ -102,7 +102,7 @@ export const setQueueMutation = (
   commandId: string,
   queueMutation: ActorCommandEntry['queueMutation'],
 ): ConversationActorState =>
-  changeEntry(state, commandId, (entry) =>
+  updateCommandEntry(state, commandId, (entry) =>
     isTerminalCommandState(entry.state)
       ? entry
       : withChanges(entry, {
@@ -113,14 +113,14 @@ export const setQueueMutation = (
         }),
   );
 
-export function requestQueuedSteer(
+export function markPromptForSteering(
   state: ConversationActorState,
   commandId: string,
   requestId?: string,
 ): ConversationActorState {
   const steering = setQueueMutation(state, commandId, 'steering');
   if (steering === state) return state;
-  return changeEntry(steering, commandId, (entry) => ({
+  return updateCommandEntry(steering, commandId, (entry) => ({
     ...entry,
     steeringIntent: {
       activeCommandId: state.control?.active_command_id ?? null,

@@ -9,14 +9,14 @@ import {
   isTerminalCommandState,
   isTerminalSnapshot,
   sameActorCommand,
-  withRetriedCommand,
+  withRetriedCommandId,
 } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState } from './actor-state';
 import { isSameJson } from './same-json';
 import { withChanges } from './with-changes';
 
 /** A state whose map of commands is a copy that may be modified. */
-export interface StateInMerge extends ConversationActorState {
+export interface MutableActorState extends ConversationActorState {
   commandsById: Map<string, ActorCommandEntry>;
 }
 
@@ -107,7 +107,7 @@ export const localEntry = (
   place: Pick<ActorCommandEntry, 'transcriptAnchorSequence' | 'optimisticQueued'>,
 ): ActorCommandEntry => ({ ...newEntry(command, localOrdinal), ...place });
 
-export const executionSequenceOf = (record: ActorCommandRecord): number | null =>
+export const getExecutionSequence = (record: ActorCommandRecord): number | null =>
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
@@ -146,10 +146,10 @@ function mergeIntoEntry(
   const movesBack = commandStateRank(current.state) > commandStateRank(record.state);
   return withChanges(current, {
     command: overwrite
-      ? keepIfEqual(current.command, withRetriedCommand(record.command, current.command))
+      ? keepIfEqual(current.command, withRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
-    executionSequence: executionSequenceOf(record) ?? current.executionSequence,
+    executionSequence: getExecutionSequence(record) ?? current.executionSequence,
     state: movesBack && !overwrite ? current.state : record.state,
     userMessageId: record.user_message_id,
     assistantMessageId: record.assistant_message_id,
@@ -185,10 +185,10 @@ const keepSnapshot = (current: ActorSnapshot | null, updated: ActorSnapshot | nu
  * Otherwise, it may be ignored as outdated, or be marked as a conflict.
  */
 export function mergeActorCommandRecord(
-  state: StateInMerge,
+  state: MutableActorState,
   record: ActorCommandRecord,
   overwrite = false,
-): StateInMerge {
+): MutableActorState {
   const id = record.command.command_id;
   const current = state.commandsById.get(id);
   if (current && !overwrite) {
@@ -207,12 +207,12 @@ export function mergeActorCommandRecord(
 }
 
 /** Merges several command records into a copy of the state, or returns the same object if they contain nothing new. */
-export function mergeRecords(
+export function mergeCommandRecords(
   state: ConversationActorState,
   records: readonly ActorCommandRecord[],
   overwrite = false,
 ): ConversationActorState {
-  const copy: StateInMerge = { ...state, commandsById: new Map(state.commandsById) };
+  const copy: MutableActorState = { ...state, commandsById: new Map(state.commandsById) };
   const next = records.reduce(
     (before, record) => mergeActorCommandRecord(before, record, overwrite),
     copy,

@@ -4,7 +4,7 @@ import { withChanges } from './with-changes';
 
 const MAX_COMMAND_IDS = 50;
 
-export interface SyncDemand {
+export interface ProjectionSyncOptions {
   /** The revision that the projection must reach. */
   targetRevision?: number | null;
   /** Whether to bypass all caches. */
@@ -15,11 +15,11 @@ export interface SyncDemand {
   commandIds?: readonly string[];
 }
 
-export const heldRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
+export const getCurrentRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
 
 function commandIdsFor(
   current: ConversationActorState['projectionSync'],
-  { forceFresh, commandIds }: SyncDemand,
+  { forceFresh, commandIds }: ProjectionSyncOptions,
   hasHigherTarget: boolean,
 ): string[] | null {
   if (forceFresh) return null;
@@ -36,10 +36,11 @@ function commandIdsFor(
  */
 export function coalesceProjectionSync(
   state: ConversationActorState,
-  demand: SyncDemand,
+  demand: ProjectionSyncOptions,
 ): ConversationActorState {
   const { targetRevision = null, forceFresh = false, debounce = false } = demand;
-  if (!forceFresh && targetRevision !== null && targetRevision <= heldRevision(state)) return state;
+  if (!forceFresh && targetRevision !== null && targetRevision <= getCurrentRevision(state))
+    return state;
   const current = state.projectionSync;
   const heldTarget = current?.targetRevision ?? null;
   const target =
@@ -71,12 +72,12 @@ export function coalesceProjectionSync(
  * Ends the current sync request after its projection was applied to the state. Starts another one if the projection was
  * older than required.
  */
-export function settleProjectionSync(state: ConversationActorState): ConversationActorState {
+export function completeProjectionSync(state: ConversationActorState): ConversationActorState {
   const request = state.projectionSync;
   if (!request) return state;
   const { targetRevision, debounce } = request;
   const settled = { ...state, projectionSync: null };
-  return targetRevision !== null && heldRevision(state) < targetRevision
+  return targetRevision !== null && getCurrentRevision(state) < targetRevision
     ? coalesceProjectionSync(settled, { targetRevision, forceFresh: true, debounce })
     : settled;
 }
@@ -108,7 +109,7 @@ export function failProjectionSync(
 }
 
 /** Drops the current sync request if the given projection has already reached the request's target revision. */
-export function dropReachedSync(
+export function dropCompletedSync(
   state: ConversationActorState,
   { control }: ActorProjection,
 ): ConversationActorState {

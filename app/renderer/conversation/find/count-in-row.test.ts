@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { plainRow } from '../../transcript/scrolling/page/plain-rows';
-import { countInRows } from './count-in-row';
+import { createSampleRow } from '../../transcript/scrolling/page/plain-rows';
+import { createMatchCounter } from './count-in-row';
 
 it.each([
   ['Keep **draft**s in a draft.', 'drafts', 1],
@@ -13,5 +13,5 @@ it.each([
   ['2 ** 3', '2 ** 3', 1],
   ['anything', '  ', 0],
 ])('counts in %j the matches of %j', (content, query, count) => {
-  expect(countInRows(query)({ ...plainRow(0), content } as never)).toBe(count);
+  expect(createMatchCounter(query)({ ...createSampleRow(0), content } as never)).toBe(count);
 });

@@ -1,6 +1,6 @@
 import { removeMarkdownMarks } from '../../../../base/common/markdown-marks';
 import type { TranscriptRow } from '../rows/transcript-row';
-import { soughtPattern } from './sought-text';
+import { createQueryPattern } from './sought-text';
 
 /** Returns the texts of a row that are always visible, without those that the user has to expand. */
 function listVisibleTexts(row: TranscriptRow): (string | undefined)[] {
@@ -38,9 +38,9 @@ function getSource(row: TranscriptRow): Source {
  * Returns a function that counts the matches in a row. It searches the row's data, so it also works for rows that
  * aren't rendered. Markdown marks are ignored.
  */
-export function countInRows(query: string): (row: TranscriptRow) => number {
-  const patternWithoutMarkdown = soughtPattern(removeMarkdownMarks(query));
-  const pattern = patternWithoutMarkdown ?? soughtPattern(query);
+export function createMatchCounter(query: string): (row: TranscriptRow) => number {
+  const patternWithoutMarkdown = createQueryPattern(removeMarkdownMarks(query));
+  const pattern = patternWithoutMarkdown ?? createQueryPattern(query);
   return (row) => {
     const { text, bare } = getSource(row);
     return pattern ? ((patternWithoutMarkdown ? bare : text).match(pattern)?.length ?? 0) : 0;

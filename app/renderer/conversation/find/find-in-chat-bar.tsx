@@ -3,19 +3,19 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Icon } from '../../kit';
 import type { FindBarProps } from './find-viewport';
 import './find-in-chat-bar.css';
-import { countOf, type Found, type Reading } from './found-matches';
+import { type ChatLoadingStatus, countMatches, type SearchResult } from './found-matches';
 import { clearHighlights } from './highlight-matches';
 import { useMatches } from './use-matches';
 
-const WITHOUT_MATCHES: Record<Reading, string> = {
+const WITHOUT_MATCHES: Record<ChatLoadingStatus, string> = {
   'under way': 'Searching…',
   done: 'No matches',
   failed: 'Not all searched',
 };
 
-function countText(found: Found): string {
+function countText(found: SearchResult): string {
   if (!found.text) return '';
-  const count = countOf(found);
+  const count = countMatches(found);
   if (count === 0) return WITHOUT_MATCHES[found.reading];
   return `${found.current + 1} / ${count}${found.reading === 'failed' ? '+' : ''}`;
 }
@@ -60,7 +60,7 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
     action();
   };
 
-  const steps = { disabled: !text || (!isNew && countOf(found) === 0) };
+  const steps = { disabled: !text || (!isNew && countMatches(found) === 0) };
   const button = { variant: 'ghost', size: 'icon-xs' } as const;
   return (
     // biome-ignore lint/a11y/useSemanticElements: jsdom, which runs the tests, doesn't support `<search>`

@@ -1,5 +1,5 @@
 import { findMatchRanges } from '../../../../base/common/search-pattern';
-import { soughtPattern } from './sought-text';
+import { createQueryPattern } from './sought-text';
 
 /** Elements that begin a new line. A word never continues across their borders. */
 const BLOCKS: ReadonlySet<string> = new Set(
@@ -70,7 +70,7 @@ function readText(root: Element): ReadText {
 
 /** Finds all matches below an element, in the order of the page. A match may extend across several elements. */
 export function findTextRanges(root: Element, query: string): Range[] {
-  const pattern = soughtPattern(query);
+  const pattern = createQueryPattern(query);
   if (!pattern) return [];
   const { text, runs } = readText(root);
   let run = 0;

@@ -9,24 +9,25 @@ export interface FoundRow {
 }
 
 /** The progress of loading the whole chat, which is necessary to search all of it. */
-export type Reading = 'under way' | 'done' | 'failed';
+export type ChatLoadingStatus = 'under way' | 'done' | 'failed';
 
-export interface Found {
+export interface SearchResult {
   text: string;
-  reading: Reading;
+  reading: ChatLoadingStatus;
   rows: FoundRow[];
   /** The index of the current match among all matches. */
   current: number;
 }
 
-export const NOTHING_FOUND: Found = { text: '', reading: 'done', rows: [], current: 0 };
+export const NOTHING_FOUND: SearchResult = { text: '', reading: 'done', rows: [], current: 0 };
 
-export const countOf = ({ rows }: Pick<Found, 'rows'>) =>
+export const countMatches = ({ rows }: Pick<SearchResult, 'rows'>) =>
   rows.reduce((sum, { count }) => sum + count, 0);
 
-export const rangesOf = ({ rows }: Found) => rows.flatMap(({ ranges }) => ranges ?? []);
+export const listMatchRanges = ({ rows }: SearchResult) =>
+  rows.flatMap(({ ranges }) => ranges ?? []);
 
-function findPosition({ rows, current }: Found): { row: FoundRow; nth: number } | null {
+function findPosition({ rows, current }: SearchResult): { row: FoundRow; nth: number } | null {
   let first = 0;
   for (const row of rows) {
     if (current < first + row.count) return { row, nth: current - first };
@@ -36,13 +37,13 @@ function findPosition({ rows, current }: Found): { row: FoundRow; nth: number } 
 }
 
 /** Returns the current match. If its row isn't rendered yet, returns the key of the row. */
-export function currentMatch(found: Found): Range | { rowKey: string } | null {
+export function getCurrentMatch(found: SearchResult): Range | { rowKey: string } | null {
   const place = findPosition(found);
   return place && (place.row.ranges?.[place.nth] ?? { rowKey: place.row.key });
 }
 
-export function stepFrom(found: Found, direction: 1 | -1): Found {
-  const count = countOf(found);
+export function selectAdjacentMatch(found: SearchResult, direction: 1 | -1): SearchResult {
+  const count = countMatches(found);
   return { ...found, current: count > 0 ? (found.current + direction + count) % count : 0 };
 }
 
@@ -50,7 +51,11 @@ export function stepFrom(found: Found, direction: 1 | -1): Found {
  * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. Rows that
  * were rendered during the `previous` search keep the more exact number from then.
  */
-export function findInRows(rows: FindableRows, text: string, previous?: Found): FoundRow[] {
+export function findMatchingRows(
+  rows: FindableRows,
+  text: string,
+  previous?: SearchResult,
+): FoundRow[] {
   const known = new Map(previous?.rows.map(({ key, count }) => [key, count]));
   return rows.search(text).flatMap(({ key, count, element }) => {
     const rendered = element ? findTextRanges(element, text) : null;
@@ -68,13 +73,17 @@ export function findInRows(rows: FindableRows, text: string, previous?: Found): 
  * Updates the matches after other rows were rendered, and keeps the current match. If its row contains no match after
  * all, the next match in the given direction becomes the current one.
  */
-export function findAgain(found: Found, rows: FoundRow[], direction: 1 | -1): Found {
+export function updateMatches(
+  found: SearchResult,
+  rows: FoundRow[],
+  direction: 1 | -1,
+): SearchResult {
   const place = findPosition(found);
   const index = rows.findIndex(({ key }) => key === place?.row.key);
   const row = rows[index];
   if (!place || !row) return { ...found, rows, current: 0 };
-  const first = countOf({ rows: rows.slice(0, index) });
-  const count = countOf({ rows });
+  const first = countMatches({ rows: rows.slice(0, index) });
+  const count = countMatches({ rows });
   const nth = row.count > 0 ? Math.min(place.nth, row.count - 1) : direction === 1 ? 0 : -1;
   return { ...found, rows, current: count > 0 ? (first + nth + count) % count : 0 };
 }

@@ -3,14 +3,14 @@ import { createThrottle } from '../../../../base/common/throttle';
 import { findTextRanges } from './find-text-ranges';
 import type { FindableRows, FindViewport } from './find-viewport';
 import {
-  currentMatch,
-  type Found,
-  findAgain,
-  findInRows,
+  type ChatLoadingStatus,
+  findMatchingRows,
+  getCurrentMatch,
+  listMatchRanges,
   NOTHING_FOUND,
-  type Reading,
-  rangesOf,
-  stepFrom,
+  type SearchResult,
+  selectAdjacentMatch,
+  updateMatches,
 } from './found-matches';
 import { highlightMatches } from './highlight-matches';
 
@@ -22,7 +22,7 @@ const UPDATE_INTERVAL_MS = 100;
 
 /** Loads the whole chat as soon as there is something to search for. */
 function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
-  const [reading, setReading] = useState<Reading>('done');
+  const [reading, setReading] = useState<ChatLoadingStatus>('done');
   const [tries, setTries] = useState(1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `tries` increases
   useEffect(() => {
@@ -50,9 +50,9 @@ export function useMatches(text: string, viewport: FindViewport | null) {
   const rows = viewport?.rows;
   const { reading, tryAgain } = useChatLoading(rows, text !== '');
 
-  const find = (): Found => {
+  const find = (): SearchResult => {
     if (!text) return NOTHING_FOUND;
-    if (rows) return { text, reading, rows: findInRows(rows, text), current: 0 };
+    if (rows) return { text, reading, rows: findMatchingRows(rows, text), current: 0 };
     const transcript = document.querySelector(TRANSCRIPT);
     const ranges = transcript ? findTextRanges(transcript, text) : [];
     const page = { key: '', count: ranges.length, ranges };
@@ -66,8 +66,8 @@ export function useMatches(text: string, viewport: FindViewport | null) {
   });
   const searchAgain = useEffectEvent(() => {
     if (!rows) return;
-    const again = findInRows(rows, found.text, found);
-    setFound({ ...findAgain(found, again, direction.current), reading });
+    const again = findMatchingRows(rows, found.text, found);
+    setFound({ ...updateMatches(found, again, direction.current), reading });
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must start a new pause whenever `text` changes
@@ -94,9 +94,9 @@ export function useMatches(text: string, viewport: FindViewport | null) {
   }, [isOutdated]);
 
   useEffect(() => {
-    const match = currentMatch(found);
+    const match = getCurrentMatch(found);
     const isDrawn = match instanceof Range;
-    highlightMatches(rangesOf(found), isDrawn ? match : null);
+    highlightMatches(listMatchRanges(found), isDrawn ? match : null);
     if (!mustReveal.current) return;
     mustReveal.current = match ? !isDrawn : found.reading === 'under way';
     if (isDrawn) viewport?.revealRange(match);
@@ -110,7 +110,7 @@ export function useMatches(text: string, viewport: FindViewport | null) {
     stepBy(by: 1 | -1) {
       mustReveal.current = true;
       direction.current = by;
-      setFound(stepFrom(isNew ? find() : found, by));
+      setFound(selectAdjacentMatch(isNew ? find() : found, by));
     },
   };
 }

@@ -24,7 +24,7 @@ export function selectPermissionPrompt(
  * Whether the composer stays visible while the permission is requested. This is so if the request comes from a
  * collaborator or a subagent.
  */
-export const leavesComposer = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
+export const keepsComposerAvailable = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
   askedBy !== undefined || delegatedTitle !== undefined;
 
 export const permissionDecisionFromChoice = (
@@ -36,7 +36,7 @@ export const DENY_LABEL = "Don't allow";
 /** The ID of the button that denies the permission. */
 export const DENY_ID = 'deny';
 
-export const permissionDenial = ({ requestId }: PermissionPrompt): PermissionDecision => ({
+export const createPermissionDenial = ({ requestId }: PermissionPrompt): PermissionDecision => ({
   requestId,
   allowed: false,
   reason: DENY_LABEL,

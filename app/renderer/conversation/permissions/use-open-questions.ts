@@ -1,19 +1,19 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { WaitingChat } from '../../../features/browser-workspace/contract/env-requests';
 import type { PermissionPrompt, PermissionSnapshot } from '../../../shared/permission-prompt';
-import { browserWorkspaces } from '../../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 
-export const permissionSource = () => platformCapabilities().permissions.snapshotSource();
+export const getPermissionSource = () => platformCapabilities().permissions.snapshotSource();
 
 /**
  * Returns the permission requests that the user hasn't answered yet, or null until they are known. Ignores outdated
  * snapshots.
  */
-export function useOpenQuestions(): PermissionPrompt[] | null {
+export function usePermissionRequests(): PermissionPrompt[] | null {
   const [held, setHeld] = useState<PermissionSnapshot | null>(null);
   useEffect(() => {
-    const source = permissionSource();
+    const source = getPermissionSource();
     if (!source?.getPermissionSnapshot) return;
     let isMounted = true;
     const applySnapshot = (snapshot: PermissionSnapshot) => {
@@ -31,11 +31,11 @@ export function useOpenQuestions(): PermissionPrompt[] | null {
 }
 
 /** Returns the chats in which an agent is waiting for the user: for a permission, or for environment variables. */
-export function useWaitingChats(): readonly Pick<PermissionPrompt, keyof WaitingChat>[] {
-  const questions = useOpenQuestions();
+export function useChatsWaitingForUser(): readonly Pick<PermissionPrompt, keyof WaitingChat>[] {
+  const questions = usePermissionRequests();
   const [awaitingValues, setAwaitingValues] = useState<readonly WaitingChat[]>([]);
   useEffect(() => {
-    const browser = browserWorkspaces();
+    const browser = getBrowserWorkspacesApi();
     if (!browser) return;
     let reading = 0;
     const read = async () => {

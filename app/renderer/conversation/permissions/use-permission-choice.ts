@@ -4,8 +4,8 @@ import type {
   PermissionDecision,
   PermissionPrompt,
 } from '../../../shared/permission-prompt';
-import { failureText } from '../../services/cloud/errors/failure-text';
-import { DENY_ID, permissionDecisionFromChoice, permissionDenial } from './open-question';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import { createPermissionDenial, DENY_ID, permissionDecisionFromChoice } from './open-question';
 
 interface PermissionChoiceInputs {
   pendingPermissionPrompt: PermissionPrompt | null;
@@ -34,7 +34,7 @@ export function usePermissionChoice({
       await respondToPermission(prompt, decision);
     } catch (error) {
       setSelected((current) => (current === selection ? null : current));
-      onError(failureText(error, 'Failed to answer permission request'));
+      onError(getFailureMessage(error, 'Failed to answer permission request'));
     }
   };
 
@@ -45,7 +45,7 @@ export function usePermissionChoice({
       if (prompt) await answer(choice.choiceId, permissionDecisionFromChoice(prompt, choice));
     },
     async handlePermissionDeny() {
-      if (prompt) await answer(DENY_ID, permissionDenial(prompt));
+      if (prompt) await answer(DENY_ID, createPermissionDenial(prompt));
     },
   };
 }

@@ -1,12 +1,12 @@
 import { useCallback, useState } from 'react';
 import type { PermissionDecision, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from './open-question';
-import { permissionSource, useOpenQuestions } from './use-open-questions';
+import { getPermissionSource, usePermissionRequests } from './use-open-questions';
 
 const NONE: PermissionPrompt[] = [];
 
 async function respond(prompt: PermissionPrompt, decision: PermissionDecision): Promise<void> {
-  const source = permissionSource();
+  const source = getPermissionSource();
   if (!source?.respondToPermission) {
     throw new Error('Permission responses are not available in this environment');
   }
@@ -20,7 +20,7 @@ export function usePermissionPrompt(
   conversationId: string | null,
   { fallBackToFirst = false } = {},
 ) {
-  const prompts = useOpenQuestions() ?? NONE;
+  const prompts = usePermissionRequests() ?? NONE;
   const [answeredId, setAnsweredId] = useState<string | null>(null);
   const [hasAnswered, setHasAnswered] = useState(false);
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);

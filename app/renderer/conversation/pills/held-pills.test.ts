@@ -2,12 +2,12 @@ import { describe, expect, it } from 'vitest';
 import type { BrowserAnnotationPill, ContextPill, SelectedTextPill } from './context-pill';
 import { measureContextPills } from './context-pill-budget';
 import {
-  type HeldPills,
-  lastingPills,
-  withAnnotation,
-  withAnnotationComment,
-  withSelectedText,
-  withSelectedTextComment,
+  addAnnotation,
+  addSelectedText,
+  type ComposerPills,
+  changeAnnotationComment,
+  changeSelectedTextComment,
+  getStorablePills,
 } from './held-pills';
 import { selectedTextPillFrom } from './selected-text-pill';
 
@@ -32,7 +32,7 @@ const mark = (id: string, targetId = id): BrowserAnnotationPill => ({
     documentRect: { x: 0, y: 0, width: 1, height: 1 },
   },
 });
-const held = (pills: ContextPill[], ...reserved: ContextPill[][]): HeldPills => ({
+const held = (pills: ContextPill[], ...reserved: ContextPill[][]): ComposerPills => ({
   pills,
   reserved,
 });
@@ -44,43 +44,43 @@ describe('a quoted passage', () => {
     ['next to other items', [8000, 8000, 4000], 6000, 4000],
     ['only if necessary', [8000, 8000, 2000], 6000, 6000],
   ])('is shortened to the available space %s', (_name, others, length, kept) => {
-    const added = last(withSelectedText(held(others.map(quoteOf)), quoteOf(length)));
+    const added = last(addSelectedText(held(others.map(quoteOf)), quoteOf(length)));
     expect(added).toMatchObject({ originalCharCount: length, truncated: kept < length });
     expect((added as SelectedTextPill).text).toHaveLength(kept);
   });
 
   it('cannot be added twice, without enough space, or if there are already ten items', () => {
     const full = [quoteOf(8000), quoteOf(8000), quoteOf(8000)];
-    expect(withSelectedText(held([], full), quoteOf(1))).toBeNull();
+    expect(addSelectedText(held([], full), quoteOf(1))).toBeNull();
     const once = quote('Here');
-    expect(withSelectedText(held([once]), { ...once, id: 'again' })).toBeNull();
-    expect(withSelectedText(held([once]), quote('Here'))).toHaveLength(2);
+    expect(addSelectedText(held([once]), { ...once, id: 'again' })).toBeNull();
+    expect(addSelectedText(held([once]), quote('Here'))).toHaveLength(2);
     const ten = Array.from({ length: 10 }, () => quoteOf(1));
-    expect(withSelectedText(held(ten.slice(0, 7), ten.slice(7)), quoteOf(1))).toBeNull();
+    expect(addSelectedText(held(ten.slice(0, 7), ten.slice(7)), quoteOf(1))).toBeNull();
   });
 
   it('shares its space with its comment, and is never cut within a character', () => {
     const pill = quoteOf(8000);
     const commented = last(
-      withSelectedTextComment(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),
+      changeSelectedTextComment(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),
     ) as SelectedTextPill;
     expect(commented.comment).toBe('c'.repeat(2000));
     expect(commented.truncated).toBe(true);
     expect(measureContextPills([commented])).toBe(8000);
-    const signs = last(withSelectedText(held([]), quote(`x${'😀'.repeat(4000)}`)));
+    const signs = last(addSelectedText(held([]), quote(`x${'😀'.repeat(4000)}`)));
     expect((signs as SelectedTextPill).text).toHaveLength(7999);
-    expect(withSelectedTextComment(held([]), 'gone', 'Why')).toBeNull();
+    expect(changeSelectedTextComment(held([]), 'gone', 'Why')).toBeNull();
   });
 });
 
 describe('an annotation on a page', () => {
   it('cannot be added without enough space, for an element that already has one, or after five others', () => {
     const five = ['a', 'b', 'c', 'd', 'e'].map((id) => mark(id));
-    expect(withAnnotation(held(five.slice(0, 4)), mark('e'))).toHaveLength(5);
-    expect(withAnnotation(held(five.slice(0, 3), five.slice(3)), mark('f'))).toBeNull();
-    expect(withAnnotation(held([], [mark('a')]), mark('b', 'a'))).toBeNull();
+    expect(addAnnotation(held(five.slice(0, 4)), mark('e'))).toHaveLength(5);
+    expect(addAnnotation(held(five.slice(0, 3), five.slice(3)), mark('f'))).toBeNull();
+    expect(addAnnotation(held([], [mark('a')]), mark('b', 'a'))).toBeNull();
     expect(
-      withAnnotation(held([quoteOf(8000), quoteOf(8000), quoteOf(7900)]), mark('a')),
+      addAnnotation(held([quoteOf(8000), quoteOf(8000), quoteOf(7900)]), mark('a')),
     ).toBeNull();
   });
 
@@ -96,8 +96,8 @@ describe('an annotation on a page', () => {
 
   it('keeps its comment if a longer one does not fit', () => {
     const pills = [quoteOf(8000), quoteOf(8000), quoteOf(7000), mark('a')];
-    expect(withAnnotationComment(held(pills), 'a', 'x'.repeat(1500))).toBeNull();
-    expect(last(withAnnotationComment(held(pills), 'a', 'Here'))).toMatchObject({
+    expect(changeAnnotationComment(held(pills), 'a', 'x'.repeat(1500))).toBeNull();
+    expect(last(changeAnnotationComment(held(pills), 'a', 'Here'))).toMatchObject({
       comment: 'Here',
     });
   });
@@ -105,7 +105,7 @@ describe('an annotation on a page', () => {
   it('is stored with its comment, but without its screenshot', () => {
     const seen = { attachmentLocalId: 'file', screenshotAttachmentId: `att_${'0'.repeat(32)}` };
     const marked = { ...mark('1'), comment: 'Make it green' };
-    expect(lastingPills([{ ...marked, ...seen }])).toEqual([
+    expect(getStorablePills([{ ...marked, ...seen }])).toEqual([
       { ...marked, warning: 'upload_failed' },
     ]);
   });

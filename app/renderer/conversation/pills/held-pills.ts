@@ -18,7 +18,7 @@ export const MAX_ANNOTATIONS = 5;
  * The context items of a composer. Functions that change them return the new list, or null if the change isn't
  * possible.
  */
-export interface HeldPills {
+export interface ComposerPills {
   pills: ContextPill[];
   /** The items of prompts that are being sent. They are hidden, but still count toward the limits. */
   reserved: ContextPill[][];
@@ -26,18 +26,21 @@ export interface HeldPills {
 
 type ChangedPills = ContextPill[] | null;
 
-export const NO_PILLS: HeldPills = { pills: [], reserved: [] };
+export const NO_PILLS: ComposerPills = { pills: [], reserved: [] };
 
-const listAll = ({ pills, reserved }: HeldPills): ContextPill[] => [...pills, ...reserved.flat()];
+const listAll = ({ pills, reserved }: ComposerPills): ContextPill[] => [
+  ...pills,
+  ...reserved.flat(),
+];
 /** Returns the context items as they are stored on this device. Screenshots are left out. */
-export const lastingPills = (pills: readonly ContextPill[]): ContextPill[] =>
+export const getStorablePills = (pills: readonly ContextPill[]): ContextPill[] =>
   pills.map((pill) => {
     if (!isAnnotation(pill)) return pill;
     const { attachmentLocalId, screenshotAttachmentId, ...mark } = pill;
     return { ...mark, warning: mark.warning ?? 'upload_failed' };
   });
 
-export const cutComment = (comment: string): string =>
+export const shortenComment = (comment: string): string =>
   truncateText(comment.trim(), MAX_COMMENT_CHARS);
 
 /** Returns a quoted passage with a new comment. Shortens its text if the prompt has no room for both. */
@@ -58,7 +61,7 @@ function fitSelectedText(
   };
 }
 
-export function withSelectedText(current: HeldPills, pill: SelectedTextPill): ChangedPills {
+export function addSelectedText(current: ComposerPills, pill: SelectedTextPill): ChangedPills {
   const isHeld = current.pills.some(
     (other) =>
       other.kind === 'selected_text' &&
@@ -68,24 +71,24 @@ export function withSelectedText(current: HeldPills, pill: SelectedTextPill): Ch
   );
   const all = listAll(current);
   if (isHeld || all.length >= MAX_CONTEXT_PILLS) return null;
-  const added = fitSelectedText(pill, cutComment(pill.comment), all);
+  const added = fitSelectedText(pill, shortenComment(pill.comment), all);
   return added && [...current.pills, added];
 }
 
-export function withSelectedTextComment(
-  current: HeldPills,
+export function changeSelectedTextComment(
+  current: ComposerPills,
   id: string,
   comment: string,
 ): ChangedPills {
   const pill = current.pills.find((other) => other.id === id);
   if (pill?.kind !== 'selected_text') return null;
   const others = listAll(current).filter((other) => other !== pill);
-  const changed = fitSelectedText(pill, cutComment(comment), others);
+  const changed = fitSelectedText(pill, shortenComment(comment), others);
   return changed && current.pills.map((other) => (other === pill ? changed : other));
 }
 
 /** Adds an annotation, or returns null if it doesn't fit. Unlike a quoted text, it is never shortened. */
-export function withAnnotation(current: HeldPills, pill: BrowserAnnotationPill): ChangedPills {
+export function addAnnotation(current: ComposerPills, pill: BrowserAnnotationPill): ChangedPills {
   const all = listAll(current);
   const marks = all.filter(isAnnotation);
   const isHeld = marks.some(
@@ -96,8 +99,8 @@ export function withAnnotation(current: HeldPills, pill: BrowserAnnotationPill):
   return isHeld || isFull || !isWithinLimits([...all, pill]) ? null : [...current.pills, pill];
 }
 
-export function withAnnotationComment(
-  current: HeldPills,
+export function changeAnnotationComment(
+  current: ComposerPills,
   annotationId: string,
   comment: string,
 ): ChangedPills {
@@ -109,8 +112,8 @@ export function withAnnotationComment(
   return isWithinLimits(listAll({ ...current, pills })) ? pills : null;
 }
 
-export function withChangedAnnotation(
-  current: HeldPills,
+export function changeAnnotation(
+  current: ComposerPills,
   id: string,
   changes: Partial<BrowserAnnotationPill>,
 ): ChangedPills {

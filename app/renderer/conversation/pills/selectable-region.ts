@@ -1,7 +1,7 @@
 import type { ContextSourceKind } from './context-pill';
 
 /** Returns the attributes that a text on the page needs so that its passages can be quoted in a prompt. */
-export const selectableRegion = (blockId: string, sourceKind: ContextSourceKind) => ({
+export const getQuotableTextAttributes = (blockId: string, sourceKind: ContextSourceKind) => ({
   'data-chat-selectable': 'true',
   'data-block-id': blockId,
   'data-source-kind': sourceKind,

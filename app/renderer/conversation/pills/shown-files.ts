@@ -1,7 +1,7 @@
 import type { ContextPill } from './context-pill';
 
 /** Returns the files to show below a prompt, without the screenshots that belong to its annotations. */
-export function shownFiles(
+export function excludeAnnotationScreenshots(
   fileReferences: readonly string[],
   pills: readonly ContextPill[],
 ): string[] {

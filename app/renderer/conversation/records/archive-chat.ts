@@ -1,5 +1,5 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { scheduleRemoval } from '../../services/leaving-rows';
 import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
@@ -27,7 +27,7 @@ export async function archiveChat(
       await onArchived();
     } catch (error) {
       console.error(NOT_ARCHIVED, error);
-      showAlert(failureText(error, NOT_ARCHIVED));
+      showAlert(getFailureMessage(error, NOT_ARCHIVED));
     }
   });
 }

@@ -1,6 +1,6 @@
-import { tellIfLate } from '../../kit';
+import { showMessageIfSlow } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { mayBeAtWork, WORK_ENDS } from '../../services/work-under-way';
+import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../../services/work-under-way';
 
 const NOTICE_DELAY_MS = 300;
 
@@ -16,13 +16,14 @@ async function askIfAtWork(
   confirm: Confirm,
 ): Promise<ArchiveConsent | null> {
   const looking = 'Checking whether agents still work there…';
-  if (!(await tellIfLate(looking, mayBeAtWork(chats), NOTICE_DELAY_MS))) return { endsWork: false };
+  if (!(await showMessageIfSlow(looking, mayHaveRunningAgents(chats), NOTICE_DELAY_MS)))
+    return { endsWork: false };
   const isOne = chats.length === 1;
   const [heading, them] = isOne
     ? ['Archive 1 chat?', ['this chat', 'it']]
     : [`Archive ${chats.length} chats?`, ['these chats', 'them']];
   const isWanted = await confirm(
-    `${heading}\nThis will archive ${them[0]}. You can find ${them[1]} later in your archived chats. ${WORK_ENDS}`,
+    `${heading}\nThis will archive ${them[0]}. You can find ${them[1]} later in your archived chats. ${RUNNING_AGENTS_WARNING}`,
     isOne ? 'Archive' : 'Archive all',
   );
   return isWanted ? { endsWork: true } : null;
@@ -33,7 +34,7 @@ async function askIfAtWork(
  * agents.
  */
 export const mayStillArchive = async ({ endsWork }: ArchiveConsent, id: string): Promise<boolean> =>
-  endsWork || !(await mayBeAtWork([{ id }]));
+  endsWork || !(await mayHaveRunningAgents([{ id }]));
 
 const openQuestions = new Set<string>();
 

@@ -1,5 +1,5 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
-import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
+import { PERMANENT_QUERIES } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
@@ -36,7 +36,7 @@ export interface ConversationTitleRecord {
 
 const titleRecords = new WeakMap<Query, ConversationTitleRecord>();
 
-export const conversationMetadataEntry = (client: QueryClient, id: string): Query | undefined =>
+export const findConversationMetadataQuery = (client: QueryClient, id: string): Query | undefined =>
   client.getQueryCache().find({ queryKey: conversationMetadataKey(id), exact: true });
 
 export const readCachedConversation = (client: QueryClient, id: string | null) =>
@@ -48,7 +48,7 @@ export function conversationWriteToken(
 ): ConversationWriteToken {
   const queryKey = conversationMetadataKey(conversationId);
   const queryIdentity =
-    conversationMetadataEntry(client, conversationId) ??
+    findConversationMetadataQuery(client, conversationId) ??
     client.getQueryCache().build(client, client.defaultQueryOptions({ queryKey, gcTime: KEPT_MS }));
   return { conversationId, queryIdentity: queryIdentity as Query };
 }
@@ -59,13 +59,14 @@ export const isWriteTokenCurrent = (
   token?: ConversationWriteToken | null,
 ): boolean =>
   !token ||
-  (token.conversationId === id && conversationMetadataEntry(client, id) === token.queryIdentity);
+  (token.conversationId === id &&
+    findConversationMetadataQuery(client, id) === token.queryIdentity);
 
 export function getConversationTitleRecord(
   client: QueryClient,
   id: string,
 ): ConversationTitleRecord | undefined {
-  const entry = conversationMetadataEntry(client, id);
+  const entry = findConversationMetadataQuery(client, id);
   return entry && titleRecords.get(entry);
 }
 
@@ -123,7 +124,7 @@ export function updateCachedConversation(
  * Applies a title that was set in another window or by another person. It replaces a title that the user has entered
  * here.
  */
-export function takeNewTitle(client: QueryClient, id: string, title: string | null): void {
+export function applyExternalTitle(client: QueryClient, id: string, title: string | null): void {
   const known = getConversationTitleRecord(client, id);
   if (known) Object.assign(known, { title, confirmedTitle: title });
   updateCachedConversation(client, id, (held) =>
@@ -138,7 +139,10 @@ export const ensureConversationCached = (client: QueryClient, conversation: Conv
 /** Removes a conversation's metadata and turns from the cache. */
 export function removeConversationFromCache(client: QueryClient, id: string | null): void {
   if (!id) return;
-  for (const queryKey of [conversationMetadataKey(id), [KEPT_QUERIES.conversationBootstrap, id]]) {
+  for (const queryKey of [
+    conversationMetadataKey(id),
+    [PERMANENT_QUERIES.conversationBootstrap, id],
+  ]) {
     void client.cancelQueries({ queryKey, exact: true });
     client.removeQueries({ queryKey, exact: true });
   }
@@ -149,16 +153,16 @@ export async function fetchConversationMetadata(
   id: string,
   signal?: AbortSignal,
 ): Promise<Conversation> {
-  const entry = conversationMetadataEntry(client, id);
+  const entry = findConversationMetadataQuery(client, id);
   const updates = entry?.state.dataUpdateCount;
   // Without cached turns, the page can't show the chat before this request has ended, so it gets a high priority.
-  const hasTurns = client.getQueryData([KEPT_QUERIES.conversationBootstrap, id]) !== undefined;
+  const hasTurns = client.getQueryData([PERMANENT_QUERIES.conversationBootstrap, id]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
   const fetched = await cloudApi.getConversation(id, { priority, signal });
   const isCurrent =
     !signal?.aborted &&
     entry !== undefined &&
-    conversationMetadataEntry(client, id) === entry &&
+    findConversationMetadataQuery(client, id) === entry &&
     entry.state.dataUpdateCount === updates;
   if (isCurrent) return reconcileConversationTitle(client, fetched);
   const held = readCachedConversation(client, id);
@@ -166,7 +170,7 @@ export async function fetchConversationMetadata(
   throw new Error('Conversation metadata request was superseded');
 }
 
-export const conversationMetadataQuery = (client: QueryClient, id: string) => ({
+export const getConversationMetadataQueryOptions = (client: QueryClient, id: string) => ({
   queryKey: conversationMetadataKey(id),
   queryFn: ({ signal }: { signal: AbortSignal }) => fetchConversationMetadata(client, id, signal),
   staleTime: FRESH_MS,
@@ -181,12 +185,12 @@ export async function fetchConversationMetadataQuery(
   id: string,
   { revalidate = false } = {},
 ): Promise<Conversation> {
-  const query = conversationMetadataQuery(client, id);
+  const query = getConversationMetadataQueryOptions(client, id);
   if (!revalidate) return client.fetchQuery(query);
   for (let reads = 1; ; reads++) {
-    const before = conversationMetadataEntry(client, id)?.state;
+    const before = findConversationMetadataQuery(client, id)?.state;
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
-    const updates = conversationMetadataEntry(client, id)?.state.dataUpdateCount ?? 0;
+    const updates = findConversationMetadataQuery(client, id)?.state.dataUpdateCount ?? 0;
     // Whether the response was discarded because a title or a setting was changed during the request.
     const isDropped = updates > (before?.dataUpdateCount ?? 0) + 1;
     const isOlder = before?.fetchStatus === 'fetching';

@@ -4,8 +4,8 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import {
   type ConversationChange,
   type ConversationWriteToken,
-  conversationMetadataQuery,
   conversationWriteToken,
+  getConversationMetadataQueryOptions,
   storeConversationMetadata,
   updateCachedConversation,
 } from './conversation-metadata';
@@ -36,7 +36,7 @@ export function useConversationMetadata(conversationId: string | null): Conversa
   const activeId = conversationId ?? adoption?.conversationId ?? null;
 
   const { data, error, isPending } = useQuery({
-    ...conversationMetadataQuery(client, activeId ?? 'inactive'),
+    ...getConversationMetadataQueryOptions(client, activeId ?? 'inactive'),
     enabled: activeId !== null,
     refetchOnWindowFocus: false,
     refetchOnReconnect: true,

@@ -2,9 +2,9 @@ import { describe, expect, it } from 'vitest';
 import { frame, projection, record, snapshot, stateAfter } from '../actor/actor-records-fixture';
 import {
   type AnswerPreviewEvent,
-  createAnswerPreview,
+  createAnswerPreviewState,
   type MessageRef,
-  stepAnswerPreview,
+  updateAnswerPreview,
 } from './answer-preview';
 import { applyAnswerPreview } from './apply-answer-preview';
 import { buildTranscriptRows } from './build-transcript-rows';
@@ -45,7 +45,10 @@ const pushed = (id: string): AnswerPreviewEvent => ({
  * missing.
  */
 function outcome(events: AnswerPreviewEvent[]) {
-  const { preview, suppressed } = events.reduce(stepAnswerPreview, createAnswerPreview('c1'));
+  const { preview, suppressed } = events.reduce(
+    updateAnswerPreview,
+    createAnswerPreviewState('c1'),
+  );
   return [preview && `${preview.messageId}: ${preview.content}`, suppressed?.messageId ?? null];
 }
 

@@ -37,7 +37,7 @@ export type AnswerPreviewEvent =
   | { type: 'settled'; message: MessageRef }
   | { type: 'cleared' };
 
-export const createAnswerPreview = (conversationId: string | null): AnswerPreviewState => ({
+export const createAnswerPreviewState = (conversationId: string | null): AnswerPreviewState => ({
   preview: null,
   suppressed: null,
   heldBack: [],
@@ -165,7 +165,7 @@ function applyOpeningProjection(
   };
 }
 
-export function stepAnswerPreview(
+export function updateAnswerPreview(
   state: AnswerPreviewState,
   event: AnswerPreviewEvent,
 ): AnswerPreviewState {

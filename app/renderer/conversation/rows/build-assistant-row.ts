@@ -2,13 +2,13 @@ import type { ActorSnapshot } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { autoModelSelectionOf, requestTurnIdOf } from '../actor/actor-command';
 import type { ActorCommandEntry, ActorCommandState } from '../actor/actor-state';
-import { epochOf } from './epoch-of';
+import { parseTimestamp } from './epoch-of';
 import { artifactMetadataFromBlocks, finalAnswerText } from './final-answer';
 import { parseNextActions } from './next-actions';
 import { parseRoutingDecision } from './routing-decision';
 import type { TimelineBlock } from './timeline-block';
 import type { AssistantTranscriptRow } from './transcript-row';
-import { turnErrorOf } from './turn-error';
+import { getTurnError } from './turn-error';
 
 type Status = AssistantTranscriptRow['status'];
 
@@ -63,11 +63,11 @@ const textOf = (snapshot: ActorSnapshot | null) =>
 
 function timesOf(entry: ActorCommandEntry, status: Status) {
   const { command, snapshot, state, turnElapsedMs, submissionFailedAt } = entry;
-  const askedAt = epochOf(command.created_at) ?? epochOf(snapshot?.updated_at) ?? 0;
-  const startedAt = epochOf(entry.turnStartedAt) ?? askedAt;
+  const askedAt = parseTimestamp(command.created_at) ?? parseTimestamp(snapshot?.updated_at) ?? 0;
+  const startedAt = parseTimestamp(entry.turnStartedAt) ?? askedAt;
   const hasEnded = !isUnfinished(status) && Number.isFinite(turnElapsedMs);
   return {
-    createdAt: epochOf(snapshot?.updated_at) ?? askedAt,
+    createdAt: parseTimestamp(snapshot?.updated_at) ?? askedAt,
     startedAt,
     completedAt:
       state === 'submission_failed'
@@ -84,7 +84,7 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const isStreaming = state === 'submitting' || state === 'pending' || state === 'processing';
   const blocks = blocksOf(entry);
   const text = textOf(snapshot);
-  const turnError = turnErrorOf(snapshot);
+  const turnError = getTurnError(snapshot);
   const errorText = submissionError || turnError.text;
   if (!isStreaming && blocks.length === 0 && !text && !errorText) return null;
 
@@ -97,7 +97,7 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const suggestions = unitsOf(snapshot, 'next_actions');
   return {
     type: 'ai',
-    rowId: answerRowId(command_id),
+    rowId: getAnswerRowId(command_id),
     turnId: command_id,
     requestTurnId: requestTurnIdOf(entry),
     messageId: entry.assistantMessageId || null,
@@ -119,12 +119,12 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   };
 }
 
-export const answerRowId = (commandId: string): string => `command:${commandId}:assistant`;
+export const getAnswerRowId = (commandId: string): string => `command:${commandId}:assistant`;
 
 const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /** Marks an answer whose turn will be repeated, so that the user can't request that again. */
-export function noteQueuedRepeat(row: AssistantTranscriptRow): AssistantTranscriptRow {
+export function markAsQueuedForRepetition(row: AssistantTranscriptRow): AssistantTranscriptRow {
   const marked = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
   withQueuedRepeat.set(row, marked);
   return marked;
@@ -136,7 +136,7 @@ const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow
  * Adds the model that Auto selected to an answer. Needed for prompts that have inherited the model from an earlier
  * turn.
  */
-export function noteAutoModel(
+export function addAutoModel(
   row: AssistantTranscriptRow,
   autoModelSelection: ModelSelection,
 ): AssistantTranscriptRow {

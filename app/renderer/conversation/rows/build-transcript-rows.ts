@@ -3,12 +3,12 @@ import { isUserVisibleCommand } from '../actor/actor-command';
 import { createConversationActorState } from '../actor/actor-projection-reducer';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { queuedCommandIds } from '../actor/command-queue';
-import { mergeRecords } from '../actor/merge-command-record';
-import { buildAssistantRow, noteAutoModel, noteQueuedRepeat } from './build-assistant-row';
+import { mergeCommandRecords } from '../actor/merge-command-record';
+import { addAutoModel, buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
-import { keptAutoModels } from './kept-auto-models';
-import { type RetryChains, retryChains } from './retry-chains';
-import { noteSteering, placeSteering } from './steering-prompts';
+import { findInheritedAutoModels } from './kept-auto-models';
+import { findRetryChains, type RetryChains } from './retry-chains';
+import { addSteeringPrompts, placeSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 type Commands = ReadonlyMap<string, ActorCommandEntry>;
@@ -40,7 +40,7 @@ function getWindowCommands(projection: ActorProjection): Commands {
   const known = windowCache.get(projection);
   if (known) return known;
   const empty = createConversationActorState(projection.conversation_id);
-  const { commandsById } = mergeRecords(empty, projection.commands);
+  const { commandsById } = mergeCommandRecords(empty, projection.commands);
   windowCache.set(projection, commandsById);
   return commandsById;
 }
@@ -62,7 +62,10 @@ function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) 
 }
 
 /** Returns the commands to show: those around a search result that the user has opened, or all loaded ones. */
-export const shownCommands = ({ searchWindow, commandsById }: ConversationActorState): Commands =>
+export const getShownCommands = ({
+  searchWindow,
+  commandsById,
+}: ConversationActorState): Commands =>
   searchWindow ? getWindowCommands(searchWindow.projection) : commandsById;
 
 /**
@@ -71,7 +74,7 @@ export const shownCommands = ({ searchWindow, commandsById }: ConversationActorS
  */
 export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
   const { searchWindow } = state;
-  const commands = shownCommands(state);
+  const commands = getShownCommands(state);
   const queuedIds = queuedCommandIds(state);
   const queued = searchWindow ? null : queuedIds;
   const idsToRepeat = new Set(
@@ -84,7 +87,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
 
   const ordered = [...commands.values()].sort(compareActorCommands);
   const followUps = groupFollowUpsByTurn(ordered, commands);
-  const chains: RetryChains = retryChains(
+  const chains: RetryChains = findRetryChains(
     ordered.filter((entry) => !isHidden(entry)),
     commands,
     (root, attempt) =>
@@ -102,12 +105,12 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
           .sort(compareActorCommands)
           .map(buildUserRow);
 
-  const autoModels = keptAutoModels(ordered);
+  const autoModels = findInheritedAutoModels(ordered);
   const answerOf = (entry: ActorCommandEntry) => {
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);
-    const row = built && model ? noteAutoModel(built, model) : built;
-    return row && idsToRepeat.has(row.turnId) ? noteQueuedRepeat(row) : row;
+    const row = built && model ? addAutoModel(built, model) : built;
+    return row && idsToRepeat.has(row.turnId) ? markAsQueuedForRepetition(row) : row;
   };
 
   const rows: (TranscriptRow | null)[] = [];
@@ -122,11 +125,11 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
     const answer = answerOf(attempts.at(-1) ?? entry);
     const steeringRows = followUps.get(answer?.turnId ?? '')?.map(buildUserRow);
-    const steering = answer && steeringRows ? placeSteering(answer, steeringRows) : [];
+    const steering = answer && steeringRows ? placeSteeringPrompts(answer, steeringRows) : [];
     const otherFollowUps = followUpsOf(entry, attempts).filter(
       (row) => !steering.some(({ prompt }) => prompt === row),
     );
-    rows.push(...otherFollowUps, answer && noteSteering(answer, steering));
+    rows.push(...otherFollowUps, answer && addSteeringPrompts(answer, steering));
   }
   return rows.filter((row) => row !== null);
 }

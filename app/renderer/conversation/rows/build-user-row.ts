@@ -1,8 +1,8 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
-import { attachmentNamesOf, requestTurnIdOf } from '../actor/actor-command';
+import { getAttachmentNames, requestTurnIdOf } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
-import { epochOf } from './epoch-of';
+import { parseTimestamp } from './epoch-of';
 import type { UserTranscriptRow } from './transcript-row';
 
 const rowCache = new WeakMap<ActorCommand, UserTranscriptRow>();
@@ -19,8 +19,8 @@ function createRow(entry: ActorCommandEntry): UserTranscriptRow {
     messageId: userMessageId || null,
     clientMessageId: command_id,
     content: command.content,
-    createdAt: epochOf(command.created_at) ?? 0,
-    attachmentFilenames: attachmentNamesOf(command),
+    createdAt: parseTimestamp(command.created_at) ?? 0,
+    attachmentFilenames: getAttachmentNames(command),
     contextPills: parseContextPills(metadata.context_pills),
   };
 }

@@ -1,5 +1,5 @@
 /** Converts a date string to milliseconds since 1970, or returns null if it is missing or invalid. */
-export function epochOf(time: string | null | undefined): number | null {
+export function parseTimestamp(time: string | null | undefined): number | null {
   const epoch = Date.parse(time ?? '');
   return Number.isNaN(epoch) ? null : epoch;
 }

@@ -7,7 +7,7 @@ import {
 import { frame, record, snapshot, text } from '../actor/actor-records-fixture';
 import type { ConversationActorState } from '../actor/actor-state';
 import { buildTranscriptRows } from './build-transcript-rows';
-import { hasOnlyMoreWords, withNewestWords } from './growing-answer';
+import { differsOnlyInAnswerText, withLatestAnswerText } from './growing-answer';
 
 const RUNNING = { phase: 'running', active_command_id: 'a' } as const;
 
@@ -75,17 +75,17 @@ it.each<[string, boolean, SnapshotUnit[], Change]>([
   ],
 ])('tells whether only answer text has changed after %s: %s', (_news, isOnlyWords, units, news) => {
   const drawn = after(createConversationActorState('c1'), 1, { units });
-  expect(hasOnlyMoreWords(drawn, after(drawn, 2, news))).toBe(isOnlyWords);
+  expect(differsOnlyInAnswerText(drawn, after(drawn, 2, news))).toBe(isOnlyWords);
 });
 
 it('updates a rendered row with the latest text of its answer', () => {
   const drawn = after(createConversationActorState('c1'), 1, { units: [text('Good')] });
   const now = after(drawn, 2, { units: [text('Good day')] });
-  const rows = buildTranscriptRows(drawn).map((row) => withNewestWords(row, now));
+  const rows = buildTranscriptRows(drawn).map((row) => withLatestAnswerText(row, now));
   expect(rows).toEqual(buildTranscriptRows(now));
   // An answer without text in the projection keeps its streamed text.
   const ahead = after(drawn, 2, { units: [] });
   const [prompt, answer] = buildTranscriptRows(drawn);
-  expect(prompt && withNewestWords(prompt, ahead)).toBe(prompt);
-  expect(answer && withNewestWords(answer, ahead)).toBe(answer);
+  expect(prompt && withLatestAnswerText(prompt, ahead)).toBe(prompt);
+  expect(answer && withLatestAnswerText(answer, ahead)).toBe(answer);
 });

@@ -2,8 +2,8 @@ import type { ActorSnapshot, SnapshotUnit } from '../../services/cloud/actors/ac
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { isSameJson } from '../actor/same-json';
 import { hasAnswerText } from './apply-answer-preview';
-import { buildAssistantRow, noteQueuedRepeat } from './build-assistant-row';
-import { noteSteering } from './steering-prompts';
+import { buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
+import { addSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 const isEqualExcept = <T extends object>(one: T, other: T, ...names: (keyof T)[]) =>
@@ -47,7 +47,7 @@ const differsOnlyInText = (one: ActorCommandEntry | undefined, other: ActorComma
  * Whether only the text of answers has changed since the page was rendered. If so, it is enough to render the growing
  * answer's row, instead of the whole page many times a second.
  */
-export function hasOnlyMoreWords(
+export function differsOnlyInAnswerText(
   rendered: ConversationActorState,
   current: ConversationActorState,
 ): boolean {
@@ -62,7 +62,7 @@ export function hasOnlyMoreWords(
 }
 
 /** Returns the row with the latest text of its answer. */
-export function withNewestWords(
+export function withLatestAnswerText(
   row: TranscriptRow,
   { commandsById }: ConversationActorState,
 ): TranscriptRow {
@@ -71,5 +71,8 @@ export function withNewestWords(
   const latest = entry && buildAssistantRow(entry);
   // The row may already show streamed text that the record doesn't contain yet.
   if (!latest || !hasAnswerText(latest)) return row;
-  return noteSteering(row.isRepeatQueued ? noteQueuedRepeat(latest) : latest, row.steering);
+  return addSteeringPrompts(
+    row.isRepeatQueued ? markAsQueuedForRepetition(latest) : latest,
+    row.steering,
+  );
 }

@@ -5,13 +5,13 @@ import {
 import { autoModelSelectionOf } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import { buildAssistantRow } from './build-assistant-row';
-import { epochOf } from './epoch-of';
+import { parseTimestamp } from './epoch-of';
 
 /**
  * Finds prompts that have inherited their model from an earlier turn for which Auto selected it. This happens to
  * prompts that are queued during a turn. Expects commands in their order, and returns models by command ID.
  */
-export function keptAutoModels(
+export function findInheritedAutoModels(
   orderedCommands: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
   const inherited = new Map<string, ModelSelection>();
@@ -23,7 +23,7 @@ export function keptAutoModels(
     const { model_selection: model } = command.metadata;
     if (!auto && previous && model && isSameModelAndEffort(model, previous.auto)) {
       const end = buildAssistantRow(previous.entry)?.completedAt ?? 0;
-      if ((epochOf(command.created_at) ?? Infinity) < end) {
+      if ((parseTimestamp(command.created_at) ?? Infinity) < end) {
         auto = model;
         inherited.set(command.command_id, model);
       }

@@ -31,7 +31,7 @@ function findFirstAttempt(
 }
 
 /** Finds the retries of each prompt. A retry gets a row of its own unless `canReplace` returns true for it. */
-export function retryChains(
+export function findRetryChains(
   orderedCommands: readonly ActorCommandEntry[],
   commands: ReadonlyMap<string, ActorCommandEntry>,
   canReplace: (root: ActorCommandEntry, attempt: ActorCommandEntry) => boolean,

@@ -6,20 +6,20 @@ import type {
 } from './transcript-row';
 
 /** Returns the prompts that a row shows. An answer contains the prompts that were sent to the agent during its turn. */
-export function promptsIn(row: TranscriptRow): UserTranscriptRow[] {
+export function listPromptsInRow(row: TranscriptRow): UserTranscriptRow[] {
   if (row.type === 'user') return [row];
   return row.type === 'ai' ? (row.steering ?? []).map(({ prompt }) => prompt) : [];
 }
 
 /** Whether the key belongs to the row itself or to a prompt that the row contains. */
-export const holdsKey = (row: TranscriptRow, key: string): boolean =>
-  row.rowId === key || promptsIn(row).some(({ rowId }) => rowId === key);
+export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
+  row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
 /**
  * Finds where an answer shows the prompts that were sent to the agent during its turn. Leaves out prompts without a
  * place in a finished answer, such as those of a repeated turn.
  */
-export function placeSteering(
+export function placeSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
   prompts: readonly UserTranscriptRow[],
 ): SteeringPrompt[] {
@@ -39,7 +39,7 @@ export function placeSteering(
 
 const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-export function noteSteering(
+export function addSteeringPrompts(
   row: AssistantTranscriptRow,
   steering: readonly SteeringPrompt[] = [],
 ): AssistantTranscriptRow {

@@ -113,5 +113,5 @@ export interface TimelineBlock {
 }
 
 /** Lists all tool calls in the given blocks. */
-export const toolCallsOf = (blocks: readonly TimelineBlock[]): ToolCall[] =>
+export const listToolCalls = (blocks: readonly TimelineBlock[]): ToolCall[] =>
   blocks.flatMap(({ groups }) => groups ?? []).flatMap(({ tool_calls }) => tool_calls ?? []);

@@ -42,7 +42,7 @@ function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
 }
 
 /** Returns the error text of an answer, and also the error itself if it is shown in a card. */
-export function turnErrorOf(snapshot: ActorSnapshot | null): {
+export function getTurnError(snapshot: ActorSnapshot | null): {
   text: string;
   error: ActorTurnError | null;
 } {

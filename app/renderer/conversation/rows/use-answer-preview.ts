@@ -3,9 +3,9 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import type { AnswerText } from '../thread/chat-thread';
 import {
   type AnswerPreviewEvent,
-  createAnswerPreview,
+  createAnswerPreviewState,
   type MessageRef,
-  stepAnswerPreview,
+  updateAnswerPreview,
 } from './answer-preview';
 
 /**
@@ -13,12 +13,12 @@ import {
  * text in the projection.
  */
 export function useAnswerPreview(conversationId: string | null) {
-  const [state, setState] = useState(() => createAnswerPreview(conversationId));
+  const [state, setState] = useState(() => createAnswerPreviewState(conversationId));
   const latest = useRef(state);
   const events = useMemo(() => {
     // Not `useReducer`, because it renders the page even if an event changes nothing, as most events do.
     const update = (event: AnswerPreviewEvent) => {
-      const next = stepAnswerPreview(latest.current, event);
+      const next = updateAnswerPreview(latest.current, event);
       if (next === latest.current) return;
       latest.current = next;
       setState(next);

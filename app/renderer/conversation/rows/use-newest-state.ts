@@ -6,7 +6,7 @@ import type { ConversationThreadStore } from '../thread/chat-thread';
  * Returns the latest state of the conversation. With `rendersEachChange`, the component is rendered after each change, even
  * for new text in a growing answer.
  */
-export function useNewestState(
+export function useLatestConversationState(
   { readState, subscribe }: Pick<ConversationThreadStore, 'readState' | 'subscribe'>,
   rendersEachChange: boolean,
 ): ConversationActorState {

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type ChatRuntimeFacts, resolveChatRuntimeAccess } from './chat-runtime-access';
-import { type PlaceFacts, placeOf, shared, stubThisDevice } from './place-fixture';
+import { createPlacement, type PlaceFacts, shared, stubDeviceIdentity } from './place-fixture';
 
-beforeEach(stubThisDevice);
+beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
 it('distinguishes an interrupted connection from an unavailable host during a turn', () => {
   const turn = (place: PlaceFacts, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
-      placement: placeOf(place),
+      placement: createPlacement(place),
       connectionStatus: 'connected',
       hasConnectedOnce: true,
       isLoadingConversation: false,

@@ -9,7 +9,7 @@ import {
 } from '../../../shared/channels/backend';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
-import { snapshotOf, stubBridge } from '../../services/session/session-fixture';
+import { createSessionSnapshot, stubBridge } from '../../services/session/session-fixture';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
 
 const GONE: BackendStatus = {
@@ -39,10 +39,10 @@ beforeEach(() => {
   vi.useFakeTimers();
   bridge = stubBridge();
   backend = READY_BACKEND;
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
-  bridge.answer(authChannels.resumeSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
+  bridge.answer(authChannels.resumeSession, () => createSessionSnapshot());
   bridge.answer(backendChannels.getStatus, () => backend);
-  authSession.applyDesktopSessionSnapshot(snapshotOf());
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
 });
 afterEach(() => {
   cleanup();

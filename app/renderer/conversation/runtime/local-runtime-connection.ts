@@ -5,23 +5,27 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { isSameJson } from '../actor/same-json';
 import { withChanges } from '../actor/with-changes';
 import {
+  REPORT_DELAY_AFTER_MS,
+  REPORT_FAILURE_AFTER_MS,
+  REPORT_INTERRUPTION_AFTER_MS,
   type ReadinessFacts,
-  TOO_LONG_MS,
-  WORTH_A_REASON_MS,
-  WORTH_A_WORD_MS,
 } from './local-runtime-readiness';
 import {
-  afterRuntimeNews,
+  applyRuntimeEvent,
   deriveLocalRuntimeStatus,
   initialLocalRuntimeStatus,
   type LocalRuntimeStatus,
-  type RuntimeNews,
+  type RuntimeEvent,
 } from './local-runtime-status';
 
 const STATUS_VALID_MS = 5000;
 const REFRESH_MS = 1000;
 const RETRY_TIMEOUT_MS = 5000;
-const NOTICE_DELAYS_MS = [WORTH_A_WORD_MS, WORTH_A_REASON_MS, TOO_LONG_MS];
+const NOTICE_DELAYS_MS = [
+  REPORT_INTERRUPTION_AFTER_MS,
+  REPORT_FAILURE_AFTER_MS,
+  REPORT_DELAY_AFTER_MS,
+];
 
 interface LastSnapshot {
   bridge: LocalRuntime;
@@ -60,7 +64,7 @@ export function createLocalRuntimeConnection(
   const isTrusted = isOwn && performance.now() - last.confirmedAt <= STATUS_VALID_MS;
   let wasReady = isTrusted && last.wasReady;
   const initial = initialLocalRuntimeStatus(sessionId);
-  const known = bridge ? initial : afterRuntimeNews(initial, sessionId, { type: 'no-bridge' });
+  const known = bridge ? initial : applyRuntimeEvent(initial, sessionId, { type: 'no-bridge' });
   const view = createSnapshotStore<LocalRuntimeView>(
     {
       status: isTrusted ? last.status : known,
@@ -98,8 +102,8 @@ export function createLocalRuntimeConnection(
     if (!isComplete && next) notice = setTimeout(countWait, Math.ceil(next - waited));
   }
 
-  function applyNews(news: RuntimeNews): void {
-    const status = afterRuntimeNews(view.getSnapshot().status, sessionId, news);
+  function applyNews(news: RuntimeEvent): void {
+    const status = applyRuntimeEvent(view.getSnapshot().status, sessionId, news);
     show(status);
     const snapshot = lastLocalRuntimeSnapshot;
     if (snapshot && snapshot.bridge === bridge && snapshot.sessionId === sessionId) {
@@ -135,7 +139,7 @@ export function createLocalRuntimeConnection(
     // Starts measuring the waiting time again if no chat has been open for a while, for example after signing out.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
     if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
-    const handleNews = (news: RuntimeNews) => () => {
+    const handleNews = (news: RuntimeEvent) => () => {
       reportCount++;
       applyNews(news);
     };

@@ -1,5 +1,5 @@
 import type { LocalRuntimeStatus } from './local-runtime-status';
-import { missingLinkMessage } from './missing-link-message';
+import { describeMissingRequirement } from './missing-link-message';
 
 /** Whether the agent runtime on this computer accepts prompts, and what the composer says about it. */
 export interface LocalRuntimeReadiness {
@@ -23,11 +23,11 @@ export interface ReadinessFacts {
   retry(): void;
 }
 
-export const WORTH_A_WORD_MS = 500;
+export const REPORT_INTERRUPTION_AFTER_MS = 500;
 /** The delay before the reason for a failure is shown. Most failures are resolved sooner. */
-export const WORTH_A_REASON_MS = 3000;
+export const REPORT_FAILURE_AFTER_MS = 3000;
 /** The delay after which the composer explains what takes so long, even if nothing has failed. */
-export const TOO_LONG_MS = 20_000;
+export const REPORT_DELAY_AFTER_MS = 20_000;
 
 const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';
 
@@ -61,13 +61,13 @@ export function deriveLocalRuntimeReadiness(facts: ReadinessFacts): LocalRuntime
     };
   }
   const isAvailable = Boolean(sessionId) && canAttemptSend;
-  const patienceMs = missing?.hasFailed ? WORTH_A_REASON_MS : TOO_LONG_MS;
+  const patienceMs = missing?.hasFailed ? REPORT_FAILURE_AFTER_MS : REPORT_DELAY_AFTER_MS;
   if (missing && status !== 'disconnected' && facts.waitedMs >= patienceMs) {
     return {
       ...quiet,
       status,
       isAvailable,
-      composerMessage: missingLinkMessage(missing),
+      composerMessage: describeMissingRequirement(missing),
       tone: 'warning',
       canRetry: !isRetrying,
       retryLabel: 'Try again',
@@ -90,7 +90,7 @@ export function deriveLocalRuntimeReadiness(facts: ReadinessFacts): LocalRuntime
       ...quiet,
       status,
       isAvailable: canAttemptSend,
-      composerMessage: facts.waitedMs >= WORTH_A_WORD_MS ? INTERRUPTED : null,
+      composerMessage: facts.waitedMs >= REPORT_INTERRUPTION_AFTER_MS ? INTERRUPTED : null,
       tone: 'warning',
     };
   }

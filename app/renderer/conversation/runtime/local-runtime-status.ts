@@ -1,4 +1,8 @@
-import type { BackendStatus, MissingLink, RuntimePhase } from '../../../shared/channels/backend';
+import type {
+  BackendStatus,
+  MissingRequirement,
+  RuntimePhase,
+} from '../../../shared/channels/backend';
 
 /** The status of the agent runtime on this computer, as the window sees it. */
 export interface LocalRuntimeStatus {
@@ -12,7 +16,7 @@ export interface LocalRuntimeStatus {
   /** Whether prompts can be sent. This is possible even while the runtime reconnects to the cloud service. */
   canAttemptSend: boolean;
   /** The requirement that agents are missing, or null. Prompts can be sent nevertheless if `canAttemptSend` is true. */
-  missing: MissingLink | null;
+  missing: MissingRequirement | null;
 }
 
 /** Returns the status until the main process has reported one. */
@@ -71,12 +75,12 @@ export function deriveLocalRuntimeStatus(
 }
 
 /** An event that changes the status immediately, before the complete status has been read. */
-export type RuntimeNews = { type: 'lost' | 'status-unknown' | 'no-bridge' };
+export type RuntimeEvent = { type: 'lost' | 'status-unknown' | 'no-bridge' };
 
-export function afterRuntimeNews(
+export function applyRuntimeEvent(
   current: LocalRuntimeStatus,
   sessionId: string | null,
-  event: RuntimeNews,
+  event: RuntimeEvent,
 ): LocalRuntimeStatus {
   const withSession = (status: LocalRuntimeStatus['status']) => (sessionId ? status : 'starting');
   switch (event.type) {

@@ -1,8 +1,8 @@
-import type { MissingLink } from '../../../shared/channels/backend';
+import type { MissingRequirement } from '../../../shared/channels/backend';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
 /** Two messages for each requirement: one if it has failed, and one if it only takes longer than usual. */
-const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
+const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: string]> = {
   application: [
     'Vostrel can’t get this computer ready for agents.',
     'Getting this computer ready for agents takes longer than usual.',
@@ -23,7 +23,11 @@ const SENTENCES: Record<MissingLink['name'], [failed: string, late: string]> = {
 };
 
 /** Tells which requirement is missing and why, and that Vostrel keeps trying. */
-export function missingLinkMessage({ name, hasFailed, reason }: MissingLink): string {
+export function describeMissingRequirement({
+  name,
+  hasFailed,
+  reason,
+}: MissingRequirement): string {
   let [failed, late] = SENTENCES[name];
   // The default message blames the internet connection, which can contradict the given reason.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';

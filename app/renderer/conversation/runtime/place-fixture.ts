@@ -5,12 +5,12 @@ import { loadDeviceIdentity } from '../../services/session/device-identity';
 import { stubBridge } from '../../services/session/session-fixture';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
-import { runtimePlacement } from './runtime-placement';
+import { getRuntimePlacement } from './runtime-placement';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'this-device' } as const;
 
 /** Provides the identity of the device that the window runs on. */
-export async function stubThisDevice(): Promise<void> {
+export async function stubDeviceIdentity(): Promise<void> {
   stubBridge().answer(PROJECT_SOURCE_IPC.deviceIdentity, () => ({
     device_id: 'this-device',
     origin_runtime_id: 'this-run',
@@ -31,7 +31,7 @@ export interface PlaceFacts {
 }
 
 /** Creates the placement of Ada's chat. It runs on this computer, unless the test specifies something else. */
-export function placeOf({ conversation, local, handoff, busy }: PlaceFacts = {}) {
+export function createPlacement({ conversation, local, handoff, busy }: PlaceFacts = {}) {
   const runtimeHandoff = { ...IDLE_HANDOFF_VIEW, ...handoff };
   const shown: Conversation = {
     id: 'c',
@@ -46,7 +46,7 @@ export function placeOf({ conversation, local, handoff, busy }: PlaceFacts = {})
   };
   const isProvisioningWorkspace = busy?.isProvisioningWorkspace ?? false;
   return {
-    ...runtimePlacement(shown, 'ada', runtimeHandoff, isProvisioningWorkspace),
+    ...getRuntimePlacement(shown, 'ada', runtimeHandoff, isProvisioningWorkspace),
     runtimeHandoff,
     runtimeAvailability: {
       status: 'connected',

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Conversation, HostRuntime } from '../../services/cloud/conversations/conversation';
-import { type RuntimeLocation, runtimeLocationLabel } from './runtime-location-label';
+import { getRuntimeLocationLabel, type RuntimeLocation } from './runtime-location-label';
 
 const at = (host_runtime: HostRuntime | null): Conversation => ({
   id: 'c',
@@ -29,7 +29,7 @@ it.each<[string, Partial<RuntimeLocation>, hasCheckedLong?: boolean]>([
     'Running on another device',
     { isRemoteProject: true, conversation: at({ device_id: 'other' }) },
   ],
-])('runtimeLocationLabel returns "%s"', (label, location, hasCheckedLong = false) => {
+])('getRuntimeLocationLabel returns "%s"', (label, location, hasCheckedLong = false) => {
   const facts = {
     conversation: at(null),
     isCollaborator: false,
@@ -38,5 +38,5 @@ it.each<[string, Partial<RuntimeLocation>, hasCheckedLong?: boolean]>([
     isRemoteProject: false,
     ...location,
   };
-  expect(runtimeLocationLabel(facts, hasCheckedLong)).toBe(label);
+  expect(getRuntimeLocationLabel(facts, hasCheckedLong)).toBe(label);
 });

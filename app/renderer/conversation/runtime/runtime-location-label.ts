@@ -23,7 +23,7 @@ function describeOtherComputer(name: unknown): string {
   return trimmed ? `Running on ${trimmed}` : 'Running on another device';
 }
 
-export function runtimeLocationLabel(location: RuntimeLocation, isCheckSlow: boolean): string {
+export function getRuntimeLocationLabel(location: RuntimeLocation, isCheckSlow: boolean): string {
   const { conversation, isCollaborator } = location;
   if (location.isCloudActive) return 'Running on cloud';
   if (location.locationPending && conversation) {

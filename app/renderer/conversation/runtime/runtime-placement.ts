@@ -27,7 +27,7 @@ export interface RuntimePlacement {
   runtimeBlockReason: string | null;
 }
 
-export function runtimePlacement(
+export function getRuntimePlacement(
   conversation: Conversation | null,
   viewerId: string | null,
   { cloudRuntimeState }: Pick<RuntimeHandoffView, 'cloudRuntimeState'>,

@@ -9,7 +9,7 @@ import { hostOperationClient } from '../../services/cloud/host-operations/host-o
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
-import { snapshotOf } from '../../services/session/session-fixture';
+import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { useConversationRuntime } from './use-conversation-runtime';
 
 const shared = (id: string, status: string): Conversation => ({
@@ -31,7 +31,7 @@ afterEach(() => {
 
 async function openChat(answer: () => unknown) {
   const { bridge } = stubService(answer);
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   const client = createAccountQueryClient('ada');
   const active: { current: string | null } = { current: 'c' };
   const reported: unknown[] = [];

@@ -3,15 +3,15 @@ import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { isUnanswered } from '../../services/cloud/errors/failure-text';
+import { isMissingResponseError } from '../../services/cloud/errors/failure-text';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
 import { isCollaboratorConversation } from '../../services/placement/conversation-placement';
 import { fetchConversationMetadataQuery } from '../records/conversation-metadata';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
-import { runtimePlacement } from './runtime-placement';
+import { getRuntimePlacement } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
-import { useNews } from './use-news';
+import { useOnValueChange } from './use-news';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
@@ -91,7 +91,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
       if (isActive(id)) latest().onConversationUpdated(fresh);
     } catch (error) {
       // Shows no error if the service hasn't responded, because another message already says that.
-      if (isActive(id) && !isUnanswered(error)) {
+      if (isActive(id) && !isMissingResponseError(error)) {
         latest().onError(messageOf(error, 'Failed to refresh host availability.'));
       }
     } finally {
@@ -124,9 +124,13 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
   // The conversation's metadata and the handoff status both say where the chat runs. If one changes, the other is read
   // again.
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
-  useNews(conversation?.id, conversation?.runtime_access?.placement ?? null, refreshStatus);
+  useOnValueChange(
+    conversation?.id,
+    conversation?.runtime_access?.placement ?? null,
+    refreshStatus,
+  );
   const stage = phase && `${phase} ${runtimeConnected}`;
-  useNews(conversation?.id, stage, () => refreshHostRuntime());
+  useOnValueChange(conversation?.id, stage, () => refreshHostRuntime());
 
   const latestHandoff = useLatest(runtimeHandoff);
   const wakeAgent = useCallback(async () => {
@@ -137,7 +141,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
 
   return useMemo(() => {
     const access: ConversationRuntimeAccess = {
-      ...runtimePlacement(conversation, viewerId, runtimeHandoff, isProvisioningWorkspace),
+      ...getRuntimePlacement(conversation, viewerId, runtimeHandoff, isProvisioningWorkspace),
       runtimeAvailability,
       runtimeHandoff,
       isProvisioningWorkspace,

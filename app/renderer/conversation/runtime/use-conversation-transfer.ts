@@ -2,10 +2,10 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
+  createTransferRequest,
   type ExecutionDestination,
   type ExecutionDestinations,
   executionDestinationsApi,
-  transferRequest,
 } from '../../services/placement/execution-destinations';
 import { currentDeviceId } from '../../services/session/device-identity';
 
@@ -47,7 +47,7 @@ export function useConversationTransfer(inputs: ConversationTransferInputs) {
 
   /** Moves the chat to another computer. Returns false if the user has opened something else in the meantime. */
   async function transferTo(destination: ExecutionDestination): Promise<boolean> {
-    const request = transferRequest(conversationId ? destinations : null, destination);
+    const request = createTransferRequest(conversationId ? destinations : null, destination);
     const asked = generation.current;
     const isCurrent = () => asked === generation.current;
     setTransferring(true);

@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react';
-import { localRuntime } from '../../services/platform/main-process';
+import { getAgentRuntimeApi } from '../../services/platform/main-process';
 import { useAuth } from '../../services/session/auth-provider';
 import { createLocalRuntimeConnection } from './local-runtime-connection';
 import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local-runtime-readiness';
@@ -19,7 +19,7 @@ function lastSessionId(accountId: string | null, sessionId: string | null): stri
 export function useLocalRuntimeConnection(currentSessionId: string | null): LocalRuntimeReadiness {
   const sessionId = lastSessionId(useAuth().user?.id ?? null, currentSessionId);
   const connection = useMemo(
-    () => createLocalRuntimeConnection(localRuntime(), sessionId),
+    () => createLocalRuntimeConnection(getAgentRuntimeApi(), sessionId),
     [sessionId],
   );
   const view = useSyncExternalStore(connection.subscribe, connection.getSnapshot);

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import {
   CHECKING_LOCATION,
+  getRuntimeLocationLabel,
   type RuntimeLocation,
-  runtimeLocationLabel,
 } from './runtime-location-label';
 
 /**
@@ -32,7 +32,7 @@ export function useRuntimeLocationLabel(location: RuntimeLocation) {
   }, [checkedId]);
 
   const current = check?.id === checkedId ? check : null;
-  const label = runtimeLocationLabel(
+  const label = getRuntimeLocationLabel(
     { ...location, locationPending: current !== null },
     current?.isLong ?? false,
   );

@@ -1,4 +1,4 @@
-import { localRuntime } from '../../services/platform/main-process';
+import { getAgentRuntimeApi } from '../../services/platform/main-process';
 import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache } from '../thread/chat-thread';
 import { PendingPrompts } from './pending-prompts';
@@ -6,14 +6,14 @@ import { PendingPrompts } from './pending-prompts';
 const promptsByCache = new WeakMap<ConversationBootstrapCache, PendingPrompts>();
 
 /** Returns the pending prompts of an account, which all of its chats share. */
-export function pendingPromptsOf(cache: ConversationBootstrapCache): PendingPrompts {
+export function getPendingPrompts(cache: ConversationBootstrapCache): PendingPrompts {
   const known = promptsByCache.get(cache);
   if (known) return known;
   const prompts = new PendingPrompts({
     cache,
     probe: probeSubmissionOutcome,
     settlePromptSubmission: async (conversationId, commandId) =>
-      localRuntime()?.sidecar.settlePromptSubmission(conversationId, commandId),
+      getAgentRuntimeApi()?.sidecar.settlePromptSubmission(conversationId, commandId),
   });
   promptsByCache.set(cache, prompts);
   return prompts;

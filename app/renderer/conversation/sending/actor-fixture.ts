@@ -6,7 +6,7 @@ import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import { accountChanged } from './sending-page';
 
 /** What happens to an attempt to send a prompt. The last outcome in a list is repeated for all further attempts. */
-export type Fate =
+export type SendOutcome =
   | 'accepted'
   | 'held up'
   | 'lost before it arrived'
@@ -21,7 +21,7 @@ export type Fate =
 const lost = () => Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
 
 /** Simulates the conversation's actor. It stores each command only once, however often it arrives. */
-export class StandInActor {
+export class SimulatedActor {
   readonly held: ActorCommand[] = [];
   attempts = 0;
   canBeAsked = true;
@@ -32,7 +32,7 @@ export class StandInActor {
   private readonly wayIsFree = new Promise<void>((resolve) => {
     this.letThrough = resolve;
   });
-  constructor(private readonly fates: Fate[]) {}
+  constructor(private readonly fates: SendOutcome[]) {}
 
   send = async (sent: ActorCommand): Promise<AcceptedCommand> => {
     const fate = this.fates[Math.min(this.attempts++, this.fates.length - 1)];

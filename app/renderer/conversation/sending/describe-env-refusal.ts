@@ -14,7 +14,7 @@ const REMEDIES: Record<string, string> = {
 };
 
 /** Explains why environment variables were not saved. Returns an empty text if the reason is unknown. */
-export function describeEnvRefusal({
+export function describeEnvSaveError({
   code = '',
   error,
 }: Extract<EnvRequestAnswer, { success: false }>): string {

@@ -1,17 +1,23 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
-import { attachmentNamesOf } from '../actor/actor-command';
+import { getAttachmentNames } from '../actor/actor-command';
 import { parseContextPills } from '../pills/parse-context-pills';
-import { shownFiles } from '../pills/shown-files';
+import { excludeAnnotationScreenshots } from '../pills/shown-files';
 
 /**
  * Returns a command with the files and context items that an edited prompt keeps. If the user edits another person's
  * prompt, only the visible files are kept. Its quotes may contain text that the user can't see, and the edited prompt
  * is sent in the user's name.
  */
-export function editedPrompt(command: ActorCommand, accountId: string): ActorCommand {
+export function removeContextHiddenFromUser(
+  command: ActorCommand,
+  accountId: string,
+): ActorCommand {
   if (command.author_id === accountId) return command;
   const pills = parseContextPills(command.metadata.context_pills) ?? [];
-  const attachment_filenames = shownFiles(attachmentNamesOf(command) ?? [], pills);
+  const attachment_filenames = excludeAnnotationScreenshots(
+    getAttachmentNames(command) ?? [],
+    pills,
+  );
   return { ...command, metadata: { attachment_filenames } };
 }
 
@@ -22,4 +28,4 @@ export function editedPrompt(command: ActorCommand, accountId: string): ActorCom
 const INVISIBLE_TEXT = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
 
 /** Removes invisible text, but keeps flags. */
-export const seenText = (text: string): string => text.replace(INVISIBLE_TEXT, '$1');
+export const removeInvisibleText = (text: string): string => text.replace(INVISIBLE_TEXT, '$1');

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
 import type { ContextPill } from '../pills/context-pill';
-import { keepLeavingPrompt, recoverLeavingPrompts } from './leaving-prompt';
-import { draftPrompt } from './prompt-draft';
+import { recoverOutgoingPrompts, storeOutgoingPrompt } from './leaving-prompt';
+import { createPromptDraft } from './prompt-draft';
 import type { PromptAttachment, SubmissionInputs } from './submission-inputs';
 
 const file = { _localId: '1', filename: 'a.txt', size: 1, mime_type: '', status: 'ready' } as const;
@@ -16,16 +16,16 @@ function leave(
 ) {
   const inputs = { attachments: { list: () => files } } as unknown as SubmissionInputs;
   const options = { includeComposerAttachments: true, contextItems };
-  const draft = draftPrompt('Build it', options, inputs);
+  const draft = createPromptDraft('Build it', options, inputs);
   const scopeKey = composerDraftScopeKey('p', conversationId);
   const chat = { accountId, conversationId, scopeKey, newestSequence: 4 };
-  return { draft, leaving: keepLeavingPrompt(draft, chat) };
+  return { draft, leaving: storeOutgoingPrompt(draft, chat) };
 }
 
 /** Returns the drafts and the unsent prompts that the next window finds. */
 function recover(accountId: string) {
-  recoverLeavingPrompts(accountId);
-  const kept = keptTexts(accountId);
+  recoverOutgoingPrompts(accountId);
+  const kept = getUnsentTexts(accountId);
   expect(kept.list('leaving')).toEqual([]);
   return { drafts: kept.list('draft'), chats: kept.list('unsent').map(([id]) => id) };
 }
@@ -34,7 +34,7 @@ it('an unsent prompt returns to its conversation after a crash', async () => {
   leave('ada', 'c1');
   await leave('ada', null).leaving.joinChat('c2');
   expect(recover('ada')).toEqual({ drafts: [], chats: ['c1', 'c2'] });
-  const [unsent] = JSON.parse(keptTexts('ada').read('unsent', 'c2') ?? '');
+  const [unsent] = JSON.parse(getUnsentTexts('ada').read('unsent', 'c2') ?? '');
   expect(unsent).toMatchObject({
     command: { conversation_id: 'c2', content: 'Build it' },
     transcriptAnchorSequence: 4,
@@ -42,7 +42,7 @@ it('an unsent prompt returns to its conversation after a crash', async () => {
 });
 
 it('an unsent prompt is saved in one step with the removal of its draft', async () => {
-  const kept = keptTexts('fay');
+  const kept = getUnsentTexts('fay');
   kept.write('draft', 'chat:c1', 'Build it');
   await kept.save();
   const { draft } = leave('fay', 'c1');
@@ -53,7 +53,7 @@ it('an unsent prompt is saved in one step with the removal of its draft', async 
 });
 
 it('an unsent prompt returns to its draft if it has no conversation or its files are lost', () => {
-  keptTexts('bob').write('draft', 'chat:c1', 'And more');
+  getUnsentTexts('bob').write('draft', 'chat:c1', 'And more');
   leave('bob', 'c1', [file]);
   leave('bob', null);
   leave('bob', null).leaving.end();
@@ -80,11 +80,11 @@ it('an unsent prompt returns with its quotes and their comments', () => {
     originalCharCount: 11,
     truncated: false,
   });
-  keptTexts('dan').write('quotes', 'c1', JSON.stringify([quote('added since')]));
+  getUnsentTexts('dan').write('quotes', 'c1', JSON.stringify([quote('added since')]));
   leave('dan', 'c1', [file], [quote('sent')]);
   recover('dan');
   const { createdAt: _, ...sent } = quote('sent');
-  expect(JSON.parse(keptTexts('dan').read('quotes', 'c1') ?? '')).toMatchObject([
+  expect(JSON.parse(getUnsentTexts('dan').read('quotes', 'c1') ?? '')).toMatchObject([
     sent,
     quote('added since'),
   ]);
@@ -93,7 +93,7 @@ it('an unsent prompt returns with its quotes and their comments', () => {
 it('a prompt is not restored twice if its command was already sent', () => {
   const { draft } = leave('eve', 'c1');
   const sent = [{ command: { command_id: draft.commandId } }];
-  keptTexts('eve').write('unsent', 'c1', JSON.stringify(sent));
+  getUnsentTexts('eve').write('unsent', 'c1', JSON.stringify(sent));
   recover('eve');
-  expect(JSON.parse(keptTexts('eve').read('unsent', 'c1') ?? '')).toEqual(sent);
+  expect(JSON.parse(getUnsentTexts('eve').read('unsent', 'c1') ?? '')).toEqual(sent);
 });

@@ -1,20 +1,20 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
-import type { KeptTexts } from '../../services/kept-texts/kept-texts';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import type { UnsentTexts } from '../../services/kept-texts/kept-texts';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import {
   composerDraftScopeKey,
-  currentDraftScopeKey,
-  sharedScopeKey,
+  getSharedDraftKey,
+  migrateDraftKey,
 } from '../../services/navigation/chat-session-key';
-import { lastingPills } from '../pills/held-pills';
+import { getStorablePills } from '../pills/held-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
 import type { PendingSubmission } from '../thread/pending-submissions';
-import { withoutLiteralStarts } from './literal-lines';
+import { removeMarkdownEscapes } from './literal-lines';
 import type { PromptDraft } from './prompt-draft';
 import { moveSentText } from './sent-texts';
 
 /** A prompt that the user has submitted, but whose command has not been sent yet. */
-interface LeavingRecord {
+interface OutgoingRecord {
   submission: PendingSubmission;
   /** Identifies the draft in which the prompt was written. */
   scopeKey: string;
@@ -22,7 +22,7 @@ interface LeavingRecord {
   lacksFiles: boolean;
 }
 
-export interface LeavingPrompt {
+export interface OutgoingPrompt {
   /**
    * Assigns the prompt to the conversation that was just created for it. Resolves once this is saved. After a crash,
    * the prompt is then restored in the conversation instead of the draft.
@@ -41,7 +41,7 @@ const getStorageKey = ({ command_id, conversation_id }: ActorCommand) =>
 /** The longest time for which saving may delay a prompt, for example on a slow disk. */
 const MAX_SAVE_MS = 1000;
 
-export function keepLeavingPrompt(
+export function storeOutgoingPrompt(
   draft: PromptDraft,
   chat: {
     accountId: string;
@@ -49,8 +49,8 @@ export function keepLeavingPrompt(
     scopeKey: string;
     newestSequence: number;
   },
-): LeavingPrompt {
-  const storedTexts = keptTexts(chat.accountId);
+): OutgoingPrompt {
+  const storedTexts = getUnsentTexts(chat.accountId);
   const command: ActorCommand = {
     command_id: draft.commandId,
     conversation_id: chat.conversationId ?? '',
@@ -63,7 +63,7 @@ export function keepLeavingPrompt(
       context_pills: draft.contextPayloads,
     },
   };
-  const record: LeavingRecord = {
+  const record: OutgoingRecord = {
     submission: {
       command,
       transcriptAnchorSequence: chat.newestSequence,
@@ -84,7 +84,7 @@ export function keepLeavingPrompt(
       end();
       command.conversation_id = conversationId;
       const place = composerDraftScopeKey(null, conversationId);
-      moveSentText(record.scopeKey, place, (text) => withoutLiteralStarts(text) === draft.content);
+      moveSentText(record.scopeKey, place, (text) => removeMarkdownEscapes(text) === draft.content);
       record.scopeKey = place;
       write();
       const timeout = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS));
@@ -95,21 +95,21 @@ export function keepLeavingPrompt(
 }
 
 const readUnsent = (accountId: string, conversationId: string): PendingSubmission[] =>
-  JSON.parse(keptTexts(accountId).read('unsent', conversationId) ?? '[]');
+  JSON.parse(getUnsentTexts(accountId).read('unsent', conversationId) ?? '[]');
 
 /** Puts the quotes of an unsent prompt back into its composer, before any newer ones. */
-function restoreQuotes({ metadata }: ActorCommand, place: string, kept: KeptTexts): void {
-  const quotes = lastingPills(parseContextPills(metadata.context_pills) ?? []);
+function restoreQuotes({ metadata }: ActorCommand, place: string, kept: UnsentTexts): void {
+  const quotes = getStorablePills(parseContextPills(metadata.context_pills) ?? []);
   if (quotes.length === 0) return;
   const added = JSON.parse(kept.read('quotes', place) ?? '[]');
   kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
 }
 
 /** Merges drafts that were stored separately while a new chat was being created. */
-function mergeSeparateDrafts(kept: KeptTexts): void {
+function mergeSeparateDrafts(kept: UnsentTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     for (const [place, text] of kept.list(kind)) {
-      const shared = sharedScopeKey(place);
+      const shared = getSharedDraftKey(place);
       if (shared === place) continue;
       const held = kept.read(kind, shared);
       const joined =
@@ -126,12 +126,12 @@ function mergeSeparateDrafts(kept: KeptTexts): void {
  * Restores prompts that were not sent because of a crash. They appear as unsent prompts in their conversation. If a
  * prompt has no conversation or has lost its files, its text returns to the draft.
  */
-export function recoverLeavingPrompts(accountId: string): void {
-  const storedTexts = keptTexts(accountId);
+export function recoverOutgoingPrompts(accountId: string): void {
+  const storedTexts = getUnsentTexts(accountId);
   mergeSeparateDrafts(storedTexts);
   for (const [place, text] of storedTexts.list('leaving')) {
-    const { submission, lacksFiles, ...record }: LeavingRecord = JSON.parse(text);
-    const scopeKey = currentDraftScopeKey(record.scopeKey);
+    const { submission, lacksFiles, ...record }: OutgoingRecord = JSON.parse(text);
+    const scopeKey = migrateDraftKey(record.scopeKey);
     const { command_id, conversation_id, content } = submission.command;
     storedTexts.write('leaving', place, null);
     const unsent = readUnsent(accountId, conversation_id);

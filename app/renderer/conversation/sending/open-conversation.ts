@@ -64,14 +64,14 @@ export class ConversationOpener {
     const conversation = heldConversation(target);
     if (promptText && !conversation?.title) rememberPromptPreview(target, promptText);
     if (conversation) {
-      if (promptText !== undefined) void this.keepModel(conversation);
+      if (promptText !== undefined) void this.saveModel(conversation);
       await this.ensureWorkspace(conversation, isCancelled);
     }
     return target;
   }
 
   /** Saves the prompt's model for a chat that has none, because no AI was available when the chat began. */
-  private async keepModel({ id, model_selection, access_role }: Conversation): Promise<void> {
+  private async saveModel({ id, model_selection, access_role }: Conversation): Promise<void> {
     const selection = this.page().inputs.model.lastingSelection();
     if (model_selection || !selection || access_role === 'collaborator') return;
     try {
@@ -88,7 +88,7 @@ export class ConversationOpener {
     const { inputs, projectId } = this.page();
     const { checkout } = inputs;
     const bindingId = checkout?.refresh ? await checkout.refresh() : checkout?.bindingId;
-    this.refuseWhenOver(isCancelled);
+    this.throwIfCanceled(isCancelled);
     // Reads the page again, because its models may have been loaded during the last request.
     const { model } = this.page().inputs;
     const conversation = await cloudApi.createConversation({
@@ -102,7 +102,7 @@ export class ConversationOpener {
     this.page().adopt(conversation);
     inputs.drafts?.rejoin?.();
     if (promptText && !title) rememberPromptPreview(id, promptText);
-    this.keep(conversation);
+    this.showConversation(conversation);
     this.page().activateConversation(id);
     await this.ensureWorkspace(conversation, NEVER);
     return id;
@@ -117,31 +117,31 @@ export class ConversationOpener {
     showError('Preparing workspace...');
     try {
       const result = await hostOperationClient.provisionOwnerHostedWorkspace(conversation.id);
-      this.refuseWhenOver(isCancelled);
+      this.throwIfCanceled(isCancelled);
       if (!result.success) {
         if (result.conversation) {
           // The host is no longer available. The page already shows this, so no error is needed.
-          this.keep(result.conversation);
+          this.showConversation(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();
         }
         throw new Error(result.error || 'The host could not prepare the workspace.');
       }
       const provisioned = result.conversation ?? (await cloudApi.getConversation(conversation.id));
-      this.refuseWhenOver(isCancelled);
-      this.keep(provisioned);
+      this.throwIfCanceled(isCancelled);
+      this.showConversation(provisioned);
       showError(null);
     } finally {
       inputs.onWorkspaceProvisioningChange?.(false);
     }
   }
 
-  private refuseWhenOver(isCancelled: IsCancelled): void {
+  private throwIfCanceled(isCancelled: IsCancelled): void {
     if (isCancelled()) throw new TurnPreparationCancelledError();
     if (this.page().presence(null) === 'signed-out') throw accountChanged();
   }
 
-  private keep(conversation: Conversation): void {
+  private showConversation(conversation: Conversation): void {
     this.page().setConversation(conversation);
     this.page().onConversationChanged(conversation);
   }

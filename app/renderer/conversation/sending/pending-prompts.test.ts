@@ -2,9 +2,9 @@ import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import { command } from '../actor/actor-records-fixture';
-import { bootstrapCacheOf } from '../thread/bootstrap-cache';
+import { getBootstrapCache } from '../thread/bootstrap-cache';
 import { createConversationThread } from '../thread/conversation-thread';
-import { type Fate, StandInActor } from './actor-fixture';
+import { type SendOutcome, SimulatedActor } from './actor-fixture';
 import { PendingPrompts, type Presence, type PromptOrigin } from './pending-prompts';
 import type { SubmissionError } from './submission-error';
 
@@ -18,9 +18,9 @@ beforeEach(() => {
   presence = 'here';
 });
 
-function open(...fates: Fate[]) {
-  const actor = new StandInActor(fates);
-  const cache = bootstrapCacheOf(new QueryClient());
+function open(...fates: SendOutcome[]) {
+  const actor = new SimulatedActor(fates);
+  const cache = getBootstrapCache(new QueryClient());
   const prompts = new PendingPrompts({
     cache,
     probe: actor.probe,
@@ -44,7 +44,7 @@ function open(...fates: Fate[]) {
 }
 
 describe('sending a prompt', () => {
-  it.each<[Fate[], { held: number; attempts: number; state: string; says?: string }]>([
+  it.each<[SendOutcome[], { held: number; attempts: number; state: string; says?: string }]>([
     [['accepted'], { held: 1, attempts: 1, state: 'pending' }],
     [['lost after it arrived'], { held: 1, attempts: 1, state: 'pending' }],
     [['lost before it arrived', 'accepted'], { held: 1, attempts: 2, state: 'pending' }],
@@ -144,7 +144,7 @@ describe('retrying a prompt', () => {
     expect(chat.shown()?.state).toBe('pending');
   });
 
-  it.each<[Fate, number]>([
+  it.each<[SendOutcome, number]>([
     ['moved', 1],
     ['refused', 1],
     // The second attempt succeeds, because the user has signed in again.

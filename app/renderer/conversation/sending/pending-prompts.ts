@@ -2,7 +2,7 @@ import { SharedFlights } from '../../../../base/common/single-flight';
 import type { ActorCommand, CommandReceipt } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
-import { REFUSED_FOR_GOOD } from '../../services/cloud/errors/submission-failure';
+import { PERMANENT_REFUSAL_CODES } from '../../services/cloud/errors/submission-failure';
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import type { ConversationBootstrapCache, ConversationThreadStore } from '../thread/chat-thread';
 import type { SubmissionOutcome } from '../thread/pending-submissions';
@@ -128,7 +128,7 @@ const createAnswer = ({ stored }: CommandReceipt): AcceptedCommand => ({
 export class PendingPrompts {
   private readonly settlements = new SharedFlights<Arrival>();
   private readonly retries = new SharedFlights<void>();
-  private readonly onTheirWay = new Map<string, PromptInFlight>();
+  private readonly promptsInFlight = new Map<string, PromptInFlight>();
 
   constructor(private readonly services: PromptServices) {}
 
@@ -153,10 +153,10 @@ export class PendingPrompts {
     const key = getKey(command);
     const returnedToSender = new Promise<never>((_, reject) => {
       const giveBack = () => reject(new TurnPreparationCancelledError());
-      this.onTheirWay.set(key, { giveBack });
+      this.promptsInFlight.set(key, { giveBack });
     });
     const delivered = this.deliver(command, delivery).finally(
-      () => this.onTheirWay.get(key)?.stopping,
+      () => this.promptsInFlight.get(key)?.stopping,
     );
     try {
       const arrival = await Promise.race([delivered, returnedToSender]);
@@ -171,7 +171,7 @@ export class PendingPrompts {
       this.dismiss(command, origin);
       throw new TurnPreparationCancelledError();
     } finally {
-      this.onTheirWay.delete(key);
+      this.promptsInFlight.delete(key);
     }
   }
 
@@ -181,7 +181,7 @@ export class PendingPrompts {
    */
   async stop(conversationId: string, commandId: string, cancel: () => Promise<void>) {
     const key = getKey({ conversation_id: conversationId, command_id: commandId });
-    const inFlight = this.onTheirWay.get(key);
+    const inFlight = this.promptsInFlight.get(key);
     const canceling = cancel();
     if (!inFlight) return canceling;
     const returnIfNotBegun = async () => {
@@ -206,7 +206,7 @@ export class PendingPrompts {
       const before = origin.thread.readState().commandsById.get(command_id);
       if (!this.services.cache.claimUserRetry(conversation_id, command_id)) return;
       const restoreFailure = () =>
-        this.tell(command, origin, {
+        this.reportOutcome(command, origin, {
           error: before?.submissionError ?? '',
           failure: before?.submissionFailure ?? undefined,
         });
@@ -218,14 +218,14 @@ export class PendingPrompts {
    * Shows a prompt as failed in the chat. Used for prompts that can't return to the composer because they weren't
    * written there.
    */
-  refuse(command: ActorCommand, error: unknown, origin: PromptOrigin): void {
+  showAsFailed(command: ActorCommand, error: unknown, origin: PromptOrigin): void {
     this.begin(command, origin);
     this.fail(command, error, origin);
   }
 
   /** Removes a failed prompt from the chat. */
   dismiss(command: ActorCommand, origin: PromptOrigin): void {
-    this.tell(command, origin, { dismissed: true });
+    this.reportOutcome(command, origin, { dismissed: true });
   }
 
   private async findOrSendAgain(
@@ -236,7 +236,7 @@ export class PendingPrompts {
   ): Promise<void> {
     const { conversation_id, command_id } = command;
     this.reconcile(command, origin);
-    const found = await this.lookFor(command);
+    const found = await this.findArrival(command);
     if (found === 'unknown') {
       this.fail(command, OUTCOME_UNKNOWN, origin);
       return;
@@ -281,7 +281,7 @@ export class PendingPrompts {
     firstError: unknown,
   ): Promise<Arrival> {
     const { conversation_id, command_id } = command;
-    const found = await this.lookFor(command);
+    const found = await this.findArrival(command);
     if (typeof found === 'object') return found;
     if (found === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
@@ -295,13 +295,13 @@ export class PendingPrompts {
       return await this.attempt(command, delivery);
     } catch (error) {
       if (!isOutcomeUnknown(error)) throw error;
-      const foundLater = await this.lookFor(command);
+      const foundLater = await this.findArrival(command);
       if (typeof foundLater === 'object') return foundLater;
       throw error;
     }
   }
 
-  private async lookFor(command: ActorCommand): Promise<Arrival | 'absent' | 'unknown'> {
+  private async findArrival(command: ActorCommand): Promise<Arrival | 'absent' | 'unknown'> {
     const { conversation_id, command_id } = command;
     const found = await this.services.probe(conversation_id, command_id);
     if (found.outcome === 'inconclusive') return 'unknown';
@@ -321,12 +321,12 @@ export class PendingPrompts {
   }
 
   private reconcile(command: ActorCommand, origin: PromptOrigin): void {
-    this.tell(command, origin, { reconciling: true });
+    this.reportOutcome(command, origin, { reconciling: true });
   }
 
   /** Adds the receipt to the thread. Without one, the next projection contains the accepted prompt. */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
-    if (receipt) this.tell(command, origin, { acceptance: receipt });
+    if (receipt) this.reportOutcome(command, origin, { acceptance: receipt });
   }
 
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
@@ -336,15 +336,19 @@ export class PendingPrompts {
     // in again.
     const retryable = isRuntimeAdmissionError(error)
       ? failure.retryable
-      : !REFUSED_FOR_GOOD.has(failure.code);
-    this.tell(command, origin, {
+      : !PERMANENT_REFUSAL_CODES.has(failure.code);
+    this.reportOutcome(command, origin, {
       error: assistantErrorText(failure),
       failure: { ...failure, retryable, ...(isUnknown && OUTCOME_UNKNOWN) },
     });
     return new SubmissionError(failure, { cause: error });
   }
 
-  private tell(command: ActorCommand, origin: PromptOrigin, outcome: SubmissionOutcome): void {
+  private reportOutcome(
+    command: ActorCommand,
+    origin: PromptOrigin,
+    outcome: SubmissionOutcome,
+  ): void {
     const { conversation_id, command_id } = command;
     this.services.cache.settlePending(conversation_id, command_id, outcome);
     if (origin.presence(conversation_id) !== 'here') return;

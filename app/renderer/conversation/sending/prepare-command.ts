@@ -3,7 +3,12 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
-import { attachmentNames, buildCommand, type PromptDraft, type PromptIntent } from './prompt-draft';
+import {
+  buildPromptCommand,
+  listAttachmentReferences,
+  type PromptDraft,
+  type PromptIntent,
+} from './prompt-draft';
 import { accountChanged, type CurrentPage, type SendingPage } from './sending-page';
 import { SubmissionError } from './submission-error';
 import type { AutoChoice, PromptAttachment, RoutingRequest } from './submission-inputs';
@@ -84,7 +89,7 @@ async function chooseModel(
   return options.routeModelSelection && route ? route(request()) : selection();
 }
 
-export interface Preparations {
+export interface PreparationCallbacks {
   /** Shows the prompt in the chat while it is being prepared. */
   showPreparing(draft: PromptDraft): void;
   /** Assigns the prompt to its conversation. */
@@ -100,7 +105,7 @@ export async function prepareCommand(
   initialDraft: PromptDraft,
   options: CommandOptions,
   preparation: TurnPreparation | null,
-  { showPreparing, joinChat }: Preparations,
+  { showPreparing, joinChat }: PreparationCallbacks,
 ): Promise<ActorCommand> {
   const waitFor = async <Result>(step: Promise<Result> | undefined) => {
     const result = await (step && preparation ? preparation.during(step) : step);
@@ -122,7 +127,7 @@ export async function prepareCommand(
     if (ready.length < draft.attachments.length) {
       throw new Error('Attachment upload did not finish');
     }
-    draft = { ...draft, attachments: ready, attachmentFilenames: attachmentNames(ready) };
+    draft = { ...draft, attachments: ready, attachmentFilenames: listAttachmentReferences(ready) };
     await waitFor(checkAttachments(conversationId, ready));
     attachments.onSubmitted?.(ready);
     showPreparing(draft);
@@ -136,7 +141,7 @@ export async function prepareCommand(
       createRoutingRequest(conversationId, draft, codingExecutor, intent, options.queuedBehind),
     ),
   );
-  return buildCommand(draft, {
+  return buildPromptCommand(draft, {
     conversationId,
     authorId: page().accountId,
     intent,

@@ -2,7 +2,7 @@ import type { TranscriptRow } from '../rows/transcript-row';
 import type { PromptDraft } from './prompt-draft';
 
 /** Creates the rows of a prompt and its answer, as the transcript will show them once the command exists. */
-export function preparingRows(
+export function createTemporaryPromptRows(
   draft: Pick<PromptDraft, 'commandId' | 'createdAt' | 'content' | 'attachmentFilenames' | 'pills'>,
   authorId: string,
 ): TranscriptRow[] {

@@ -1,10 +1,10 @@
 import type { ActorCommand, ActorCommandMetadata } from '../../services/cloud/actors/actor-records';
 import type { ModelSelection } from '../../services/cloud/credentials/model-selection';
-import { attachmentNamesOf } from '../actor/actor-command';
+import { getAttachmentNames } from '../actor/actor-command';
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { serializeContextPill } from '../pills/serialize-context-pill';
-import { withoutLiteralStarts } from './literal-lines';
+import { removeMarkdownEscapes } from './literal-lines';
 import type { AutoChoice, PromptAttachment, SubmissionInputs } from './submission-inputs';
 
 /** A prompt as the user has submitted it, before any preparation. */
@@ -26,15 +26,15 @@ export interface PromptDraft {
 
 const DEFAULT_TEXT = 'Please address the attached annotations.';
 
-export const newCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+export const createCommandId = () => `cmsg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
 
 /** Returns the text to send. An empty text is replaced with a default one if there is a context item to send. */
 function getContent(text: string, pills: ContextPill[]): string {
-  if (text.trim()) return withoutLiteralStarts(text);
+  if (text.trim()) return removeMarkdownEscapes(text);
   return hasSubstantiveContextPill(pills) ? DEFAULT_TEXT : '';
 }
 
-export const attachmentNames = (attachments: readonly PromptAttachment[]): string[] =>
+export const listAttachmentReferences = (attachments: readonly PromptAttachment[]): string[] =>
   attachments.map(({ attachment_id, filename }) => attachment_id ?? filename);
 
 export interface DraftOptions {
@@ -45,7 +45,7 @@ export interface DraftOptions {
   repeats?: ActorCommand;
 }
 
-export function draftPrompt(
+export function createPromptDraft(
   text: string,
   { clientMessageId, includeComposerAttachments, contextItems, repeats }: DraftOptions,
   inputs: SubmissionInputs,
@@ -56,12 +56,13 @@ export function draftPrompt(
   const pills = contextItems ?? parseContextPills(repeated?.context_pills) ?? [];
   const { actor_origin, request_turn_id } = repeated ?? {};
   return {
-    commandId: clientMessageId ?? newCommandId(),
+    commandId: clientMessageId ?? createCommandId(),
     content: getContent(text, pills),
     createdAt: new Date().toISOString(),
     startedAt: performance.now(),
     attachments,
-    attachmentFilenames: (repeats && attachmentNamesOf(repeats)) ?? attachmentNames(attachments),
+    attachmentFilenames:
+      (repeats && getAttachmentNames(repeats)) ?? listAttachmentReferences(attachments),
     pills,
     contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
     ...(actor_origin && { origin: { actor_origin, request_turn_id } }),
@@ -85,7 +86,10 @@ interface PreparedPromptDetails {
   retryOfCommandId?: string;
 }
 
-export function buildCommand(draft: PromptDraft, details: PreparedPromptDetails): ActorCommand {
+export function buildPromptCommand(
+  draft: PromptDraft,
+  details: PreparedPromptDetails,
+): ActorCommand {
   const { intent, model, retryOfCommandId } = details;
   const choice = 'model_selection' in model ? model : null;
   return {

@@ -8,13 +8,13 @@ import {
 import { logStructured } from '../../services/session/structured-log';
 import { wouldQueueLocally } from '../actor/command-queue';
 import type { TranscriptRow } from '../rows/transcript-row';
-import { keepLeavingPrompt, type LeavingPrompt } from './leaving-prompt';
+import { type OutgoingPrompt, storeOutgoingPrompt } from './leaving-prompt';
 import type { PromptOrigin } from './pending-prompts';
 import { type CommandOptions, prepareCommand } from './prepare-command';
-import { preparingRows } from './preparing-rows';
-import { type DraftOptions, draftPrompt, type PromptDraft } from './prompt-draft';
+import { createTemporaryPromptRows } from './preparing-rows';
+import { createPromptDraft, type DraftOptions, type PromptDraft } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
-import { notePrompt } from './sent-prompts';
+import { incrementSentPromptCount } from './sent-prompts';
 import {
   composerShouldRestore,
   readSubmissionFailure,
@@ -99,7 +99,7 @@ export class PromptSender {
 
   submitCommand = async (text: string, options: SubmitOptions): Promise<AcceptedCommand> => {
     const page = this.page();
-    const draft = draftPrompt(text, options, page.inputs);
+    const draft = createPromptDraft(text, options, page.inputs);
     if (!draft.content && draft.attachmentFilenames.length === 0) {
       throw createNotSentError(new Error('Cannot send an empty message'));
     }
@@ -107,8 +107,8 @@ export class PromptSender {
     if (target && page.prompts.isRecovering(target, draft.commandId))
       throw createNotSentError(RECOVERY_PENDING);
     page.showError(null);
-    if (target) notePrompt(target);
-    const leaving = this.keepLeaving(draft, options, target);
+    if (target) incrementSentPromptCount(target);
+    const leaving = this.storeOutgoing(draft, options, target);
     if (!target) page.inputs.drafts?.keepApart?.(draft.commandId);
     try {
       const command = await this.prepare(draft, options, leaving);
@@ -123,23 +123,23 @@ export class PromptSender {
    * Stores the prompt, so that it can be restored after a crash. Returns null for prompts that are already stored
    * elsewhere, such as retries.
    */
-  private keepLeaving(
+  private storeOutgoing(
     draft: PromptDraft,
     { clientMessageId, retryOfCommandId }: SubmitOptions,
     conversationId: string | null,
-  ): LeavingPrompt | null {
+  ): OutgoingPrompt | null {
     const { accountId, inputs, thread } = this.page();
     const scopeKey = inputs.drafts?.scopeKey;
     if (clientMessageId || retryOfCommandId || !scopeKey) return null;
     const turns = [...thread.readState().commandsById.values()];
     const newestSequence = Math.max(0, ...turns.map((turn) => turn.executionSequence ?? 0));
-    return keepLeavingPrompt(draft, { accountId, conversationId, scopeKey, newestSequence });
+    return storeOutgoingPrompt(draft, { accountId, conversationId, scopeKey, newestSequence });
   }
 
   private async prepare(
     draft: PromptDraft,
     options: SubmitOptions,
-    leaving: LeavingPrompt | null,
+    leaving: OutgoingPrompt | null,
   ): Promise<ActorCommand> {
     const { inputs } = this.page();
     const { attachments } = draft;
@@ -151,7 +151,7 @@ export class PromptSender {
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
       // All other prompts are sent without a delay, so they don't need temporary rows.
       if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
-      this.waitingRows.set(draft.commandId, preparingRows(shown, accountId));
+      this.waitingRows.set(draft.commandId, createTemporaryPromptRows(shown, accountId));
       this.showWaiting();
     };
     showPreparing(draft);
@@ -177,7 +177,7 @@ export class PromptSender {
     { attachments, pills, ...draft }: PromptDraft,
     options: SubmitOptions,
     command: ActorCommand,
-    leaving: LeavingPrompt | null,
+    leaving: OutgoingPrompt | null,
   ): Promise<AcceptedCommand> {
     const isOnScreen = () => this.page().presence(command.conversation_id) === 'here';
     const { attachments: files, pills: quotes, model } = this.page().inputs;

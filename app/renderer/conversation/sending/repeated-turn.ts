@@ -6,7 +6,7 @@ const distinct = (values: unknown[]) => [
 ];
 
 /** Returns the prompts that have steered a turn, in their order. */
-export const steeringOf = (
+export const listSteeringCommands = (
   turnId: string,
   commands: ReadonlyMap<string, ActorCommandEntry>,
 ): ActorCommand[] =>
@@ -16,7 +16,10 @@ export const steeringOf = (
     .map(({ command }) => command);
 
 /** Combines the prompt of a turn with those that have steered it. */
-export function withSteering(command: ActorCommand, steering: ActorCommand[]): ActorCommand {
+export function mergeSteeringCommands(
+  command: ActorCommand,
+  steering: ActorCommand[],
+): ActorCommand {
   if (steering.length === 0) return command;
   const all = [command, ...steering];
   const files = all.flatMap(({ metadata }) => metadata.attachment_filenames ?? []);

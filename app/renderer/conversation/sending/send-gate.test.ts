@@ -1,16 +1,16 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { passGate } from './send-gate';
-import type { SendFacts } from './send-obstacles';
+import { waitForSendGate } from './send-gate';
+import type { SendConditions } from './send-obstacles';
 
 it('delays a prompt as long as the agent runtime is starting', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const starting = { status: 'starting', isAvailable: false, composerMessage: null };
-  const place = { runtimeAvailability: starting } as SendFacts['place'];
-  const gate = createSnapshotStore<SendFacts>({ place });
+  const place = { runtimeAvailability: starting } as SendConditions['place'];
+  const gate = createSnapshotStore<SendConditions>({ place });
   const passed = vi.fn();
-  const passing = passGate(gate).then(passed);
+  const passing = waitForSendGate(gate).then(passed);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(passed).not.toHaveBeenCalled();
   gate.publish({});
@@ -18,14 +18,14 @@ it('delays a prompt as long as the agent runtime is starting', async () => {
 });
 
 it('continues once nothing delays the prompt, or fails with the reason after a timeout', async () => {
-  const gate = createSnapshotStore<SendFacts>({ areSettingsLoading: true });
+  const gate = createSnapshotStore<SendConditions>({ areSettingsLoading: true });
   const passed = vi.fn();
-  const passing = passGate(gate).then(passed);
+  const passing = waitForSendGate(gate).then(passed);
   gate.publish({ isLoadingChat: true });
   await Promise.resolve();
   expect(passed).not.toHaveBeenCalled();
   gate.publish({});
   await passing;
   gate.publish({ isLoadingChat: true });
-  await expect(passGate(gate, 1)).rejects.toThrow('Loading this conversation. Please wait.');
+  await expect(waitForSendGate(gate, 1)).rejects.toThrow('Loading this conversation. Please wait.');
 });

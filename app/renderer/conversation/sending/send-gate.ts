@@ -1,9 +1,9 @@
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import type { SnapshotStore } from '../../services/snapshot-store';
-import { leavingDelay, type SendFacts, waitsForRuntime } from './send-obstacles';
+import { getSendDelayReason, type SendConditions, waitsForRuntime } from './send-obstacles';
 
 /** The current reasons why prompts of a chat page can't be sent yet. Waiting prompts are notified when they change. */
-export type SendGate = SnapshotStore<SendFacts>;
+export type SendGate = SnapshotStore<SendConditions>;
 
 const TIMEOUT_MS = 60_000;
 
@@ -11,8 +11,8 @@ const TIMEOUT_MS = 60_000;
  * Waits until the prompt can be sent. Rejects after a timeout, with the reason that still prevents it. There is no
  * timeout while the agent runtime is starting, because the page shows this and the user can stop the prompt.
  */
-export function passGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
-  const getDelayReason = () => leavingDelay(gate.getSnapshot());
+export function waitForSendGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
+  const getDelayReason = () => getSendDelayReason(gate.getSnapshot());
   return new Promise((resolve, reject) => {
     if (!getDelayReason()) return resolve();
     const handleTimeout = () => {

@@ -5,7 +5,7 @@ import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admis
 import { stubService } from '../../services/cloud/service-fixture';
 import { loadDeviceIdentity } from '../../services/session/device-identity';
 import { command } from '../actor/actor-records-fixture';
-import { type MessageRoad, sendMessage } from './send-message';
+import { type MessageContext, sendMessage } from './send-message';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'd1', runtime_id: 'r1' } as const;
 
@@ -48,8 +48,8 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-function send(held: Conversation, changes: Partial<MessageRoad> = {}) {
-  const road: MessageRoad = {
+function send(held: Conversation, changes: Partial<MessageContext> = {}) {
+  const road: MessageContext = {
     accountId: 'ada',
     arePreferencesResolved: true,
     heldConversation: () => held,
@@ -80,7 +80,7 @@ it('sends a message through the local agent runtime, or to the place where the c
 const NOT_READY = 'This chat is not ready to receive messages. Check its connection and try again.';
 const MOVING = 'This chat is moving between runtimes. Your draft is preserved.';
 
-it.each<[string, Conversation, Partial<MessageRoad>, string, boolean]>([
+it.each<[string, Conversation, Partial<MessageContext>, string, boolean]>([
   ['the chat is moving', moving, {}, MOVING, true],
   ['the host cannot accept it', unreachable, {}, NOT_READY, true],
   [

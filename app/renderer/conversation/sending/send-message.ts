@@ -19,7 +19,7 @@ import { accountChanged } from './sending-page';
  * What a chat page knows about where and how to send its messages. Read it again after each `await`, because it may
  * change.
  */
-export interface MessageRoad {
+export interface MessageContext {
   accountId: string | null;
   /** Whether the payment preferences are loaded. */
   arePreferencesResolved: boolean;
@@ -63,7 +63,7 @@ function createMovedError({ host_runtime }: Conversation, code: string): Runtime
 
 /** Sends a message to the place where the conversation's agent works. */
 export async function sendMessage(
-  getContext: () => MessageRoad,
+  getContext: () => MessageContext,
   command: ActorCommand,
 ): Promise<AcceptedCommand> {
   const { conversation_id: conversationId } = command;

@@ -1,26 +1,31 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
+  createPlacement,
   noWorkspace,
   type PlaceFacts,
-  placeOf,
   shared,
   sleeping,
-  stubThisDevice,
+  stubDeviceIdentity,
 } from '../runtime/place-fixture';
 import {
-  leavingDelay,
-  lockOf,
+  getSendBlockReason,
+  getSendDelayReason,
+  getTypingBlockReason,
+  listSendObstacles,
   type Obstacle,
-  obstaclesTo,
-  type SendFacts,
-  sendRefusal,
+  type SendConditions,
 } from './send-obstacles';
 
-beforeEach(stubThisDevice);
+beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
-type Case = [situation: string, SendFacts & { at?: PlaceFacts }, says: RegExp, Obstacle['stops']];
+type Case = [
+  situation: string,
+  SendConditions & { at?: PlaceFacts },
+  says: RegExp,
+  Obstacle['stops'],
+];
 
 const isAway = { isAvailable: false, composerMessage: 'Can’t connect', tone: 'error' } as const;
 const isBack = { status: 'reconnecting', composerMessage: 'Reconnecting' } as const;
@@ -194,17 +199,19 @@ const CASES: Case[] = [
 it.each(CASES)(
   'reports the most important obstacle to sending a prompt when %s',
   (_, { at, ...facts }, says, stops) => {
-    const given = { place: placeOf(at), ...facts };
-    expect(obstaclesTo(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
-    expect(sendRefusal(given) === undefined).toBe(stops === 'nothing' || stops === 'leaving');
-    expect(leavingDelay(given) !== undefined).toBe(
+    const given = { place: createPlacement(at), ...facts };
+    expect(listSendObstacles(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
+    expect(getSendBlockReason(given) === undefined).toBe(
+      stops === 'nothing' || stops === 'leaving',
+    );
+    expect(getSendDelayReason(given) !== undefined).toBe(
       stops === 'leaving' || Boolean(facts.isLoadingChat),
     );
-    if (stops === 'typing') expect(lockOf(given)).toMatch(says);
+    if (stops === 'typing') expect(getTypingBlockReason(given)).toMatch(says);
   },
 );
 
-it.each<[string, SendFacts & { at?: PlaceFacts }]>([
+it.each<[string, SendConditions & { at?: PlaceFacts }]>([
   ['on this computer', {}],
   [
     'in the cloud, even if the local agent runtime is unavailable',
@@ -233,5 +240,5 @@ it.each<[string, SendFacts & { at?: PlaceFacts }]>([
     { at: { local: isBack }, isTurnInterrupted: true },
   ],
 ])('reports no obstacle for a chat %s', (_, { at, ...facts }) => {
-  expect(obstaclesTo({ place: placeOf(at), ...facts })).toEqual([]);
+  expect(listSendObstacles({ place: createPlacement(at), ...facts })).toEqual([]);
 });

@@ -2,7 +2,7 @@ import type { ConversationRuntimeAccess } from '../runtime/chat-runtime-access';
 import type { LocalRuntimeReadiness } from '../runtime/local-runtime-readiness';
 
 /** Everything that can affect whether the next prompt can be sent. Missing values mean that there is no problem. */
-export interface SendFacts {
+export interface SendConditions {
   /** Where the chat runs. */
   place?: Partial<ConversationRuntimeAccess>;
   /** Whether the connection was lost while the agent was answering. */
@@ -30,7 +30,7 @@ export interface SendFacts {
 }
 
 /** What the user can do about an obstacle. */
-export type WayOn =
+export type ObstacleAction =
   | 'wake'
   | 'retry_workspace'
   | 'refresh_host'
@@ -49,10 +49,10 @@ export interface Obstacle {
   tone?: LocalRuntimeReadiness['tone'];
   /** Whether the obstacle disappears by itself. */
   isPassing?: boolean;
-  wayOn?: WayOn;
+  wayOn?: ObstacleAction;
 }
 
-type Facts = SendFacts & Required<Pick<SendFacts, 'place'>>;
+type Facts = SendConditions & Required<Pick<SendConditions, 'place'>>;
 type Row = { when(facts: Facts): unknown } & {
   [Field in keyof Obstacle]: Obstacle[Field] | ((facts: Facts) => Obstacle[Field]);
 };
@@ -84,7 +84,7 @@ const getRuntimeObstacle = ({ place }: Facts) => {
   return status === 'starting' || status === 'reconnecting' ? 'leaving' : 'sending';
 };
 /** Whether prompts have to wait until the agent runtime on this computer is ready. */
-export const waitsForRuntime = (conditions: SendFacts): boolean => {
+export const waitsForRuntime = (conditions: SendConditions): boolean => {
   const known = { place: {}, ...conditions };
   return isRuntimeUnavailable(known) && getRuntimeObstacle(known) === 'leaving';
 };
@@ -304,7 +304,7 @@ const OBSTACLES: readonly Row[] = [
 const FIELDS = ['stops', 'says', 'tone', 'isPassing', 'wayOn'] as const;
 
 /** Returns everything that keeps the next prompt from being sent, with the most important obstacle first. */
-export function obstaclesTo(knownConditions: SendFacts): Obstacle[] {
+export function listSendObstacles(knownConditions: SendConditions): Obstacle[] {
   const facts = { place: {}, ...knownConditions };
   return OBSTACLES.filter(({ when }) => when(facts)).map(
     (row) =>
@@ -318,13 +318,14 @@ export function obstaclesTo(knownConditions: SendFacts): Obstacle[] {
 }
 
 /** Returns why the user can't type now, or undefined if typing is possible. */
-export const lockOf = (conditions: SendFacts): string | undefined =>
-  obstaclesTo(conditions).find(({ stops }) => stops === 'typing')?.says;
+export const getTypingBlockReason = (conditions: SendConditions): string | undefined =>
+  listSendObstacles(conditions).find(({ stops }) => stops === 'typing')?.says;
 
 /** Returns why nothing can be sent now, or undefined if sending is possible. */
-export const sendRefusal = (conditions: SendFacts): string | undefined =>
-  obstaclesTo(conditions).find(({ stops }) => stops === 'typing' || stops === 'sending')?.says;
+export const getSendBlockReason = (conditions: SendConditions): string | undefined =>
+  listSendObstacles(conditions).find(({ stops }) => stops === 'typing' || stops === 'sending')
+    ?.says;
 
 /** Returns why an accepted prompt has to wait, or undefined if it doesn't. */
-export const leavingDelay = (conditions: SendFacts): string | undefined =>
-  obstaclesTo(conditions).find(({ stops }) => stops === 'leaving')?.says;
+export const getSendDelayReason = (conditions: SendConditions): string | undefined =>
+  listSendObstacles(conditions).find(({ stops }) => stops === 'leaving')?.says;

@@ -1,7 +1,8 @@
 /** The number of prompts that this window has sent to each chat. */
 const counts = new Map<string, number>();
 
-export const countPrompts = (conversationId: string): number => counts.get(conversationId) ?? 0;
+export const getSentPromptCount = (conversationId: string): number =>
+  counts.get(conversationId) ?? 0;
 
-export const notePrompt = (conversationId: string) =>
-  void counts.set(conversationId, countPrompts(conversationId) + 1);
+export const incrementSentPromptCount = (conversationId: string) =>
+  void counts.set(conversationId, getSentPromptCount(conversationId) + 1);

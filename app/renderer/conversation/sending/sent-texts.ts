@@ -1,4 +1,4 @@
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 
 const MAX_ENTRIES = 100;
 
@@ -21,10 +21,10 @@ function parse(stored: string | null): SentText[] {
 }
 
 const store = (place: string, entries: readonly SentText[]) =>
-  keptTexts().write('sent', place, entries.length > 0 ? JSON.stringify(entries) : null);
+  getUnsentTexts().write('sent', place, entries.length > 0 ? JSON.stringify(entries) : null);
 
 const readAll = () =>
-  keptTexts()
+  getUnsentTexts()
     .list('sent')
     .flatMap(([place, stored]) => parse(stored).map((entry) => ({ place, ...entry })))
     .sort((one, other) => one.at - other.at);
@@ -36,12 +36,12 @@ export const listSentTexts = (): string[] =>
     .filter((text, index, texts) => text !== texts[index - 1]);
 
 /** Remembers a text that the user has sent in a chat. The text is deleted together with the chat. */
-export function keepSentText(scopeKey: string, text: string): void {
+export function storeSentText(scopeKey: string, text: string): void {
   if (!text.trim()) return;
   const entries = readAll();
   const oldest = entries.length >= MAX_ENTRIES && entries[0];
-  if (oldest) store(oldest.place, parse(keptTexts().read('sent', oldest.place)).slice(1));
-  store(scopeKey, [...parse(keptTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
+  if (oldest) store(oldest.place, parse(getUnsentTexts().read('sent', oldest.place)).slice(1));
+  store(scopeKey, [...parse(getUnsentTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
 }
 
 /** Moves the user's latest matching text to the chat that was created for it. */
@@ -50,12 +50,12 @@ export function moveSentText(
   toKey: string,
   matches: (text: string) => boolean,
 ): void {
-  const entries = parse(keptTexts().read('sent', fromKey));
+  const entries = parse(getUnsentTexts().read('sent', fromKey));
   const moved = entries.findLast(({ text }) => matches(text));
   if (!moved) return;
   store(
     fromKey,
     entries.filter((entry) => entry !== moved),
   );
-  store(toKey, [...parse(keptTexts().read('sent', toKey)), moved]);
+  store(toKey, [...parse(getUnsentTexts().read('sent', toKey)), moved]);
 }

@@ -1,4 +1,4 @@
-import { isUnanswered } from '../../services/cloud/errors/failure-text';
+import { isMissingResponseError } from '../../services/cloud/errors/failure-text';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import {
   type ChatErrorClassification,
@@ -51,7 +51,7 @@ export const composerShouldRestore = (error: unknown): boolean =>
  * it is more precise.
  */
 export function readSubmissionFailure(error: unknown, afterDispatch: boolean): SubmissionFailure {
-  if (!afterDispatch && isUnanswered(error)) {
+  if (!afterDispatch && isMissingResponseError(error)) {
     return classifySubmissionError({ classification: 'transient_retryable' });
   }
   const failure = classifySubmissionError(error, afterDispatch);

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../../base/common/message-of';
 import type {
-  AskedEnvRequest,
+  DisplayedEnvRequest,
   EnvRequestAnswer,
 } from '../../../features/browser-workspace/contract/env-requests';
-import { browserWorkspaces } from '../../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import type { ChatController, PendingEnvValues } from '../chat-controller';
-import { describeEnvRefusal } from './describe-env-refusal';
+import { describeEnvSaveError } from './describe-env-refusal';
 
 interface EnvRequestInputs {
   conversationId: string | null;
@@ -27,7 +27,7 @@ async function sendResumptions(
   conversationId: string,
   send: EnvRequestInputs['sendResumptionMessage'],
 ): Promise<void> {
-  const workspaces = browserWorkspaces();
+  const workspaces = getBrowserWorkspacesApi();
   for (;;) {
     const answer = await workspaces?.getPendingEnvResumption(conversationId);
     if (!answer?.success) {
@@ -50,14 +50,14 @@ export function useEnvRequestResumption({
   sendResumptionMessage,
   showError,
 }: EnvRequestInputs): PendingEnvValues | null {
-  const [request, setRequest] = useState<AskedEnvRequest | null>(null);
+  const [request, setRequest] = useState<DisplayedEnvRequest | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
 
   useEffect(() => {
     setRequest(null);
     setError(null);
-    const workspaces = browserWorkspaces();
+    const workspaces = getBrowserWorkspacesApi();
     if (!conversationId || !workspaces) return;
     let isNewer = false;
     const unsubscribe = workspaces.onEnvRequestChanged((change) => {
@@ -80,7 +80,8 @@ export function useEnvRequestResumption({
 
   const resuming = useRef(false);
   const resumeAgent = useCallback(async () => {
-    if (!conversationId || !transportAvailable || !browserWorkspaces() || resuming.current) return;
+    if (!conversationId || !transportAvailable || !getBrowserWorkspacesApi() || resuming.current)
+      return;
     resuming.current = true;
     try {
       await sendResumptions(conversationId, sendResumptionMessage);
@@ -101,7 +102,7 @@ export function useEnvRequestResumption({
     try {
       const answer = await answering;
       if (answer?.success) void resumeAgent();
-      else setError((answer && describeEnvRefusal(answer)) || fallbackError);
+      else setError((answer && describeEnvSaveError(answer)) || fallbackError);
     } catch (failure) {
       setError(messageOf(failure) || fallbackError);
     } finally {
@@ -116,12 +117,12 @@ export function useEnvRequestResumption({
     error,
     submit: (answer) =>
       handleAnswer(
-        browserWorkspaces()?.submitPendingEnvRequest({ conversationId, ...answer }),
+        getBrowserWorkspacesApi()?.submitPendingEnvRequest({ conversationId, ...answer }),
         'Failed to write env values.',
       ),
     dismiss: () =>
       handleAnswer(
-        browserWorkspaces()?.dismissPendingEnvRequest({
+        getBrowserWorkspacesApi()?.dismissPendingEnvRequest({
           conversationId,
           requestId: request.requestId,
         }),

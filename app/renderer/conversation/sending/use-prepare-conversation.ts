@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conversation';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { localRuntime } from '../../services/platform/main-process';
+import { getAgentRuntimeApi } from '../../services/platform/main-process';
 
 const DELAY_MS = 300;
 
@@ -16,7 +16,7 @@ export function usePrepareConversation(conversation: Conversation | null, accoun
   const updatedAt = gitUpdatedAt(conversation);
   const isHostedHere = isLocallyHostedConversation(conversation, conversationId, accountId);
   useEffect(() => {
-    const prepare = localRuntime()?.sidecar?.prepareConversation;
+    const prepare = getAgentRuntimeApi()?.sidecar?.prepareConversation;
     if (!isHostedHere || !conversationId || !prepare) return;
     const timer = setTimeout(
       () => void prepare(conversationId, updatedAt).catch(() => {}),

@@ -9,11 +9,11 @@ import { stubService } from '../../services/cloud/service-fixture';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 import { type control, projection, record } from '../actor/actor-records-fixture';
 import type { ContextPill } from '../pills/context-pill';
-import { bootstrapCacheOf } from '../thread/bootstrap-cache';
+import { getBootstrapCache } from '../thread/bootstrap-cache';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
-import { type Fate, StandInActor } from './actor-fixture';
-import { withLiteralStart } from './literal-lines';
+import { type SendOutcome, SimulatedActor } from './actor-fixture';
+import { escapeMarkdownLineStart } from './literal-lines';
 import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PendingPrompts, type Presence } from './pending-prompts';
 import type { SubmissionInputs } from './submission-inputs';
@@ -31,7 +31,7 @@ const conversation = (facts: Partial<Conversation> = {}): Conversation => ({
 });
 
 interface Setting {
-  fates?: Fate[];
+  fates?: SendOutcome[];
   inputs?: Partial<SubmissionInputs>;
   /** Null for a new chat. */
   opened?: Conversation | null;
@@ -39,7 +39,7 @@ interface Setting {
 
 /** Opens a chat page with a simulated actor, and with a separate draft for each scope. */
 function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }: Setting = {}) {
-  const actor = new StandInActor(fates);
+  const actor = new SimulatedActor(fates);
   const thread = createConversationThread(opened?.id ?? null, null, [], () => {});
   const screen = {
     drafts: { 'scope-1': 'Hello' } as Record<string, string>,
@@ -60,7 +60,7 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
     heldConversation: (id) => held.get(id) ?? null,
     thread: thread as unknown as ConversationThreadStore,
     prompts: new PendingPrompts({
-      cache: bootstrapCacheOf(new QueryClient()),
+      cache: getBootstrapCache(new QueryClient()),
       probe: actor.probe,
       settlePromptSubmission: actor.settlePromptSubmission,
     }),
@@ -246,7 +246,7 @@ it('shows the first prompt of a new chat while its files are being uploaded', as
 
 it('removes the invisible marks for literal text before a prompt is sent', async () => {
   const { submit, screen } = openPage();
-  const draft = withLiteralStart('# 1 priority');
+  const draft = escapeMarkdownLineStart('# 1 priority');
   expect(draft).not.toBe('# 1 priority');
   await submit(draft);
   expect(screen.sent[0]?.content).toBe('# 1 priority');
@@ -543,7 +543,7 @@ describe('steering a running turn', () => {
     ]);
   });
 
-  it.each<Fate>(['accepted', 'refused'])(
+  it.each<SendOutcome>(['accepted', 'refused'])(
     'removes the quotes from the composer if the prompt is %s',
     async (fate) => {
       const quote = { kind: 'selected_text', id: 'q1', text: 'Quoted', comment: '' } as ContextPill;

@@ -6,11 +6,11 @@ import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-p
 import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
-import { shownCommands } from '../rows/build-transcript-rows';
-import { editedPrompt, seenText } from './edited-prompt';
-import { newCommandId } from './prompt-draft';
+import { getShownCommands } from '../rows/build-transcript-rows';
+import { removeContextHiddenFromUser, removeInvisibleText } from './edited-prompt';
+import { createCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
-import { steeringOf, withSteering } from './repeated-turn';
+import { listSteeringCommands, mergeSteeringCommands } from './repeated-turn';
 import type { SendingPage } from './sending-page';
 import {
   composerShouldRestore,
@@ -82,7 +82,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
      */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
-      return state.commandsById.has(id) ? state.commandsById : shownCommands(state);
+      return state.commandsById.has(id) ? state.commandsById : getShownCommands(state);
     };
     const findCommand = (id: string | null | undefined) =>
       id ? findCommandsAround(id).get(id)?.command : undefined;
@@ -220,15 +220,18 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const about = { command_id, conversation_id, author_id, content, metadata: {} };
         const command = { ...about, kind: 'send', created_at: new Date().toISOString() } as const;
         if (error instanceof TurnPreparationCancelledError) inputs.putBack?.(command);
-        else prompts.refuse(command, error, sender.origin);
+        else prompts.showAsFailed(command, error, sender.origin);
         return true;
       }
     }
 
     async function repeatTurn({ command }: ActorCommandEntry): Promise<void> {
-      const steering = steeringOf(command.command_id, findCommandsAround(command.command_id));
+      const steering = listSteeringCommands(
+        command.command_id,
+        findCommandsAround(command.command_id),
+      );
       const isFromUser = isUserVisibleCommand(command);
-      const repeated = isFromUser ? withSteering(command, steering) : command;
+      const repeated = isFromUser ? mergeSteeringCommands(command, steering) : command;
       const { command_id } = await sender.submitCommand(repeated.content, {
         repeats: repeated,
         retryOfCommandId: command.command_id,
@@ -295,7 +298,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           routeModelSelection: true,
           // The ID tells the service whose agent has suggested the prompt.
           ...(turnId && {
-            clientMessageId: `next-step:${turnId.split(':').at(-1)}:${newCommandId()}`,
+            clientMessageId: `next-step:${turnId.split(':').at(-1)}:${createCommandId()}`,
           }),
         };
         await nextActions.run(prompt, () => ignoreErrors(sender.submitCommand(prompt, options)));
@@ -311,9 +314,9 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const options = { showImmediateTurnStatus: true, routeModelSelection: true };
         const edited = findCommand(editedCommandId);
         try {
-          await sender.submitCommand(seenText(text), {
+          await sender.submitCommand(removeInvisibleText(text), {
             ...options,
-            repeats: edited && editedPrompt(edited, page().accountId),
+            repeats: edited && removeContextHiddenFromUser(edited, page().accountId),
           });
         } catch (error) {
           if (composerShouldRestore(error)) throw error;

@@ -9,7 +9,7 @@ import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-s
 import { probeSubmissionOutcome } from '../actor/probe-submission-outcome';
 import type { ChatController } from '../chat-controller';
 import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
-import { newCommandId } from './prompt-draft';
+import { createCommandId } from './prompt-draft';
 
 export interface QueuedMessageInputs {
   accountId: string;
@@ -36,7 +36,7 @@ const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
  * Finds the next queued prompt that the user wants to send to the agent during its turn, and the step to take. Only one
  * prompt is sent at a time, and only to the turn that the user saw.
  */
-export function nextSteer(
+export function findNextSteeringStep(
   { commandsById, control }: ConversationActorState,
   isActiveTurnReadyToSteer: boolean,
 ): { step: Steer; entry: ActorCommandEntry } | null {
@@ -62,7 +62,7 @@ async function promote(
   try {
     await cancelAnnotations?.();
     const answer = await latest().sendMessage({
-      command_id: steeringIntent?.requestId ?? newCommandId(),
+      command_id: steeringIntent?.requestId ?? createCommandId(),
       conversation_id: command.conversation_id,
       kind: 'promote_interrupt',
       author_id: accountId,
@@ -92,7 +92,7 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
   const failed = useRef<{ commandId: string; says: string } | null>(null);
 
   useEffect(() => {
-    const next = nextSteer(thread.state, isActiveTurnReadyToSteer);
+    const next = findNextSteeringStep(thread.state, isActiveTurnReadyToSteer);
     if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
     if (next?.step !== 'dispatch') return;
     // False if the state has changed before the prompt is sent. The effect then runs again.

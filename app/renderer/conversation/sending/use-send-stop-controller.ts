@@ -6,9 +6,9 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { canCancelThroughLocalRuntime } from '../../services/placement/conversation-placement';
 import { logSteeringLifecycle } from '../../services/realtime/steering-log';
-import { type MessageRoad, sendMessage } from './send-message';
+import { type MessageContext, sendMessage } from './send-message';
 
-export interface SendStopInputs extends Omit<MessageRoad, 'onSending'> {
+export interface SendStopInputs extends Omit<MessageContext, 'onSending'> {
   conversation: Conversation | null;
   /** The conversation on the screen. */
   shownConversationId(): string | null;

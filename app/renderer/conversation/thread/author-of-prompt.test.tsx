@@ -6,8 +6,8 @@ import { AccountQueryClientProvider } from '../../services/cloud/account-query-c
 import { stubService } from '../../services/cloud/service-fixture';
 import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
 import { AuthProvider } from '../../services/session/auth-provider';
-import { snapshotOf } from '../../services/session/session-fixture';
-import { authorOfPrompt, useAuthorResolver } from './author-of-prompt';
+import { createSessionSnapshot } from '../../services/session/session-fixture';
+import { findPromptAuthor, useAuthorResolver } from './author-of-prompt';
 
 const VIEWER = { id: 'ada', displayName: ' ', email: ' ada@till.example ' };
 const person = (
@@ -41,11 +41,11 @@ describe('the author of a prompt', () => {
     ['owner', 'Host', 'owner', false],
     ['eve', 'Collaborator', 'eve', false],
   ])('with the ID %s is shown as %s', (id, label, seed, isSelf) => {
-    expect(authorOfPrompt(id, VIEWER, roster, 'owner')).toEqual({ label, seed, isSelf });
+    expect(findPromptAuthor(id, VIEWER, roster, 'owner')).toEqual({ label, seed, isSelf });
   });
 
   it('is shown by name, even if the author is the host', () => {
-    expect(authorOfPrompt('bob', VIEWER, roster, 'bob').label).toBe('Bob');
+    expect(findPromptAuthor('bob', VIEWER, roster, 'bob').label).toBe('Bob');
   });
 });
 
@@ -54,7 +54,7 @@ it('reads the participants of a chat again when the project or the access to it 
   const { bridge, lines } = stubService(({ path }) =>
     path.startsWith('/projects/') ? { members, invitations: [] } : members,
   );
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   let refreshKey = 0;
   const wrapper = ({ children }: { children: ReactNode }) => (
     <AuthProvider>

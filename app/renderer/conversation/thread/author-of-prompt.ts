@@ -12,7 +12,7 @@ export interface Viewer {
   email: string | null;
 }
 
-export function authorOfPrompt(
+export function findPromptAuthor(
   authorId: string | null,
   viewer: Viewer,
   roster: readonly RosterMember[],
@@ -45,7 +45,7 @@ export function useAuthorResolver(conversation: Conversation | null, viewer: Vie
   return {
     isShared: isMarkedShared(conversation) || hasOthers,
     resolveAuthor: useCallback(
-      (authorId: string | null) => authorOfPrompt(authorId, viewer, roster, ownerId),
+      (authorId: string | null) => findPromptAuthor(authorId, viewer, roster, ownerId),
       [viewer, roster, ownerId],
     ),
   };

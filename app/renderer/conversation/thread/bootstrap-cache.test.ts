@@ -3,7 +3,10 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { reply, stubService } from '../../services/cloud/service-fixture';
-import { beginDrawing, whenDrawn } from '../../services/session/page-drawing';
+import {
+  delayRequestsUntilRendered,
+  waitUntilPageRendered,
+} from '../../services/session/page-drawing';
 import { offlineReadCache } from '../../services/session/read-store';
 import {
   command,
@@ -19,7 +22,7 @@ import {
   removeConversationFromCache,
   storeConversationMetadata,
 } from '../records/conversation-metadata';
-import { bootstrapCacheOf } from './bootstrap-cache';
+import { getBootstrapCache } from './bootstrap-cache';
 import type { ConversationBootstrapCache } from './chat-thread';
 
 let client: QueryClient;
@@ -48,7 +51,7 @@ const publish = (...events: Parameters<typeof stateAfter>[0]) =>
 
 beforeEach(() => {
   client = createAccountQueryClient('ada');
-  cache = bootstrapCacheOf(client);
+  cache = getBootstrapCache(client);
 });
 afterEach(() => {
   client.clear();
@@ -59,9 +62,9 @@ afterEach(() => {
 
 it('preloads a conversation without waiting until the page has been rendered', async () => {
   const answer = delayProjections();
-  const end = beginDrawing();
+  const end = delayRequestsUntilRendered();
   let isDrawn = false;
-  void whenDrawn().then(() => {
+  void waitUntilPageRendered().then(() => {
     isDrawn = true;
   });
   const loaded = cache.preload('c1');

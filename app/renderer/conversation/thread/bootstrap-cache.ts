@@ -4,7 +4,7 @@ import {
   invalidateConversationBootstrap,
   readConversationBootstrap,
 } from './conversation-bootstrap';
-import { createOfflineCopies } from './offline-copies';
+import { createOfflineCopyWriter } from './offline-copies';
 import {
   claimPendingReplay,
   claimPendingUserRetry,
@@ -15,16 +15,16 @@ import {
 } from './pending-submissions';
 import { preloadConversation } from './preload-conversation';
 import { publishConversationState } from './publish-conversation-state';
-import { keepUnsentPrompts } from './unsent-prompts';
+import { persistUnsentPrompts } from './unsent-prompts';
 
 const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
 
 /** Returns the bootstrap cache of an account, which exists as long as the account's query client. */
-export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCache {
+export function getBootstrapCache(client: QueryClient): ConversationBootstrapCache {
   const known = caches.get(client);
   if (known) return known;
-  const offlineCopies = createOfflineCopies(client);
-  keepUnsentPrompts(client);
+  const offlineCopies = createOfflineCopyWriter(client);
+  persistUnsentPrompts(client);
   const cache: ConversationBootstrapCache = {
     get: (id) => readConversationBootstrap(client, id),
     preload: (id, options) => preloadConversation(client, id, options),
@@ -43,4 +43,4 @@ export function bootstrapCacheOf(client: QueryClient): ConversationBootstrapCach
   return cache;
 }
 
-export const useConversationBootstrapCache = () => bootstrapCacheOf(useQueryClient());
+export const useConversationBootstrapCache = () => getBootstrapCache(useQueryClient());

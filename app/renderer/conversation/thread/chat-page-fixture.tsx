@@ -11,9 +11,9 @@ import {
 import { readCachedConversation } from '../records/conversation-metadata';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
 import { useConversationRuntime } from '../runtime/use-conversation-runtime';
-import { newCommandId } from '../sending/prompt-draft';
+import { createCommandId } from '../sending/prompt-draft';
 import { sendMessage } from '../sending/send-message';
-import { type Obstacle, obstaclesTo } from '../sending/send-obstacles';
+import { listSendObstacles, type Obstacle } from '../sending/send-obstacles';
 import { useChatConnection } from '../use-chat-connection';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
@@ -61,7 +61,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
     onError: ignore,
     reloadProjection: thread.reloadProjection,
   });
-  shown.obstacles = obstaclesTo({ place: access, isLoadingChat: thread.isLoading });
+  shown.obstacles = listSendObstacles({ place: access, isLoadingChat: thread.isLoading });
   const getContext = () => ({
     accountId: userId,
     arePreferencesResolved: true,
@@ -73,7 +73,7 @@ function ChatPage({ conversationId, userId }: { conversationId: string; userId: 
   });
   shown.send = (message) =>
     sendMessage(getContext, {
-      command_id: newCommandId(),
+      command_id: createCommandId(),
       conversation_id: conversationId,
       kind: 'send',
       author_id: userId,
@@ -104,7 +104,7 @@ export function openChat(conversationId: string): () => void {
 }
 
 /** Reads the conversation from the cloud service and returns its transcript rows. */
-export async function rowsOfRecord(conversationId: string) {
+export async function readTranscriptRows(conversationId: string) {
   const projection = await cloudApi.getActorConversationProjection(conversationId, { limit: 200 });
   const state = createConversationActorState(conversationId);
   return buildTranscriptRows(

@@ -8,7 +8,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
 import type { ActorProjectionSignal } from '../../services/realtime/conversation-events';
 import type { ActorCommandEntry, ConversationActorState, SearchWindow } from '../actor/actor-state';
-import type { SyncDemand } from '../actor/projection-sync';
+import type { ProjectionSyncOptions } from '../actor/projection-sync';
 import type { ContextPill } from '../pills/context-pill';
 import type { ConversationChange, ConversationWriteToken } from '../records/conversation-metadata';
 import type { TodoItem } from '../rows/timeline-block';
@@ -45,7 +45,7 @@ export interface ConversationThreadStore {
   markQueuedCommandDeleting(commandId: string): void;
   restoreQueuedCommand(commandId: string): void;
   applyProjection(projection: ActorProjection, source?: 'history_page'): void;
-  requestProjectionSync(demand: SyncDemand): void;
+  requestProjectionSync(demand: ProjectionSyncOptions): void;
   applyProjectionSync(requestId: number, projection: ActorProjection): void;
   failProjectionSync(
     requestId: number,

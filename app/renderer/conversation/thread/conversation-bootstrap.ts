@@ -1,5 +1,5 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
-import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
+import { PERMANENT_QUERIES } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 
 const MAX_BOOTSTRAPS = 50;
@@ -11,21 +11,21 @@ export interface ConversationBootstrap {
   cachedAt: number;
 }
 
-export const bootstrapKey = (conversationId: string) =>
-  [KEPT_QUERIES.conversationBootstrap, conversationId] as const;
+export const getBootstrapKey = (conversationId: string) =>
+  [PERMANENT_QUERIES.conversationBootstrap, conversationId] as const;
 
-export const bootstrapEntry = (
+export const findBootstrapQuery = (
   client: QueryClient,
   conversationId: string,
 ): Query<ConversationBootstrap> | undefined =>
   client.getQueryCache().find<ConversationBootstrap>({
-    queryKey: bootstrapKey(conversationId),
+    queryKey: getBootstrapKey(conversationId),
     exact: true,
   });
 
 export const readConversationBootstrap = (client: QueryClient, conversationId: string | null) =>
   conversationId
-    ? (client.getQueryData<ConversationBootstrap>(bootstrapKey(conversationId)) ?? null)
+    ? (client.getQueryData<ConversationBootstrap>(getBootstrapKey(conversationId)) ?? null)
     : null;
 
 /** Marks the cached state of a conversation as outdated, so that it is read again the next time it is opened. */
@@ -34,7 +34,7 @@ export function invalidateConversationBootstrap(
   conversationId: string | null,
 ): void {
   if (!conversationId) return;
-  const queryKey = bootstrapKey(conversationId);
+  const queryKey = getBootstrapKey(conversationId);
   // Returns early, because this runs very often while an answer grows, and `invalidateQueries` is slow.
   if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
@@ -47,7 +47,7 @@ export function evictConversationBootstraps(
 ): void {
   const entries = client
     .getQueryCache()
-    .findAll({ queryKey: [KEPT_QUERIES.conversationBootstrap] });
+    .findAll({ queryKey: [PERMANENT_QUERIES.conversationBootstrap] });
   const excess = entries.length - MAX_BOOTSTRAPS;
   if (excess <= 0) return;
   entries

@@ -4,7 +4,7 @@ import { createAccountQueryClient } from '../../services/cloud/account-query-cli
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { offlineReadCache } from '../../services/session/read-store';
 import { command, frame, projection, record, snapshot } from '../actor/actor-records-fixture';
-import { bootstrapCacheOf } from './bootstrap-cache';
+import { getBootstrapCache } from './bootstrap-cache';
 import { ConversationLoader, type LoaderStatus } from './conversation-loader';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 
@@ -25,7 +25,7 @@ function open(): void {
   loader = new ConversationLoader({
     conversationId: 'c1',
     thread,
-    cache: bootstrapCacheOf(client),
+    cache: getBootstrapCache(client),
     onProjection: ({ control }, source) => seen.push([control.revision, source]),
     onStatus: (change) => Object.assign(status, change),
   });
@@ -88,7 +88,7 @@ describe('opening a conversation', () => {
 
   it('uses turns that were loaded while the page was being rendered', async () => {
     answer = () => projection(1, [turn('a', 1)]);
-    await bootstrapCacheOf(client).preload('c1');
+    await getBootstrapCache(client).preload('c1');
     open();
     expect([heldIds(), status.isLoading]).toEqual([['a'], false]);
   });

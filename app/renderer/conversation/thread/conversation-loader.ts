@@ -1,14 +1,14 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
 import type { ActorControl, ActorProjection } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { logProjectionApplication } from '../../services/realtime/steering-log';
 import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationWriteToken } from '../records/conversation-metadata';
 import type { ConversationBootstrapCache, ProjectionSignal } from './chat-thread';
 import type { ConversationThread } from './conversation-thread';
 import { createLatestProjectionReader } from './latest-projection';
-import { LoadTrouble } from './load-trouble';
+import { LoadProblems } from './load-trouble';
 import { OlderTurns } from './older-turns';
 import { SyncRequests } from './sync-requests';
 
@@ -38,7 +38,7 @@ export interface LoaderOptions {
 export class ConversationLoader {
   private readonly closing = new AbortController();
   private readonly cleanUps = new CleanUps();
-  private readonly trouble: LoadTrouble;
+  private readonly trouble: LoadProblems;
   private readonly readLatest: ReturnType<typeof createLatestProjectionReader>;
   private readonly sync: SyncRequests;
   private readonly older: OlderTurns;
@@ -64,8 +64,8 @@ export class ConversationLoader {
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
-    this.trouble = new LoadTrouble(
-      () => void this.tryAgain(),
+    this.trouble = new LoadProblems(
+      () => void this.retry(),
       (error) => onStatus({ error }),
     );
     this.readLatest = createLatestProjectionReader(conversationId, signal);
@@ -77,7 +77,7 @@ export class ConversationLoader {
       onAnswer: (projection) => onProjection(projection, 'history'),
       onFailure: (error, wasDegraded) => {
         const isOvertaken = (error as { status?: unknown } | null)?.status === 409;
-        this.trouble.note({
+        this.trouble.update({
           isBehind: true,
           ...(wasDegraded && !isOvertaken && { sync: INCONSISTENT }),
         });
@@ -90,10 +90,10 @@ export class ConversationLoader {
       onPage: (page) => this.applyHistory(page, 'history_page'),
     });
     this.cleanUps.add(this.trouble.end, () => this.closing.abort());
-    this.cleanUps.add(thread.subscribe(this.followThread));
+    this.cleanUps.add(thread.subscribe(this.handleThreadChange));
 
     onStatus({ isLoading: bootstrap === null, isLoadingOlder: false, error: null });
-    this.followThread();
+    this.handleThreadChange();
     if (!bootstrap) void this.load();
   }
 
@@ -163,7 +163,10 @@ export class ConversationLoader {
   loadWhole = (ending: AbortSignal): Promise<boolean> => this.older.readAll(ending);
 
   /** Stores a state in the cache. The page must call this after it has rendered the state. */
-  noteDrawn(state: ConversationActorState, writeToken: ConversationWriteToken | null): void {
+  storeRenderedState(
+    state: ConversationActorState,
+    writeToken: ConversationWriteToken | null,
+  ): void {
     const { conversationId, cache } = this.options;
     const { control, acceptedRecoveryGeneration } = state;
     if (state.conversationId !== conversationId) return;
@@ -187,10 +190,10 @@ export class ConversationLoader {
     return !this.closing.signal.aborted;
   }
 
-  private async tryAgain(): Promise<void> {
+  private async retry(): Promise<void> {
     // The first load may use the offline copy. A refresh must reach the service.
     if (!this.isHistoryLoaded) await this.load();
-    if (this.isHistoryLoaded && !this.trouble.isThere) return;
+    if (this.isHistoryLoaded && !this.trouble.hasAny) return;
     const isRequested = this.options.thread.readState().projectionSync !== null;
     if (this.isOpen() && navigator.onLine && !isRequested) this.refresh();
   }
@@ -202,25 +205,25 @@ export class ConversationLoader {
       this.isHistoryLoaded = true;
       this.applyHistory(projection);
       this.isLive = true;
-      this.trouble.note({ load: null });
-      if (this.hasSubscribedMeanwhile) void this.catchUp();
+      this.trouble.update({ load: null });
+      if (this.hasSubscribedMeanwhile) void this.requestMissedChanges();
     } catch (error) {
       if (this.isOpen()) {
-        this.trouble.note({ load: failureText(error, 'Failed to load conversation') });
+        this.trouble.update({ load: getFailureMessage(error, 'Failed to load conversation') });
       }
     }
     if (this.isOpen()) onStatus({ isLoading: false });
   }
 
   /** Requests changes that were announced while the conversation was still being loaded. */
-  private async catchUp(): Promise<void> {
+  private async requestMissedChanges(): Promise<void> {
     const { conversationId, thread } = this.options;
     try {
       const { signal } = this.closing;
       const targetRevision = await cloudApi.getActorProjectionRevision(conversationId, signal);
       if (this.isOpen()) thread.requestProjectionSync({ targetRevision });
     } catch {
-      if (this.isOpen()) this.trouble.note({ isBehind: true });
+      if (this.isOpen()) this.trouble.update({ isBehind: true });
     }
   }
 
@@ -234,7 +237,7 @@ export class ConversationLoader {
     if (this.isOpen()) console.warn(`[useConversationLoader] ${message}:`, error);
   }
 
-  private readonly followThread = (): void => {
+  private readonly handleThreadChange = (): void => {
     const { conversationId, thread } = this.options;
     const state = thread.readState();
     if (state.conversationId !== conversationId) return;

@@ -5,7 +5,7 @@ import {
   actorProjectionReducer,
   createConversationActorState,
 } from '../actor/actor-projection-reducer';
-import { epochOf } from '../rows/epoch-of';
+import { parseTimestamp } from '../rows/epoch-of';
 import type { ConversationThreadStore } from './chat-thread';
 import type { PendingSubmission } from './pending-submissions';
 
@@ -15,7 +15,7 @@ export type ConversationThread = Omit<
 >;
 
 /** Adds earlier prompts to the thread that the actor may not have acknowledged yet. */
-export function restorePending(
+export function restorePendingPrompts(
   thread: ConversationThread,
   pending: readonly PendingSubmission[],
 ): void {
@@ -25,7 +25,7 @@ export function restorePending(
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && held?.state === 'submitting') {
       // Shows the failure at the time when the prompt was sent, not at the current time.
-      const failedAt = epochOf(command.created_at) ?? undefined;
+      const failedAt = parseTimestamp(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);
     }
   }
@@ -94,6 +94,6 @@ export function createConversationThread(
   if (projection && projection.conversation_id === conversationId) {
     thread.applyProjection(projection);
   }
-  restorePending(thread, pending);
+  restorePendingPrompts(thread, pending);
   return thread;
 }

@@ -1,6 +1,6 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
-import { whenDrawn } from '../../services/session/page-drawing';
+import { waitUntilPageRendered } from '../../services/session/page-drawing';
 import type { ChatController } from '../chat-controller';
 import type { ConversationHandlers } from './conversation-events-binding';
 
@@ -13,7 +13,7 @@ const log = (message: string, conversationId?: string) =>
  * Manages a chat page's connection to its conversation. Reports the connection status, and tells the page when it may
  * have missed changes.
  */
-export class FollowedConversation {
+export class ConversationConnection {
   private readonly cleanUps = new CleanUps();
   /**
    * The connection state that the page was last notified of. Null after a lost connection, so that the page is notified
@@ -38,11 +38,11 @@ export class FollowedConversation {
       transport.on(event, listener);
       this.cleanUps.add(() => transport.off(event, listener));
     };
-    on('connect', this.noteConnection);
-    on('disconnect', () => this.noteLoss('disconnected', 'Disconnected'));
-    on('reconnecting', () => this.noteLoss('reconnecting', 'Reconnecting...'));
-    on('reconnectFailed', () => this.noteLoss('disconnected', 'Reconnect failed'));
-    if (transport.isConnected()) this.noteConnection();
+    on('connect', this.handleConnect);
+    on('disconnect', () => this.handleConnectionLoss('disconnected', 'Disconnected'));
+    on('reconnecting', () => this.handleConnectionLoss('reconnecting', 'Reconnecting...'));
+    on('reconnectFailed', () => this.handleConnectionLoss('disconnected', 'Reconnect failed'));
+    if (transport.isConnected()) this.handleConnect();
     else onStatus('disconnected');
   }
 
@@ -51,20 +51,20 @@ export class FollowedConversation {
   /** Connects only after the page is visible, because the first events would delay that. */
   async connect(): Promise<void> {
     const { transport, conversationId } = this;
-    await whenDrawn();
+    await waitUntilPageRendered();
     if (!this.isFollowed) return;
     log('Connecting', conversationId);
     await transport.connect(conversationId);
     if (this.isFollowed) this.announce(transport.isConnected() ? 'connected' : 'waiting');
   }
 
-  private readonly noteConnection = (): void => {
+  private readonly handleConnect = (): void => {
     log('Connected');
     this.onStatus('connected');
     this.announce('connected');
   };
 
-  private noteLoss(status: ConnectionStatus, what: string): void {
+  private handleConnectionLoss(status: ConnectionStatus, what: string): void {
     this.handlers().onAnswerReset?.(this.conversationId);
     log(what);
     this.announced = null;

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFrameQueue, noteNewWords } from './frame-queue';
+import { createFrameQueue, noteAnswerTextShown } from './frame-queue';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 it('postpones queued work by one frame after an answer has shown new text', () => {
   const run = vi.fn();
-  noteNewWords();
+  noteAnswerTextShown();
   createFrameQueue().add(run);
   vi.advanceTimersToNextFrame();
   expect(run).not.toHaveBeenCalled();

@@ -16,7 +16,7 @@ const TEXT_RENDERING_MS = 25;
 let textShownAt = Number.NEGATIVE_INFINITY;
 
 /** Must be called when new answer text is shown. Delays queued work, so that both aren't rendered in the same frame. */
-export function noteNewWords(): void {
+export function noteAnswerTextShown(): void {
   textShownAt = performance.now();
 }
 

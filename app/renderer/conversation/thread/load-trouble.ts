@@ -10,7 +10,7 @@ interface Problems {
 const NONE: Problems = { load: null, sync: null, isBehind: false };
 
 /** Stores the errors from loading a conversation. As long as there are any, it tries again at regular intervals. */
-export class LoadTrouble {
+export class LoadProblems {
   private facts = NONE;
   private timer: ReturnType<typeof setInterval> | undefined;
 
@@ -19,17 +19,17 @@ export class LoadTrouble {
     private readonly onChange: (error: string | null) => void,
   ) {}
 
-  get isThere(): boolean {
+  get hasAny(): boolean {
     return this.facts !== NONE;
   }
 
-  note(change: Partial<Problems>): void {
+  update(change: Partial<Problems>): void {
     const facts = { ...this.facts, ...change };
     if (facts.load === null && facts.sync === null && !facts.isBehind) {
       this.end();
       return;
     }
-    if (!this.isThere) {
+    if (!this.hasAny) {
       this.timer = setInterval(this.tryAgain, RETRY_MS);
       window.addEventListener('online', this.tryAgain);
     }
@@ -38,7 +38,7 @@ export class LoadTrouble {
   }
 
   end = (): void => {
-    if (!this.isThere) return;
+    if (!this.hasAny) return;
     clearInterval(this.timer);
     window.removeEventListener('online', this.tryAgain);
     this.facts = NONE;

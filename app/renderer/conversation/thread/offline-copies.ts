@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
-import { beforeLeaving } from '../../services/before-leaving';
+import { onBeforePageUnload } from '../../services/before-leaving';
 import type {
   ActorCommandRecord,
   ActorProjection,
@@ -39,7 +39,7 @@ function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
 /**
  * Creates functions that write a conversation's offline copy to this device, either at once or at most once a second.
  */
-export function createOfflineCopies(client: QueryClient) {
+export function createOfflineCopyWriter(client: QueryClient) {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   const running = new Set<Promise<void>>();
@@ -67,7 +67,7 @@ export function createOfflineCopies(client: QueryClient) {
   }
 
   // Writes all pending copies before the page closes, so that everything on the screen can be read offline later.
-  beforeLeaving(async () => {
+  onBeforePageUnload(async () => {
     await Promise.all([...timers.keys()].map(writeWithPauses));
     await Promise.all(running);
   });
@@ -81,4 +81,4 @@ export function createOfflineCopies(client: QueryClient) {
   };
 }
 
-export type OfflineCopies = ReturnType<typeof createOfflineCopies>;
+export type OfflineCopies = ReturnType<typeof createOfflineCopyWriter>;

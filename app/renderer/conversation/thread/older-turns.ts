@@ -1,7 +1,7 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ConversationActorState } from '../actor/actor-state';
-import { executionSequenceOf } from '../actor/merge-command-record';
+import { getExecutionSequence } from '../actor/merge-command-record';
 import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
@@ -27,7 +27,7 @@ const listKnownTurns = ({ commandsById }: ConversationActorState): Turn[] =>
 
 const listTurnsOfPage = ({ commands }: ActorProjection): Turn[] =>
   commands.map((record) => ({
-    execution: executionSequenceOf(record),
+    execution: getExecutionSequence(record),
     actor: record.actor_sequence,
   }));
 
@@ -67,20 +67,20 @@ export class OlderTurns {
 
   /** Reads one page of older turns. Returns false if that fails. */
   readPage = (): Promise<boolean> =>
-    this.inTurn(() => this.readStretch(MIN_PAGE_LENGTH, MIN_PAGE_LENGTH));
+    this.enqueue(() => this.readTurns(MIN_PAGE_LENGTH, MIN_PAGE_LENGTH));
 
   /** Reads all older turns until `signal` is aborted. Returns false if that fails. */
   readAll = (signal: AbortSignal): Promise<boolean> =>
-    this.inTurn(async () => {
+    this.enqueue(async () => {
       const hasMore = () => this.options.thread.readState().hasMore;
       while (!signal.aborted && hasMore()) {
-        const isRead = await this.readStretch(TURNS_PER_RENDERING, undefined, signal);
+        const isRead = await this.readTurns(TURNS_PER_RENDERING, undefined, signal);
         if (!isRead) return false;
       }
       return true;
     });
 
-  private inTurn(read: () => Promise<boolean>): Promise<boolean> {
+  private enqueue(read: () => Promise<boolean>): Promise<boolean> {
     const turn = (this.reading ?? Promise.resolve())
       .then(read)
       .catch((error: unknown) => {
@@ -98,7 +98,7 @@ export class OlderTurns {
   }
 
   /** Reads at least `count` older turns, or all if there are fewer. Adds them to the thread together. */
-  private async readStretch(
+  private async readTurns(
     count: number,
     pageLength?: number,
     signal?: AbortSignal,

@@ -2,13 +2,13 @@ import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
+import { deleteUnsentTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { command, projection, record, stateAfter } from '../actor/actor-records-fixture';
 import {
   conversationWriteToken,
   storeConversationMetadata,
 } from '../records/conversation-metadata';
-import { bootstrapCacheOf } from './bootstrap-cache';
+import { getBootstrapCache } from './bootstrap-cache';
 import type { ConversationBootstrapCache } from './chat-thread';
 import { createConversationThread } from './conversation-thread';
 import { listUnlandedPendingSubmissions, usePendingSubmissions } from './pending-submissions';
@@ -28,13 +28,13 @@ function publishArrival(id: string): void {
 
 beforeEach(() => {
   client = createAccountQueryClient('ada');
-  cache = bootstrapCacheOf(client);
+  cache = getBootstrapCache(client);
   cache.registerPending(command('a'), 7);
 });
 afterEach(() => {
   cleanup();
   client.clear();
-  forgetAllTexts('ada');
+  deleteUnsentTexts('ada');
 });
 
 describe('a submitted prompt', () => {
@@ -46,10 +46,10 @@ describe('a submitted prompt', () => {
     client.clear();
 
     client = createAccountQueryClient('bea');
-    bootstrapCacheOf(client);
+    getBootstrapCache(client);
     expect(pending()).toEqual([]);
     client = createAccountQueryClient('ada');
-    cache = bootstrapCacheOf(client);
+    cache = getBootstrapCache(client);
     expect(pending()).toMatchObject([
       { command: command('a'), status: 'failed', failure: { code: 'prompt_submission_ambiguous' } },
       { command: command('b'), status: 'failed', error: 'Lost' },

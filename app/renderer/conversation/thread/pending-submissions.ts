@@ -1,5 +1,5 @@
 import { type QueryClient, skipToken, useQuery } from '@tanstack/react-query';
-import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
+import { PERMANENT_QUERIES } from '../../services/cloud/account-query-client';
 import type {
   ActorCommand,
   ActorProjection,
@@ -32,7 +32,7 @@ export type SubmissionOutcome =
 const NONE: PendingSubmission[] = [];
 
 const pendingKey = (conversationId: string) =>
-  [KEPT_QUERIES.pendingSubmissions, conversationId] as const;
+  [PERMANENT_QUERIES.pendingSubmissions, conversationId] as const;
 
 const readPending = (client: QueryClient, conversationId: string) =>
   client.getQueryData<PendingSubmission[]>(pendingKey(conversationId)) ?? NONE;

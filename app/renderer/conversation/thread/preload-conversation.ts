@@ -2,15 +2,15 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { ActorControl } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
-  conversationMetadataEntry,
   fetchConversationMetadataQuery,
+  findConversationMetadataQuery,
 } from '../records/conversation-metadata';
 import { mergeBootstrapProjection } from './actor-checkpoint';
 import {
-  bootstrapEntry,
-  bootstrapKey,
   type ConversationBootstrap,
   evictConversationBootstraps,
+  findBootstrapQuery,
+  getBootstrapKey,
   readConversationBootstrap,
 } from './conversation-bootstrap';
 import { dropLandedPendingSubmissions } from './pending-submissions';
@@ -57,21 +57,21 @@ export async function preloadConversation(
   const previous = readConversationBootstrap(client, conversationId);
 
   const metadataFetch = fetchConversationMetadataQuery(client, conversationId, { revalidate });
-  const metadata = conversationMetadataEntry(client, conversationId);
+  const metadata = findConversationMetadataQuery(client, conversationId);
   const metadataUpdates = metadata?.state.dataUpdateCount;
   const bootstrapFetch = client.fetchQuery({
-    queryKey: bootstrapKey(conversationId),
+    queryKey: getBootstrapKey(conversationId),
     queryFn: ({ signal }) => fetchBootstrap(client, conversationId, signal),
     staleTime: revalidate ? 0 : FRESH_MS,
     retry: false,
   });
-  const entry = bootstrapEntry(client, conversationId);
+  const entry = findBootstrapQuery(client, conversationId);
 
   /**
    * Removes the loaded turns from the cache. Used if the metadata can't be read, because the user may have lost access.
    */
   const undoBootstrap = (stored: ConversationBootstrap) => {
-    const current = conversationMetadataEntry(client, conversationId);
+    const current = findConversationMetadataQuery(client, conversationId);
     const isRefreshed =
       current !== undefined &&
       (current !== metadata ||
@@ -81,12 +81,12 @@ export async function preloadConversation(
     const isUnchanged =
       held?.cachedAt === stored.cachedAt && getRevision(held) === getRevision(stored);
     if (isRefreshed || !isUnchanged) return;
-    const queryKey = bootstrapKey(conversationId);
+    const queryKey = getBootstrapKey(conversationId);
     if (previous) client.setQueryData(queryKey, previous, { updatedAt: previous.cachedAt });
     else client.removeQueries({ queryKey, exact: true });
   };
   const removeFailed = (failure: unknown) => {
-    const current = bootstrapEntry(client, conversationId);
+    const current = findBootstrapQuery(client, conversationId);
     if (previous || !current || current !== entry) return;
     const { fetchStatus, data, error } = current.state;
     if (fetchStatus === 'idle' && data === undefined && error === failure) {

@@ -8,9 +8,9 @@ import {
 } from '../records/conversation-metadata';
 import { exportActorCheckpoint } from './actor-checkpoint';
 import {
-  bootstrapKey,
   type ConversationBootstrap,
   evictConversationBootstraps,
+  getBootstrapKey,
   readConversationBootstrap,
 } from './conversation-bootstrap';
 import type { OfflineCopies } from './offline-copies';
@@ -39,7 +39,7 @@ export function publishConversationState(
 
   const cached = readConversationBootstrap(client, conversationId)?.projection;
   if (!authoritative && cached && cached.control.revision > control.revision) return false;
-  client.setQueryData<ConversationBootstrap>(bootstrapKey(conversationId), {
+  client.setQueryData<ConversationBootstrap>(getBootstrapKey(conversationId), {
     projection,
     cachedAt: Date.now(),
   });

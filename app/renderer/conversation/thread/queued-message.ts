@@ -1,7 +1,7 @@
-import { attachmentNamesOf, isDeferredInterrupt } from '../actor/actor-command';
+import { getAttachmentNames, isDeferredInterrupt } from '../actor/actor-command';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
-import { epochOf } from '../rows/epoch-of';
+import { parseTimestamp } from '../rows/epoch-of';
 import type { QueuedMessageView } from './chat-thread';
 
 const isSteered = (entry: ActorCommandEntry) =>
@@ -51,11 +51,11 @@ export function buildQueuedMessageView(
     targetTurnId: state.control?.active_command_id ?? null,
     authorId: author_id,
     content,
-    attachmentFilenames: attachmentNamesOf(entry.command) ?? [],
+    attachmentFilenames: getAttachmentNames(entry.command) ?? [],
     submittedContextPills: pills,
     contextPills: pills.filter((pill) => pill.kind !== 'assistant_response'),
     clientMessageId: command_id,
-    createdAt: epochOf(created_at) ?? 0,
+    createdAt: parseTimestamp(created_at) ?? 0,
     status: getStatus(entry),
     requestMode: kind === 'interrupt' ? 'interrupt' : 'queue',
     queueLabel: getQueueLabel(entry, state, position, isArchived),

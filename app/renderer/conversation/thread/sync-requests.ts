@@ -1,7 +1,7 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import type { ProjectionSyncRequest } from '../actor/actor-state';
 import type { ConversationThread } from './conversation-thread';
-import { type createLatestProjectionReader, readScopedProjection } from './latest-projection';
+import { type createLatestProjectionReader, readProjectionOfCommands } from './latest-projection';
 
 const DEBOUNCE_MS = 400;
 const MAX_WAIT_MS = 1500;
@@ -40,12 +40,12 @@ export class SyncRequests {
     clearTimeout(this.timer);
     if (!request) this.startedId = null;
     if (!request || request.id === this.startedId) return;
-    const delay = this.delayOf(request);
+    const delay = this.getDelay(request);
     if (delay === null) void this.run(request);
     else this.timer = setTimeout(() => void this.run(request), delay);
   }
 
-  private delayOf({ id, debounce }: ProjectionSyncRequest): number | null {
+  private getDelay({ id, debounce }: ProjectionSyncRequest): number | null {
     if (!debounce) return this.isServiceBehind ? DEBOUNCE_MS : null;
     const now = Date.now();
     if (this.firstSeen.id !== id) this.firstSeen = { id, at: now };
@@ -62,7 +62,7 @@ export class SyncRequests {
     try {
       const projection =
         commandIds && targetRevision !== null
-          ? await readScopedProjection(conversationId, commandIds, targetRevision, ending)
+          ? await readProjectionOfCommands(conversationId, commandIds, targetRevision, ending)
           : await this.options.readLatest(forceFresh);
       if (ending.aborted) return;
       this.isServiceBehind = projection.control.revision < (targetRevision ?? 0);

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { projection, record, snapshot, stateAfter } from '../actor/actor-records-fixture';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
-import { extractTodoPlan, planRevisionKeys } from './todo-plan';
+import { extractTodoPlan, listPlanRevisionKeys } from './todo-plan';
 
 const DONE = { content: 'Done', status: 'completed' };
 const OPEN = { content: 'Open', status: 'pending' };
@@ -62,6 +62,6 @@ describe('the plan above the composer', () => {
   );
 
   it('has the same key as in the projection that contains it', () => {
-    expect(planRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
+    expect(listPlanRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
   });
 });

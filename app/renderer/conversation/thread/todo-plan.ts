@@ -7,7 +7,7 @@ const getRevisionKey = ({ block_id, revision, data }: TimelineBlock) =>
   [block_id, revision, data?.todo_revision].join(':');
 
 /** Returns the keys of all revisions of plans in a projection. */
-export function planRevisionKeys({ commands }: ActorProjection): string[] {
+export function listPlanRevisionKeys({ commands }: ActorProjection): string[] {
   return commands.flatMap(({ snapshot }) =>
     (snapshot?.units ?? [])
       .filter(({ type, data }) => type === 'timeline_block' && data.kind === 'todo_list')

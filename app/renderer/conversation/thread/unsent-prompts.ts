@@ -1,12 +1,12 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { KEPT_QUERIES } from '../../services/cloud/account-query-client';
+import { PERMANENT_QUERIES } from '../../services/cloud/account-query-client';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
-import { recoverLeavingPrompts } from '../sending/leaving-prompt';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
+import { recoverOutgoingPrompts } from '../sending/leaving-prompt';
 import { assistantErrorText } from '../sending/submission-error';
 import type { PendingSubmission } from './pending-submissions';
 
-const PENDING = [KEPT_QUERIES.pendingSubmissions];
+const PENDING = [PERMANENT_QUERIES.pendingSubmissions];
 
 /**
  * Marks a prompt as failed after a restart, because it is unknown whether it has arrived. If the user retries it, that
@@ -22,11 +22,11 @@ function asFailed(prompt: PendingSubmission): PendingSubmission {
  * Stores prompts on this device until they have arrived, and restores them at the next start, so that the user can
  * retry them.
  */
-export function keepUnsentPrompts(client: QueryClient): void {
+export function persistUnsentPrompts(client: QueryClient): void {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   if (typeof accountId !== 'string') return;
-  const storedTexts = keptTexts(accountId);
-  recoverLeavingPrompts(accountId);
+  const storedTexts = getUnsentTexts(accountId);
+  recoverOutgoingPrompts(accountId);
 
   for (const [conversationId, text] of storedTexts.list('unsent')) {
     const pending: PendingSubmission[] = JSON.parse(text);

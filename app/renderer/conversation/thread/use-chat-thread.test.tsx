@@ -8,9 +8,9 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import { stubService } from '../../services/cloud/service-fixture';
 import { getSearchTarget, setSearchTarget } from '../../services/navigation/search-target';
 import { AuthProvider } from '../../services/session/auth-provider';
-import { snapshotOf } from '../../services/session/session-fixture';
+import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { command, frame, projection, record, snapshot, text } from '../actor/actor-records-fixture';
-import { bootstrapCacheOf } from './bootstrap-cache';
+import { getBootstrapCache } from './bootstrap-cache';
 import { useChatThread } from './use-chat-thread';
 
 const VIEWER = { id: 'ada', displayName: 'Ada', email: null };
@@ -56,7 +56,7 @@ beforeEach(() => {
         ? []
         : { id: 'c1', title: null, project_id: null, status: 'active' },
   );
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
 });
 afterEach(() => {
   cleanup();
@@ -65,7 +65,7 @@ afterEach(() => {
 });
 
 it('shows a prompt that was sent before the chat was left, with its error', async () => {
-  const cache = bootstrapCacheOf(client);
+  const cache = getBootstrapCache(client);
   cache.registerPending(command('lost'));
   cache.settlePending('c1', 'lost', { error: 'Not sent' });
   const { result } = renderThread('c1');
@@ -117,7 +117,7 @@ it('stores new text of a running answer without rendering the page', async () =>
   recorded = projection(1, [answering(1, 'Good')], { control: RUNNING });
   const { result, unmount } = renderThread('c1');
   await waitFor(() => expect(result.current.isActorBusy).toBe(true));
-  await waitFor(() => expect(bootstrapCacheOf(client).get('c1')).not.toBeNull());
+  await waitFor(() => expect(getBootstrapCache(client).get('c1')).not.toBeNull());
   const { messages, threadStore } = result.current;
   act(() =>
     result.current.receiveLiveProjection(
@@ -127,7 +127,7 @@ it('stores new text of a running answer without rendering the page', async () =>
   expect(result.current.messages).toBe(messages);
   expect(threadStore.readState().control?.revision).toBe(2);
   unmount();
-  const kept = bootstrapCacheOf(client).get('c1')?.projection.commands;
+  const kept = getBootstrapCache(client).get('c1')?.projection.commands;
   expect(kept?.[0]?.snapshot?.units).toEqual([text('Good day')]);
 });
 

@@ -3,16 +3,16 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import { setSearchTarget } from '../../services/navigation/search-target';
 import { isTerminalCommandState, requestTurnIdOf } from '../actor/actor-command';
 import { hasAnswerText } from '../rows/apply-answer-preview';
-import { promptsIn } from '../rows/steering-prompts';
+import { listPromptsInRow } from '../rows/steering-prompts';
 import { useAnswerPreview } from '../rows/use-answer-preview';
 import { useAuthorResolver, type Viewer } from './author-of-prompt';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 import type { ChatThread } from './chat-thread';
-import { restorePending } from './conversation-thread';
+import { restorePendingPrompts } from './conversation-thread';
 import { usePendingSubmissions } from './pending-submissions';
 import { listQueuedMessageViews } from './queued-message';
 import { resolveStoppableCommandId } from './stoppable-command';
-import { extractTodoPlan, planRevisionKeys } from './todo-plan';
+import { extractTodoPlan, listPlanRevisionKeys } from './todo-plan';
 import { useConversationLoader } from './use-conversation-loader';
 import { useConversationThreadState } from './use-conversation-thread-state';
 
@@ -30,7 +30,7 @@ function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | und
   const begin = () => ({
     chatSessionKey,
     plans: new Map<string, 'history' | 'live'>(
-      opened && planRevisionKeys(opened).map((key) => [key, 'history']),
+      opened && listPlanRevisionKeys(opened).map((key) => [key, 'history']),
     ),
   });
   const [provenance, setHeld] = useState(begin);
@@ -64,14 +64,14 @@ export function useChatThread({
     bootstrapCache,
     (projection, source) => {
       answer.onOpeningProjection(projection);
-      for (const key of planRevisionKeys(projection)) {
+      for (const key of listPlanRevisionKeys(projection)) {
         if (!planProvenance.has(key)) planProvenance.set(key, source);
       }
     },
   );
   // Runs after the loader, because the loader may have reset the thread. Runs before the page is painted, so that the
   // prompts don't disappear for a moment.
-  useLayoutEffect(() => restorePending(thread, pending), [thread, pending]);
+  useLayoutEffect(() => restorePendingPrompts(thread, pending), [thread, pending]);
   const { isShared, resolveAuthor } = useAuthorResolver(loaded.conversation, viewer);
 
   const previewConversationId = conversationId ?? locallyCreatedConversationIdRef.current;
@@ -135,7 +135,7 @@ export function useChatThread({
     // A chat with prompts of other people counts as shared, even if they have left it.
     isSharedChat:
       isShared ||
-      messages.flatMap(promptsIn).some(({ authorId }) => authorId && authorId !== viewer.id),
+      messages.flatMap(listPromptsInRow).some(({ authorId }) => authorId && authorId !== viewer.id),
     resolveQueuedAuthor: resolveAuthor,
   };
 }

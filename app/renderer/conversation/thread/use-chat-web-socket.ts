@@ -2,14 +2,14 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-prompt';
-import { localRuntime } from '../../services/platform/main-process';
+import { getAgentRuntimeApi } from '../../services/platform/main-process';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { submitPromptToRuntime } from '../../services/realtime/prompt-submission';
 import { isWireRecord } from '../../services/realtime/realtime-event-type';
 import type { ChatController } from '../chat-controller';
 import { bindConversationEvents, type ConversationHandlers } from './conversation-events-binding';
-import { FollowedConversation } from './followed-conversation';
+import { ConversationConnection } from './followed-conversation';
 
 export interface ChatConnection
   extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
@@ -21,7 +21,7 @@ export interface ChatConnection
 }
 
 function registerToolCallOwners(transport: ConversationRealtimeTransport, conversationId: string) {
-  const register = localRuntime()?.registerToolCallOwner;
+  const register = getAgentRuntimeApi()?.registerToolCallOwner;
   if (!register) return;
   const listener = ({ toolCall }: { toolCall: unknown }) => {
     const id = isWireRecord(toolCall) && toolCall.tool_call_id;
@@ -61,7 +61,7 @@ export function useChatWebSocket({
 
   useLayoutEffect(
     () =>
-      pool.hold(key, (next) => {
+      pool.attach(key, (next) => {
         if (activated.current?.transport === next) {
           activated.current.end();
           activated.current = null;
@@ -75,8 +75,8 @@ export function useChatWebSocket({
 
   useEffect(() => {
     if (!conversationId) return;
-    return pool.hold(conversationId, (next) => {
-      const followed = new FollowedConversation(next, conversationId, readHandlers, (status) =>
+    return pool.attach(conversationId, (next) => {
+      const followed = new ConversationConnection(next, conversationId, readHandlers, (status) =>
         setConnection((shown) => {
           const hasConnectedOnce = shown.hasConnectedOnce || status === 'connected';
           const isSame =

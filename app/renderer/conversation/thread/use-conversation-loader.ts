@@ -48,7 +48,7 @@ export function useConversationLoader(
   // state may not have been stored yet.
   const storeUnrenderedState = useEffectEvent(() => {
     const newest = thread.readState();
-    if (newest !== state) loader.current?.noteDrawn(newest, writeToken);
+    if (newest !== state) loader.current?.storeRenderedState(newest, writeToken);
   });
 
   // Runs before the page is painted, so that it never shows another conversation's rows.
@@ -77,7 +77,7 @@ export function useConversationLoader(
     };
   }, [conversationId, thread, cache]);
 
-  useEffect(() => loader.current?.noteDrawn(state, writeToken), [state, writeToken]);
+  useEffect(() => loader.current?.storeRenderedState(state, writeToken), [state, writeToken]);
   useOnAuthRecovered(() => loader.current?.refresh());
 
   const [operations] = useState(() => ({

@@ -2,7 +2,7 @@ import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { listQueuedCommands } from '../actor/command-queue';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
-import { hasOnlyMoreWords } from '../rows/growing-answer';
+import { differsOnlyInAnswerText } from '../rows/growing-answer';
 import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 import type { PendingSubmission } from './pending-submissions';
@@ -24,7 +24,7 @@ export function useConversationThreadState(
     setState(rendered);
     return thread.subscribe(() => {
       const current = thread.readState();
-      if (hasOnlyMoreWords(rendered, current)) return;
+      if (differsOnlyInAnswerText(rendered, current)) return;
       rendered = current;
       setState(current);
     });

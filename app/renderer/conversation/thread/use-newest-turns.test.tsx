@@ -5,8 +5,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { projection } from '../actor/actor-records-fixture';
-import { bootstrapCacheOf } from './bootstrap-cache';
-import { useNewestTurns } from './use-newest-turns';
+import { getBootstrapCache } from './bootstrap-cache';
+import { usePreloadedTurns } from './use-newest-turns';
 
 afterEach(() => {
   cleanup();
@@ -20,8 +20,8 @@ function open(answer: () => unknown) {
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
   const render = (page: string) =>
-    renderHook(() => useNewestTurns(page, 'c1'), { wrapper }).result.current;
-  return { render, isKnown: () => bootstrapCacheOf(client).get('c1') !== null };
+    renderHook(() => usePreloadedTurns(page, 'c1'), { wrapper }).result.current;
+  return { render, isKnown: () => getBootstrapCache(client).get('c1') !== null };
 }
 
 it('delays a page until its newest turns are loaded, but only when the page opens', async () => {

@@ -9,7 +9,7 @@ const MAX_WAIT_MS = 150;
  * Loads the newest turns of the conversation that a page will show, and returns a promise to wait for. Without it, the
  * page would be rendered twice. Returns null if the turns are already cached.
  */
-export function useNewestTurns(
+export function usePreloadedTurns(
   pageKey: string | undefined,
   conversationId: string | null | undefined,
 ): Promise<unknown> | null {

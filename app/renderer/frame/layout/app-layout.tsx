@@ -1,7 +1,7 @@
 import { type ReactNode, use, useState } from 'react';
 import { PermissionPromptOverlay } from '../../chat/permissions/permission-prompt-overlay';
 import { Toaster } from '../../kit';
-import { useFocusAfter } from '../../kit/use-focus-after';
+import { useReturnFocusAfter } from '../../kit/use-focus-after';
 import { AgentsPage } from '../../personas/agents-page';
 import { FirstProjectLanding } from '../../projects/first-project-landing';
 import type { AppRoute } from '../../services/navigation/app-route';
@@ -11,14 +11,14 @@ import type { SettingsPageProps } from '../../settings/settings-page-props';
 import { AppSidebar } from '../../sidebar/app-sidebar';
 import type { AppSidebarProps } from '../../sidebar/app-sidebar-props';
 import { InviteJoinPage, type InviteJoinPageProps } from '../../sign-in/invite-page';
-import { LoadedSettingsPage } from '../loaded-settings-page';
+import { LazySettingsPage } from '../loaded-settings-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
 import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';
-import type { Confirmation } from '../messages/confirmation';
+import type { ConfirmationService } from '../messages/confirmation';
 import { MergedWorkNotices } from '../messages/merged-work-notices';
 import { WindowAlerts } from '../messages/window-alerts';
 import {
-  type createOverlays,
+  type createOverlayState,
   Notifications,
   SearchOverlay,
   type SearchOverlayProps,
@@ -27,21 +27,25 @@ import {
 import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
 import { UpdatePill } from '../updates/update-pill';
-import type { UpdateStatusOwner } from '../updates/update-status';
-import { useSelectionEnd } from '../use-selection-end';
-import { AppShellLayout, type ShellContext, ShellState } from './app-shell-layout';
-import { ChromeCluster } from './chrome-cluster';
-import { KeptPage, Pausable } from './kept-page';
+import type { UpdateStatusStore } from '../updates/update-status';
+import { useClearTextSelection } from '../use-selection-end';
+import {
+  AppShellLayout,
+  type SidebarVisibility,
+  SidebarVisibilityContext,
+} from './app-shell-layout';
+import { WindowControls } from './chrome-cluster';
+import { Pausable, PersistentPage } from './kept-page';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
   /** The key of the chat page on the home screen. */
   chatSession: string;
   collaboratorRefreshKey: number;
-  confirmation: Confirmation;
+  confirmation: ConfirmationService;
   historyControls: HistoryControls;
-  overlays: ReturnType<typeof createOverlays>;
-  updates: UpdateStatusOwner;
+  overlays: ReturnType<typeof createOverlayState>;
+  updates: UpdateStatusStore;
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
@@ -77,8 +81,8 @@ function useKeptPages(activePage: AppRoute['page'], session: string) {
 }
 
 /** Renders its children only while the sidebar is collapsed. */
-function WhenSidebarCollapsed({ children }: { children(shell: ShellContext): ReactNode }) {
-  const shell = use(ShellState);
+function WhenSidebarCollapsed({ children }: { children(shell: SidebarVisibility): ReactNode }) {
+  const shell = use(SidebarVisibilityContext);
   return shell?.collapsed && children(shell);
 }
 
@@ -104,14 +108,14 @@ export function AppLayout({
   home,
 }: AppLayoutProps) {
   const { isSettings, isHome, kept } = useKeptPages(activePage, chatSession);
-  useFocusAfter(!isHome);
-  useSelectionEnd();
+  useReturnFocusAfter(!isHome);
+  useClearTextSelection();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = isReadingTabs || tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;
   const isChatCovered = isHome && isPanelFullscreen;
-  const cluster = (shell: ShellContext) => (
-    <ChromeCluster
+  const cluster = (shell: SidebarVisibility) => (
+    <WindowControls
       shell={shell}
       historyControls={historyControls}
       update={<UpdatePill updates={updates} />}
@@ -127,11 +131,11 @@ export function AppLayout({
         sidebar={
           <>
             {kept.sidebar && (
-              <KeptPage isShown={!isSettings}>
+              <PersistentPage isShown={!isSettings}>
                 <Pausable isPaused={isSettings}>
                   <AppSidebar {...sidebarProps} />
                 </Pausable>
-              </KeptPage>
+              </PersistentPage>
             )}
             {isSettings && <div ref={setNavigationPlace} className="settings-sidebar" />}
           </>
@@ -147,7 +151,7 @@ export function AppLayout({
         }
       >
         {kept.home && (
-          <KeptPage isShown={isHome}>
+          <PersistentPage isShown={isHome}>
             {isBeginning ? (
               <FirstProjectLanding
                 onCreateProject={() => onBeginFirstProject('new')}
@@ -164,11 +168,11 @@ export function AppLayout({
                 />,
               )
             )}
-          </KeptPage>
+          </PersistentPage>
         )}
         {activePage === 'agents' && <AgentsPage />}
         {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
-        {isSettings && <LoadedSettingsPage {...settingsProps} navigationPlace={navigationPlace} />}
+        {isSettings && <LazySettingsPage {...settingsProps} navigationPlace={navigationPlace} />}
       </AppShellLayout>
       {!isHome && <PermissionPromptOverlay activeConversationId={null} />}
       <SearchOverlay {...searchProps} isOpen={overlays.search} />

@@ -26,19 +26,19 @@ const WIDTH_PROPERTY = '--app-sidebar-width';
 /** The pixels by which an arrow key resizes the sidebar. */
 const KEY_STEP = 16;
 
-export interface ShellContext {
+export interface SidebarVisibility {
   collapsed: boolean;
   collapseDisabled: boolean;
   toggleCollapsed(): void;
 }
 
-type Slot = (shell: ShellContext) => ReactNode;
+type Slot = (shell: SidebarVisibility) => ReactNode;
 
 /**
  * Provides the sidebar's state to deeply nested components, so that the rest of the page isn't rendered again when it
  * changes.
  */
-export const ShellState = createContext<ShellContext | null>(null);
+export const SidebarVisibilityContext = createContext<SidebarVisibility | null>(null);
 
 /** Sets an attribute with the operating system for the style sheets. */
 function usePlatformMark(): void {
@@ -56,7 +56,7 @@ function usePlatformMark(): void {
 
 const CONTROLS = '.chrome-controls';
 
-function useCollapsed(isAlwaysVisible: boolean): ShellContext {
+function useCollapsed(isAlwaysVisible: boolean): SidebarVisibility {
   const [isStoredCollapsed, setCollapsed] = useState(readSidebarCollapsed);
   const collapsed = isStoredCollapsed && !isAlwaysVisible;
   const shouldRestoreFocus = useRef(false);
@@ -176,7 +176,7 @@ export function AppShellLayout({
       </Sidebar>
       <div className="app-main">
         {topBarRow && <div className="topbar window-drag-region">{topBarRow}</div>}
-        <ShellState value={shell}>{children}</ShellState>
+        <SidebarVisibilityContext value={shell}>{children}</SidebarVisibilityContext>
       </div>
     </div>
   );

@@ -1,20 +1,20 @@
 import type { ReactNode } from 'react';
 import { AppChromeControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
-import { systemWords } from '../../services/platform/system-words';
-import type { ShellContext } from './app-shell-layout';
+import { getSystemTerms } from '../../services/platform/system-words';
+import type { SidebarVisibility } from './app-shell-layout';
 
 const back = () => window.history.back();
 const forward = () => window.history.forward();
 
 /** The buttons for the sidebar, the history, updates and notifications. They are in the first bar of the window. */
-export function ChromeCluster({
+export function WindowControls({
   shell,
   historyControls,
   update,
   notifications,
 }: {
-  shell: ShellContext;
+  shell: SidebarVisibility;
   historyControls: HistoryControls;
   update: ReactNode;
   notifications: ReactNode;
@@ -23,7 +23,7 @@ export function ChromeCluster({
     <div className="chrome-cluster">
       <AppChromeControls
         {...shell}
-        collapseShortcut={systemWords().shortcut('B')}
+        collapseShortcut={getSystemTerms().shortcut('B')}
         onToggleCollapsed={shell.toggleCollapsed}
         {...historyControls}
         onNavigateBack={back}

@@ -1,6 +1,6 @@
 import { render } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { KeptPage } from './kept-page';
+import { PersistentPage } from './kept-page';
 
 it.each([
   [true, []],
@@ -18,9 +18,9 @@ it.each([
     });
     vi.useFakeTimers();
     const pageOf = (isShown: boolean) => (
-      <KeptPage isShown={isShown}>
+      <PersistentPage isShown={isShown}>
         <main />
-      </KeptPage>
+      </PersistentPage>
     );
     const { container, rerender } = render(pageOf(false));
     vi.runAllTimers();

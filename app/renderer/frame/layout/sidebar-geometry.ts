@@ -1,4 +1,8 @@
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 
 export const SIDEBAR_WIDTH = { default: 272, min: 240, max: 400 };
 
@@ -9,15 +13,15 @@ export const clampSidebarWidth = (width: number) =>
   Math.min(SIDEBAR_WIDTH.max, Math.max(SIDEBAR_WIDTH.min, Math.round(width)));
 
 export function readSidebarWidth(): number {
-  const width = Number(readStored(windowStorage('localStorage'), WIDTH_KEY));
+  const width = Number(readStoredText(getWindowStorage('localStorage'), WIDTH_KEY));
   return Number.isFinite(width) && width > 0 ? clampSidebarWidth(width) : SIDEBAR_WIDTH.default;
 }
 
 export const writeSidebarWidth = (width: number) =>
-  writeStored(windowStorage('localStorage'), WIDTH_KEY, String(width));
+  writeStoredText(getWindowStorage('localStorage'), WIDTH_KEY, String(width));
 
 export const readSidebarCollapsed = () =>
-  readStored(windowStorage('localStorage'), COLLAPSED_KEY) === '1';
+  readStoredText(getWindowStorage('localStorage'), COLLAPSED_KEY) === '1';
 
 export const writeSidebarCollapsed = (collapsed: boolean) =>
-  writeStored(windowStorage('localStorage'), COLLAPSED_KEY, collapsed ? '1' : '0');
+  writeStoredText(getWindowStorage('localStorage'), COLLAPSED_KEY, collapsed ? '1' : '0');

@@ -1,14 +1,14 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../../kit';
-import { useLastShown } from '../../kit/use-last-shown';
-import { useTypingRest } from '../../kit/use-typing-rest';
-import type { Confirmation } from './confirmation';
+import { useLastValue } from '../../kit/use-last-shown';
+import { useOpenAfterTyping } from '../../kit/use-typing-rest';
+import type { ConfirmationService } from './confirmation';
 
-export function ConfirmRequestDialog({ confirmation }: { confirmation: Confirmation }) {
+export function ConfirmRequestDialog({ confirmation }: { confirmation: ConfirmationService }) {
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
-  const shown = useLastShown(open);
-  const mayOpen = useTypingRest(open !== null);
+  const shown = useLastValue(open);
+  const mayOpen = useOpenAfterTyping(open !== null);
   // Closes an open question when the user signs out, so that the next user doesn't see it.
   useEffect(() => () => settle(), [settle]);
   if (!shown) return null;

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { createConfirmation } from './confirmation';
+import { createConfirmationService } from './confirmation';
 
 it('answers an open question with no when another one is asked', async () => {
-  const { confirm, request } = createConfirmation();
+  const { confirm, request } = createConfirmationService();
   const first = confirm('Archive 1 chat?', 'Archive');
   const second = confirm('Remove chat?');
   expect(await first).toBe(false);

@@ -17,10 +17,10 @@ export interface ConfirmRequest extends Question {
   answer(isConfirmed: boolean): void;
 }
 
-export type Confirmation = ReturnType<typeof createConfirmation>;
+export type ConfirmationService = ReturnType<typeof createConfirmationService>;
 
 /** Creates the service that asks the user to confirm actions. Only one question can be open at a time. */
-export function createConfirmation() {
+export function createConfirmationService() {
   const request = createSnapshotStore<ConfirmRequest | null>(null);
   const settle = () => request.getSnapshot()?.answer(false);
   return {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { toast } from '../../kit';
-import { mergedWork, onRuntimeConnected } from '../../services/platform/main-process';
+import { getMergesApi, onRuntimeConnected } from '../../services/platform/main-process';
 
 /** Shows a message until the user closes it, because it contains files and commands. */
 const show = (message: string) =>
@@ -17,11 +17,11 @@ const show = (message: string) =>
 export function MergedWorkNotices() {
   useEffect(() => {
     const applyPendingUpdates = () =>
-      void mergedWork()
+      void getMergesApi()
         ?.followMerges?.()
         .catch((error) => console.error('[merged-work] folders could not follow merges:', error));
     const ends = [
-      mergedWork()?.onProjectFolderNotice?.(show),
+      getMergesApi()?.onProjectFolderNotice?.(show),
       onRuntimeConnected(applyPendingUpdates),
     ];
     applyPendingUpdates();

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { showAlert } from '../../services/show-alert';
 import { ConfirmRequestDialog } from './confirm-request-dialog';
-import { createConfirmation } from './confirmation';
+import { createConfirmationService } from './confirmation';
 import { WindowAlerts } from './window-alerts';
 
 afterEach(cleanup);
@@ -31,7 +31,7 @@ it.each([
 ])('%s waits until the user has stopped typing', (_, come) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const confirmation = createConfirmation();
+  const confirmation = createConfirmationService();
   render(
     <>
       <textarea />

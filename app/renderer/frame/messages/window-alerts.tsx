@@ -1,7 +1,7 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
 import { AppModal, Button, splitConfirmTitle } from '../../kit';
-import { useLastShown } from '../../kit/use-last-shown';
-import { useTypingRest } from '../../kit/use-typing-rest';
+import { useLastValue } from '../../kit/use-last-shown';
+import { useOpenAfterTyping } from '../../kit/use-typing-rest';
 import { waitingAlerts } from '../../services/show-alert';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
@@ -11,14 +11,14 @@ export function WindowAlerts() {
   const headingId = useId();
   const textId = useId();
   const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
-  const { heading, rest } = splitConfirmTitle(useLastShown(first) ?? '');
+  const { heading, rest } = splitConfirmTitle(useLastValue(first) ?? '');
 
   // The messages must not be shown to the next account.
   useEffect(() => () => waitingAlerts.publish([]), []);
 
   return (
     <AppModal
-      open={useTypingRest(first !== undefined)}
+      open={useOpenAfterTyping(first !== undefined)}
       size="sm"
       className="app-modal--confirm"
       labelledBy={headingId}

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { OpenDrafts } from '../../composer/settings/open-drafts';
+import type { DraftStore } from '../../composer/settings/open-drafts';
 import {
+  applyExternalTitle,
   CONVERSATION_METADATA,
   conversationWriteToken,
   fetchConversationMetadataQuery,
@@ -8,36 +9,35 @@ import {
   isWriteTokenCurrent,
   readCachedConversation,
   removeConversationFromCache,
-  takeNewTitle,
   updateCachedConversation,
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { wasDeletedHere } from '../../services/cloud/deleted-here';
+import { wasDeletedInThisWindow } from '../../services/cloud/deleted-here';
 import type { Project } from '../../services/cloud/projects/project';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
 import {
   pickInitialProject,
   readSelectedProjectId,
   writeSelectedProjectId,
 } from '../../services/navigation/selected-project';
-import { windowStorage } from '../../services/navigation/window-storage';
+import { getWindowStorage } from '../../services/navigation/window-storage';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import {
-  followArchiving,
-  removeBrowser,
-  restLeftBrowsers,
+  closeBrowserTabs,
+  handleArchivedChange,
+  stopAbandonedPreviews,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
-import { leaveConversation, loseProject, reconcileProjects } from './selection';
-import type { SelectionOwner } from './selection-owner';
+import { clearLostProject, closeConversation, updateSelectionForProjects } from './selection';
+import type { SelectionStore } from './selection-owner';
 
 export interface AccessReconciliationInputs {
   client: QueryClient;
-  owner: SelectionOwner;
-  drafts: OpenDrafts;
+  owner: SelectionStore;
+  drafts: DraftStore;
   invalidateSidebar(): void;
   /** Reloads the lists of participants. */
   refreshCollaborators(): void;
@@ -61,7 +61,7 @@ async function checkAccess(access: Promise<boolean>, what: string): Promise<bool
  * Creates handlers that close chats and projects to which the user has lost access. A check's result is ignored if the
  * user has opened another chat or project in the meantime.
  */
-export function createAccessReconciliation({
+export function createAccessChangeHandlers({
   client,
   owner,
   drafts,
@@ -97,7 +97,7 @@ export function createAccessReconciliation({
   /** Closes a chat, but keeps its draft, because the chat may be shared with the user again. */
   const closeLostChat = (conversationId: string) => {
     removeConversationFromCache(client, conversationId);
-    owner.take((selection) => leaveConversation(selection, conversationId));
+    owner.applyChange((selection) => closeConversation(selection, conversationId));
   };
 
   /** Moves a collaborator's draft from a deleted chat to a new chat in the same project. */
@@ -108,11 +108,11 @@ export function createAccessReconciliation({
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
     const place = composerDraftScopeKey(null, conversationId);
-    const text = drafts.textOf(place);
+    const text = drafts.getText(place);
     if (!text) return;
-    drafts.note(place, '');
+    drafts.storeText(place, '');
     // The new chat may be open, so its message field has to be updated, too.
-    drafts.putBack(composerDraftScopeKey(projectId, null), text);
+    drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
   /** Returns the ID of the open chat if that belongs to the given project, else null. */
@@ -143,9 +143,9 @@ export function createAccessReconciliation({
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
     // Shows no message for a change that the user made in this window. The cloud service reports these changes, too.
-    const wasDoneByUser = wasLeftHere || leftProjects.delete(id) || wasDeletedHere(id);
+    const wasDoneByUser = wasLeftHere || leftProjects.delete(id) || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
-    owner.take((selection) => loseProject(selection, id));
+    owner.applyChange((selection) => clearLostProject(selection, id));
   };
 
   const handleLostProject = async (projectId: string, wasLeftHere: boolean) => {
@@ -171,18 +171,18 @@ export function createAccessReconciliation({
   return {
     /** Must be called with the user's projects whenever the sidebar has loaded them. */
     projectsChanged(projects: readonly Project[]) {
-      owner.keepProjects(projects);
+      owner.forgetLostProjects(projects);
       const { conversationId } = owner.current;
       const open = readCachedConversation(client, conversationId);
-      const storage = windowStorage('localStorage');
+      const storage = getWindowStorage('localStorage');
       const choose = () =>
         pickInitialProject(
           projects,
           readSelectedProjectId(),
           readWorkspaceTabs(storage)?.activeTabId ?? null,
         );
-      owner.take((selection) =>
-        reconcileProjects(
+      owner.applyChange((selection) =>
+        updateSelectionForProjects(
           selection,
           projects,
           choose,
@@ -198,7 +198,7 @@ export function createAccessReconciliation({
      */
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
-      if (!wasDeletedHere(conversationId)) showNotice(conversationId, UNREADABLE);
+      if (!wasDeletedInThisWindow(conversationId)) showNotice(conversationId, UNREADABLE);
       moveDraftToNewChat(conversationId, readSelectedProjectId());
       closeLostChat(conversationId);
     },
@@ -212,13 +212,14 @@ export function createAccessReconciliation({
       invalidateSidebar();
       refreshCollaborators();
       if (action !== 'revoked') return hideNotice(conversationId);
-      removeBrowser(conversationId);
+      closeBrowserTabs(conversationId);
       const chat = readCachedConversation(client, conversationId);
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !wasDeletedHere(conversationId))
+      if (isOpen && !wasDeletedInThisWindow(conversationId))
         showLossNotice(conversationId, describeLostChat(chat));
       // Only the host can delete their own chat. They did that on another computer, so the draft isn't needed anymore.
-      if ((chat?.access_role ?? accessRole) === 'host') keptTexts().forgetChat(conversationId);
+      if ((chat?.access_role ?? accessRole) === 'host')
+        getUnsentTexts().deleteTextsOfChat(conversationId);
       // Collaborators can't lose access to a single chat of a project, so the host has deleted it. Their draft is kept.
       else moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
       closeLostChat(conversationId);
@@ -231,7 +232,7 @@ export function createAccessReconciliation({
     }: UserChannelEvents['conversationUpdated'][0]) {
       invalidateSidebar();
       if (isArchived !== null) {
-        followArchiving(conversationId, isArchived);
+        handleArchivedChange(conversationId, isArchived);
         const status = isArchived ? 'archived' : 'active';
         updateCachedConversation(client, conversationId, (held) => held && { ...held, status });
       }
@@ -242,7 +243,7 @@ export function createAccessReconciliation({
         if (!isWriteTokenCurrent(client, conversationId, token)) return;
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
-        takeNewTitle(client, conversationId, title);
+        applyExternalTitle(client, conversationId, title);
         // If the event contains no change of the title or the archived state, something else has changed, such as the
         // permissions or the pull request. The chat has to be loaded again to find out.
         const isEventComplete = isRenamed || isArchived !== null;
@@ -270,7 +271,7 @@ export function createAccessReconciliation({
       const { project, conversationId } = owner.current;
       const chat = readCachedConversation(client, conversationId);
       invalidateSidebar();
-      restLeftBrowsers().catch((error) => {
+      stopAbandonedPreviews().catch((error) => {
         console.warn('Previews of chats that were archived elsewhere may run on:', error);
       });
       const [keepsProject, keepsConversation] = await Promise.all([
@@ -285,7 +286,7 @@ export function createAccessReconciliation({
       }
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !isProjectLost && !wasDeletedHere(conversationId))
+      if (isOpen && !isProjectLost && !wasDeletedInThisWindow(conversationId))
         showLossNotice(conversationId, describeLostChat(chat));
       if (isOpen && !isProjectLost && chat?.access_role !== 'host')
         moveDraftToNewChat(conversationId, chat?.project_id);

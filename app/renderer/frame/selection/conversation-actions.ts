@@ -11,7 +11,7 @@ import {
 import { removeChatConfirmText } from '../../handoff/remove-chat-confirm-text';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { canUseProjectHere } from '../../services/placement/can-use-project-here';
 import { deleteConversationWithBrowser } from '../../services/placement/close-browser';
@@ -19,18 +19,18 @@ import { announceChatLeft } from '../../services/placement/left-here';
 import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {
-  leaveConversation,
+  applyCreatedConversation,
+  closeConversation,
   openConversation,
   openProject,
   openProjectConversation,
-  returnToProject,
-  takeCreatedConversation,
+  reselectProject,
 } from './selection';
-import type { SelectionOwner } from './selection-owner';
+import type { SelectionStore } from './selection-owner';
 
 export interface ConversationActionInputs {
   client: QueryClient;
-  owner: SelectionOwner;
+  owner: SelectionStore;
   memory: ProjectConversationMemory;
   /** Asks the user to confirm an action. Returns false if they decline. */
   confirm(message: string, confirmLabel: string): Promise<boolean>;
@@ -52,13 +52,13 @@ export function createConversationActions({
   const activeConversation = () => readCachedConversation(client, owner.current.conversationId);
 
   const selectProject = (project: Project | null) => {
-    owner.take((selection) => openProject(selection, project));
+    owner.applyChange((selection) => openProject(selection, project));
     if (project) seedProjectQuery(client, project);
   };
 
   const dropConversation = (conversationId: string) => {
     memory.forget(conversationId);
-    owner.take((selection) => leaveConversation(selection, conversationId));
+    owner.applyChange((selection) => closeConversation(selection, conversationId));
     removeConversationFromCache(client, conversationId);
     invalidateSidebar();
   };
@@ -73,7 +73,7 @@ export function createConversationActions({
     dropConversation,
 
     returnToProject(project: Project) {
-      owner.take((selection) => returnToProject(selection, project));
+      owner.applyChange((selection) => reselectProject(selection, project));
     },
 
     selectConversation(conversation: Conversation) {
@@ -86,7 +86,7 @@ export function createConversationActions({
           refetchType: 'none',
         });
       }
-      owner.take((selection) => openConversation(selection, conversation.id));
+      owner.applyChange((selection) => openConversation(selection, conversation.id));
     },
 
     /** Starts a chat in the given project, or in the selected one if the open chat's project isn't known yet. */
@@ -104,7 +104,7 @@ export function createConversationActions({
       if (!conversationId || open?.project_id === selected?.id) {
         memory.remember(selected?.id, conversationId);
       }
-      owner.take((selection) =>
+      owner.applyChange((selection) =>
         openProjectConversation(selection, project, memory.recall(project.id)),
       );
       seedProjectQuery(client, project);
@@ -116,7 +116,9 @@ export function createConversationActions({
         memory.remember(conversation.project_id, conversation.id);
       }
       storeConversationMetadata(client, conversation);
-      owner.take((selection) => takeCreatedConversation(selection, conversation.id, sessionKey));
+      owner.applyChange((selection) =>
+        applyCreatedConversation(selection, conversation.id, sessionKey),
+      );
       invalidateSidebar();
     },
 
@@ -128,7 +130,7 @@ export function createConversationActions({
         invalidateSidebar();
       } catch (error) {
         console.error('Failed to rename conversation:', error);
-        alert(failureText(error, 'Failed to rename this chat. Please try again.'));
+        alert(getFailureMessage(error, 'Failed to rename this chat. Please try again.'));
       }
     },
 
@@ -147,7 +149,7 @@ export function createConversationActions({
         invalidateSidebar();
       } catch (error) {
         console.error('Failed to unarchive conversation:', error);
-        alert(failureText(error, 'Failed to unarchive this chat. Please try again.'));
+        alert(getFailureMessage(error, 'Failed to unarchive this chat. Please try again.'));
       }
     },
 
@@ -161,7 +163,7 @@ export function createConversationActions({
         removeFromLists(conversationId);
       } catch (error) {
         console.error('Failed to delete conversation:', error);
-        alert(failureText(error, 'Failed to remove this chat. Please try again.'));
+        alert(getFailureMessage(error, 'Failed to remove this chat. Please try again.'));
       }
     },
   };

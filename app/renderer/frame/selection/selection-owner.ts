@@ -11,18 +11,18 @@ import {
   readHistoryControls,
   readHistoryIndex,
   replaceRoute,
-  restartHistory,
+  resetHistory,
   subscribeToNavigation,
   syncHistoryIndex,
 } from '../../services/navigation/route-history';
 import { writeSelectedProjectId } from '../../services/navigation/selected-project';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
-  comeBackTo,
-  followAddress,
+  applyAddressChange,
+  createSelection,
   type Selection,
-  type SelectionStep,
-  startSelection,
+  type SelectionChange,
+  selectProjectFromHistory,
 } from './selection';
 
 /**
@@ -37,24 +37,23 @@ const wasLeftByAnotherAccount = (userId: string | null, path: string) =>
 /**
  * Manages which chat and project an account has open, and updates the window's address and the stored project to match.
  */
-export class SelectionOwner {
+export class SelectionStore {
   private readonly selection;
   private readonly history;
   private readonly firstRoute: string;
   /** The project of each history entry, by the entry's index. The address of a new chat doesn't contain its project. */
-  private readonly projectsOfPlaces = new Map<number, Project>();
+  private readonly projectsByHistoryIndex = new Map<number, Project>();
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
     // Starts on the home page if the address belongs to another account. An invitation is kept, because it is meant for
     // the user who signs in.
-    if (wasLeftByAnotherAccount(userId, currentRoutePath()) && !isInviteRoute())
-      restartHistory('/');
+    if (wasLeftByAnotherAccount(userId, currentRoutePath()) && !isInviteRoute()) resetHistory('/');
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);
     this.firstRoute = currentRoutePath();
-    this.selection = createSnapshotStore(startSelection(parseAppRoute(route)));
+    this.selection = createSnapshotStore(createSelection(parseAppRoute(route)));
     this.history = createSnapshotStore<HistoryControls>(readHistoryControls());
   }
 
@@ -86,10 +85,10 @@ export class SelectionOwner {
       const path = currentRoutePath();
       this.rememberPlace(path);
       const isReturn = event?.type === 'popstate';
-      const known = isReturn && this.projectsOfPlaces.get(readHistoryIndex());
-      this.take((current) => {
-        const selection = known ? comeBackTo(current, known) : current;
-        return followAddress(selection, parseAppRoute(path));
+      const known = isReturn && this.projectsByHistoryIndex.get(readHistoryIndex());
+      this.applyChange((current) => {
+        const selection = known ? selectProjectFromHistory(current, known) : current;
+        return applyAddressChange(selection, parseAppRoute(path));
       });
     };
     // Handles a change of the address that happened before this function was called.
@@ -102,7 +101,7 @@ export class SelectionOwner {
    * Changes the selection, and then the address and the stored project. In this order, functions that react to the new
    * address find the new selection.
    */
-  take(step: (selection: Selection) => SelectionStep): void {
+  applyChange(step: (selection: Selection) => SelectionChange): void {
     const before = this.current;
     const { selection, route, isPlaceGone } = step(before);
     this.selection.publish(selection);
@@ -116,16 +115,16 @@ export class SelectionOwner {
       writeSelectedProjectId(selection.project?.id ?? null);
     }
     const place = readHistoryIndex();
-    if (selection.project) this.projectsOfPlaces.set(place, selection.project);
-    else this.projectsOfPlaces.delete(place);
+    if (selection.project) this.projectsByHistoryIndex.set(place, selection.project);
+    else this.projectsByHistoryIndex.delete(place);
   }
 
   /**
    * Removes projects that the user can no longer access from the history entries, so that going back doesn't open them.
    */
-  keepProjects(projects: readonly Project[]): void {
-    for (const [place, { id }] of this.projectsOfPlaces) {
-      if (!projects.some((project) => project.id === id)) this.projectsOfPlaces.delete(place);
+  forgetLostProjects(projects: readonly Project[]): void {
+    for (const [place, { id }] of this.projectsByHistoryIndex) {
+      if (!projects.some((project) => project.id === id)) this.projectsByHistoryIndex.delete(place);
     }
   }
 

@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BROWSER_WORKSPACE_IPC } from '../../../features/browser-workspace/contract/browser-workspace';
-import { OpenDrafts } from '../../composer/settings/open-drafts';
+import { DraftStore } from '../../composer/settings/open-drafts';
 import {
   readCachedConversation,
   storeConversationMetadata,
@@ -11,7 +11,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { draftSessionProjectId } from '../../services/navigation/chat-session-key';
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
@@ -20,11 +20,11 @@ import { onChatLeft } from '../../services/placement/left-here';
 import { authSession } from '../../services/session/auth-session';
 import { stubBridge } from '../../services/session/session-fixture';
 import { waitingAlerts } from '../../services/show-alert';
-import { createAccessReconciliation } from './access-reconciliation';
+import { createAccessChangeHandlers } from './access-reconciliation';
 import { createConversationActions } from './conversation-actions';
 import { ProjectConversationMemory } from './project-conversation-memory';
-import { SelectionOwner } from './selection-owner';
-import { WorkspaceTabsOwner } from './workspace-tabs-owner';
+import { SelectionStore } from './selection-owner';
+import { WorkspaceTabsStore } from './workspace-tabs-owner';
 
 const project = (id: string, facts: Partial<Project> = {}): Project => ({
   id,
@@ -52,7 +52,7 @@ const [a, b] = [project('a'), project('b')];
 const [inA, inB] = [chat('in-a', 'a'), chat('in-b', 'b')];
 
 let client: QueryClient;
-let owner: SelectionOwner;
+let owner: SelectionStore;
 let stopFollowing: () => void;
 const confirm = vi.fn(async (_question: string, _label: string) => true);
 const alert = vi.fn();
@@ -60,7 +60,7 @@ const invalidateSidebar = vi.fn();
 
 const start = (userId = 'u1') => {
   client = new QueryClient();
-  owner = new SelectionOwner(userId);
+  owner = new SelectionStore(userId);
   stopFollowing = owner.followAddress();
   const memory = new ProjectConversationMemory();
   return createConversationActions({ client, owner, memory, confirm, alert, invalidateSidebar });
@@ -164,7 +164,7 @@ describe('navigation between projects and chats', () => {
     await go(1);
     expect(place()).toBe('b – /');
     await go(-1);
-    owner.keepProjects([a]);
+    owner.forgetLostProjects([a]);
     await go(1);
     expect(place()).toBe('a – /');
   });
@@ -191,7 +191,7 @@ describe('navigation between projects and chats', () => {
   });
 
   it('opens the chat of an address that has changed before the first render', () => {
-    const early = new SelectionOwner('u1');
+    const early = new SelectionStore('u1');
     navigateTo('/chat/in-b');
     stopFollowing = early.followAddress();
     expect(early.current.conversationId).toBe('in-b');
@@ -275,9 +275,9 @@ describe('access reconciliation', () => {
   beforeEach(() => {
     told = [];
   });
-  const openDrafts = () => new OpenDrafts(authSession.getState().user?.id ?? null);
+  const openDrafts = () => new DraftStore(authSession.getState().user?.id ?? null);
   const reconcile = (drafts = openDrafts()) =>
-    createAccessReconciliation({
+    createAccessChangeHandlers({
       client,
       owner,
       drafts,
@@ -331,10 +331,10 @@ describe('access reconciliation', () => {
     drafts.subscribe(newChat);
     const { conversationAccessChanged } = reconcile(drafts);
     for (const conversationId of ['in-a', 'in-b']) {
-      keptTexts().write('draft', `chat:${conversationId}`, 'Half a thought');
+      getUnsentTexts().write('draft', `chat:${conversationId}`, 'Half a thought');
       conversationAccessChanged(revoked(conversationId));
     }
-    expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
+    expect(getUnsentTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
     expect(newChat).toHaveBeenCalled();
 
     // These chats haven't been opened since the window was started, so the user's role is only known from the event.
@@ -342,19 +342,21 @@ describe('access reconciliation', () => {
       ['old', 'collaborator'],
       ['old-own', 'host'],
     ] as const) {
-      keptTexts().write('draft', `chat:${conversationId}`, 'Older');
+      getUnsentTexts().write('draft', `chat:${conversationId}`, 'Older');
       conversationAccessChanged(revoked(conversationId, role));
     }
-    expect(keptTexts().list('draft')).toEqual([['b:new-conversation', 'Older\n\nHalf a thought']]);
+    expect(getUnsentTexts().list('draft')).toEqual([
+      ['b:new-conversation', 'Older\n\nHalf a thought'],
+    ]);
 
     // The chat was deleted while the user was offline, or while the application was closed.
     actions.selectProject(b);
     actions.selectConversation({ ...chat('late', 'b'), access_role: 'collaborator' });
-    keptTexts().write('draft', 'chat:late', 'and');
+    getUnsentTexts().write('draft', 'chat:late', 'and');
     await reconcile().reconcileRequired();
-    keptTexts().write('draft', 'chat:later', 'more');
+    getUnsentTexts().write('draft', 'chat:later', 'more');
     reconcile().conversationUnreadable('later', 'Not found');
-    expect(keptTexts().list('draft')).toEqual([
+    expect(getUnsentTexts().list('draft')).toEqual([
       ['b:new-conversation', 'more\n\nand\n\nOlder\n\nHalf a thought'],
     ]);
   });
@@ -538,9 +540,9 @@ describe('project tabs', () => {
     );
   const open = () => {
     const actions = start();
-    return new WorkspaceTabsOwner(client, owner, actions);
+    return new WorkspaceTabsStore(client, owner, actions);
   };
-  const labels = (tabs: WorkspaceTabsOwner) => tabs.getTabs().tabs.map(({ label }) => label);
+  const labels = (tabs: WorkspaceTabsStore) => tabs.getTabs().tabs.map(({ label }) => label);
 
   it('are restored at the next start, also after a start without the cloud service', async () => {
     save('a', 'b', 'gone');
@@ -619,7 +621,7 @@ describe('project tabs', () => {
     ],
   ])('close when their project is gone, but the user stays in %s', (_, expected, goElsewhere) => {
     const actions = start();
-    const tabs = new WorkspaceTabsOwner(client, owner, actions);
+    const tabs = new WorkspaceTabsStore(client, owner, actions);
     tabs.openProjectTab(a);
     tabs.openProjectTab(b);
     tabs.selectTab('project:b');

@@ -2,19 +2,19 @@ import { describe, expect, it } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
 import { parseAppRoute } from '../../services/navigation/app-route';
 import {
-  followRoute,
-  leaveConversation,
-  loseProject,
+  applyCreatedConversation,
+  applyRoute,
+  clearLostProject,
+  closeConversation,
   openConversation,
   openPage,
   openProject,
   openProjectConversation,
-  reconcileProjects,
+  reselectProject,
   returnToChat,
-  returnToProject,
   type Selection,
-  type SelectionStep,
-  takeCreatedConversation,
+  type SelectionChange,
+  updateSelectionForProjects,
 } from './selection';
 
 const project = (id: string): Project => ({
@@ -37,14 +37,14 @@ const inDraft: Selection = { ...inChat, conversationId: null, sessionKey: 'draft
 const inSettings: Selection = { ...inChat, page: 'settings' };
 
 /** Writes the page, project, chat, page key (without its random part) and new address in one line. */
-function show({ selection, route }: SelectionStep): string {
+function show({ selection, route }: SelectionChange): string {
   const { page, project: selected, conversationId, sessionKey } = selection;
   const key = sessionKey.replace(/^(draft:[^:]*):.*-.*/, '$1:new');
   return [page, selected?.id, conversationId, key, route].map((part) => part ?? '–').join(' ');
 }
 
 describe('a selection step', () => {
-  it.each<[string, SelectionStep, string]>([
+  it.each<[string, SelectionChange, string]>([
     [
       'opens another chat',
       openConversation(inSettings, 'c2'),
@@ -73,48 +73,48 @@ describe('a selection step', () => {
     ],
     [
       'keeps the page of a draft that becomes a chat',
-      takeCreatedConversation(inDraft, 'c2', 'draft:a:1'),
+      applyCreatedConversation(inDraft, 'c2', 'draft:a:1'),
       'home a c2 draft:a:1 /chat/c2',
     ],
     [
       'updates a draft under the settings without changing the address',
-      takeCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
+      applyCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
       'settings a c2 draft:a:1 –',
     ],
     [
       'ignores a created chat if its draft is no longer open',
-      takeCreatedConversation(inChat, 'c2', 'draft:a:1'),
+      applyCreatedConversation(inChat, 'c2', 'draft:a:1'),
       'home a c1 conversation:c1 –',
     ],
-    ['leaves a chat for a new one', leaveConversation(inChat, 'c1'), 'home a – draft:a:new /'],
+    ['leaves a chat for a new one', closeConversation(inChat, 'c1'), 'home a – draft:a:new /'],
     [
       'leaves a chat under the settings without changing the address',
-      leaveConversation(inSettings, 'c1'),
+      closeConversation(inSettings, 'c1'),
       'settings a – draft:a:new –',
     ],
     [
       'ignores leaving a chat that is not open',
-      leaveConversation(inChat, 'c2'),
+      closeConversation(inChat, 'c2'),
       'home a c1 conversation:c1 –',
     ],
     [
       'clears the selected project if it is lost',
-      loseProject(inChat, 'a'),
+      clearLostProject(inChat, 'a'),
       'home – c1 conversation:c1 –',
     ],
     [
       'keeps the selected project if another one is lost',
-      loseProject(inChat, 'b'),
+      clearLostProject(inChat, 'b'),
       'home a c1 conversation:c1 –',
     ],
     [
       'returns to a project that could not be removed',
-      returnToProject({ ...inDraft, project: null }, a),
+      reselectProject({ ...inDraft, project: null }, a),
       'home a – draft:a:new –',
     ],
     [
       'stays in a project that was opened in the meantime',
-      returnToProject(inChat, b),
+      reselectProject(inChat, b),
       'home a c1 conversation:c1 –',
     ],
   ])('%s', (_, step, expected) => expect(show(step)).toBe(expected));
@@ -135,9 +135,9 @@ describe('a change of the address', () => {
     ['to another chat opens it', inDraft, '/chat/c2', 'home a c2 conversation:c2'],
     ['to an invitation closes the chat', inChat, '/invite/t', 'invite a – draft:a:new'],
   ])('%s', (_, selection, path, expected) => {
-    const followed = followRoute(selection, parseAppRoute(path));
+    const followed = applyRoute(selection, parseAppRoute(path));
     expect(show({ selection: followed })).toBe(`${expected} –`);
-    expect(followRoute(followed, parseAppRoute(path))).toEqual(followed);
+    expect(applyRoute(followed, parseAppRoute(path))).toEqual(followed);
   });
 });
 
@@ -176,7 +176,7 @@ describe('a new list of projects', () => {
       'home – c1 conversation:c1 –',
     ],
   ])('%s', (_, selection, projects, open, expected) => {
-    const step = reconcileProjects(selection, projects, () => projects[0] ?? null, open);
+    const step = updateSelectionForProjects(selection, projects, () => projects[0] ?? null, open);
     expect(show(step)).toBe(expected);
   });
 });

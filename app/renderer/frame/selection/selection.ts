@@ -19,7 +19,7 @@ export interface Selection {
 }
 
 /** A new selection, and the address that belongs to it. */
-export interface SelectionStep {
+export interface SelectionChange {
   selection: Selection;
   route?: string;
   /**
@@ -29,7 +29,7 @@ export interface SelectionStep {
   isPlaceGone?: boolean;
 }
 
-export const chatRoute = (conversationId: string) => `/chat/${conversationId}`;
+export const getChatRoute = (conversationId: string) => `/chat/${conversationId}`;
 
 const HOME = { page: 'home', inviteToken: null } as const;
 
@@ -39,7 +39,7 @@ const withoutConversation = (selection: Selection): Selection => ({
   sessionKey: newDraftSessionKey(selection.project?.id ?? null),
 });
 
-export function startSelection({ page, conversationId, inviteToken }: AppRoute): Selection {
+export function createSelection({ page, conversationId, inviteToken }: AppRoute): Selection {
   return {
     page,
     inviteToken: inviteToken ?? null,
@@ -53,7 +53,7 @@ export function startSelection({ page, conversationId, inviteToken }: AppRoute):
  * Selects the project of the history entry to which the user has returned. If a new chat of another project is open,
  * replaces it by a new chat of this project, so that the drafts don't get mixed up.
  */
-export function comeBackTo(selection: Selection, project: Project): Selection {
+export function selectProjectFromHistory(selection: Selection, project: Project): Selection {
   const there = { ...selection, project };
   const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;
   return isOtherDraft ? withoutConversation(there) : there;
@@ -62,7 +62,7 @@ export function comeBackTo(selection: Selection, project: Project): Selection {
 /**
  * Returns the selection after the address has changed. The open chat stays selected while the user visits the settings.
  */
-export function followRoute(selection: Selection, route: AppRoute): Selection {
+export function applyRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
   const there = { ...selection, page, inviteToken };
   if (page === 'settings') return there;
@@ -79,43 +79,46 @@ export function followRoute(selection: Selection, route: AppRoute): Selection {
 export const openPage = (
   selection: Selection,
   page: Exclude<Selection['page'], 'home'>,
-): SelectionStep => ({
+): SelectionChange => ({
   selection: { ...selection, page, inviteToken: null },
   route: `/${page}`,
 });
 
 /** Leaves another page, such as the settings, and returns to the open chat. */
-export const returnToChat = (selection: Selection): SelectionStep => ({
+export const returnToChat = (selection: Selection): SelectionChange => ({
   selection: { ...selection, ...HOME },
-  route: selection.conversationId ? chatRoute(selection.conversationId) : '/',
+  route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
 });
 
 /**
  * Returns the selection after the user has gone back or forward. If the address is that of a new chat that has got a
  * conversation in the meantime, it is replaced by the conversation's address.
  */
-export function followAddress(selection: Selection, route: AppRoute): SelectionStep {
+export function applyAddressChange(selection: Selection, route: AppRoute): SelectionChange {
   const { page, conversationId, sessionKey } = selection;
   const wasOnOtherPage = page !== 'home' && route.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
   return wasOnOtherPage && hasBecomeConversation && !route.conversationId
     ? { ...returnToChat(selection), isPlaceGone: true }
-    : { selection: followRoute(selection, route) };
+    : { selection: applyRoute(selection, route) };
 }
 
 /** Opens a conversation. Its project is selected when it has been loaded. */
-export const openConversation = (selection: Selection, conversationId: string): SelectionStep => ({
+export const openConversation = (
+  selection: Selection,
+  conversationId: string,
+): SelectionChange => ({
   selection: {
     ...selection,
     ...HOME,
     conversationId,
     sessionKey: conversationSessionKey(conversationId),
   },
-  route: chatRoute(conversationId),
+  route: getChatRoute(conversationId),
 });
 
 /** Opens a project with a new chat. */
-export const openProject = (selection: Selection, project: Project | null): SelectionStep => ({
+export const openProject = (selection: Selection, project: Project | null): SelectionChange => ({
   selection: withoutConversation({ ...selection, ...HOME, project }),
   route: '/',
 });
@@ -124,7 +127,7 @@ export const openProjectConversation = (
   selection: Selection,
   project: Project | null,
   conversationId: string | null,
-): SelectionStep =>
+): SelectionChange =>
   conversationId
     ? openConversation({ ...selection, project }, conversationId)
     : openProject(selection, project);
@@ -133,20 +136,20 @@ export const openProjectConversation = (
  * Selects the conversation that was created for a new chat, without replacing the chat's page. Does nothing if the user
  * has opened another chat in the meantime.
  */
-export function takeCreatedConversation(
+export function applyCreatedConversation(
   selection: Selection,
   conversationId: string,
   sessionKey: string,
-): SelectionStep {
+): SelectionChange {
   if (selection.sessionKey !== sessionKey) return { selection };
   const created = { ...selection, conversationId };
   return selection.page === 'home'
-    ? { selection: created, route: chatRoute(conversationId) }
+    ? { selection: created, route: getChatRoute(conversationId) }
     : { selection: created };
 }
 
 /** Closes a conversation. Does nothing if another one is open. If the settings are open, they stay open. */
-export function leaveConversation(selection: Selection, conversationId: string): SelectionStep {
+export function closeConversation(selection: Selection, conversationId: string): SelectionChange {
   if (selection.conversationId !== conversationId) return { selection };
   const withoutChat = withoutConversation(selection);
   if (selection.page === 'settings') return { selection: withoutChat };
@@ -154,17 +157,17 @@ export function leaveConversation(selection: Selection, conversationId: string):
 }
 
 /** Sets the selected project, either to a newer version of itself or to the project of the open conversation. */
-export const followProject = (selection: Selection, project: Project): SelectionStep => ({
+export const updateSelectedProject = (selection: Selection, project: Project): SelectionChange => ({
   selection: selection.project === project ? selection : { ...selection, project },
 });
 
 /** Clears the selected project if the user has lost access to it. */
-export const loseProject = (selection: Selection, projectId: string): SelectionStep => ({
+export const clearLostProject = (selection: Selection, projectId: string): SelectionChange => ({
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 
 /** Selects a project again after removing it has failed. Does nothing if the user has opened something else since. */
-export const returnToProject = (selection: Selection, project: Project): SelectionStep => ({
+export const reselectProject = (selection: Selection, project: Project): SelectionChange => ({
   selection:
     selection.project || selection.conversationId
       ? selection
@@ -175,12 +178,12 @@ export const returnToProject = (selection: Selection, project: Project): Selecti
  * Updates the selection after the list of accessible projects has changed. If the selected project is no longer in the
  * list, selects another one or closes the chat.
  */
-export function reconcileProjects(
+export function updateSelectionForProjects(
   selection: Selection,
   projects: readonly Project[],
   chooseProject: () => Project | null,
   openConversationProject: { id: string | null; isCollaborator: boolean } | null,
-): SelectionStep {
+): SelectionChange {
   if (projects.some(({ id }) => id === selection.project?.id)) return { selection };
   if (projects.length > 0) {
     const chosen = { ...selection, project: chooseProject() };

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { OpenDrafts } from '../../composer/settings/open-drafts';
+import { DraftStore } from '../../composer/settings/open-drafts';
 import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import { toast } from '../../kit';
 import { useAccountDraft } from '../../services/cloud/account-query-client';
@@ -10,9 +10,9 @@ import { userRealtimeChannel } from '../../services/realtime/user-realtime-chann
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import {
   type AccessReconciliationInputs,
-  createAccessReconciliation,
+  createAccessChangeHandlers,
 } from './access-reconciliation';
-import type { SelectionOwner } from './selection-owner';
+import type { SelectionStore } from './selection-owner';
 
 const NOTICE = 'access-lost';
 /** The message stays for a minute, so that users who weren't looking at the window notice it. */
@@ -29,14 +29,14 @@ interface ReconciledState {
 
 /** Closes chats and projects to which the user has lost access, and keeps the account's event channel connected. */
 export function useAccessReconciliation(
-  owner: SelectionOwner,
+  owner: SelectionStore,
   app: Pick<AccessReconciliationInputs, 'invalidateSidebar' | 'refreshCollaborators'>,
   { userId, conversationId, metadata, availableProjects }: ReconciledState,
 ): void {
   const client = useQueryClient();
-  const drafts = useAccountDraft(OpenDrafts);
+  const drafts = useAccountDraft(DraftStore);
   const [reconciliation] = useState(() =>
-    createAccessReconciliation({
+    createAccessChangeHandlers({
       client,
       owner,
       drafts,

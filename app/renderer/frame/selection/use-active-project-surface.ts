@@ -6,7 +6,7 @@ import {
   conversationWorkspacePath,
   remoteHostConversationId,
 } from '../../services/placement/conversation-placement';
-import { projectQuery } from '../../services/placement/project-query';
+import { getProjectQuery } from '../../services/placement/project-query';
 import {
   type ProjectSurface,
   projectScopeKey,
@@ -25,7 +25,7 @@ interface SurfaceStatusInputs {
   isProjectPending: boolean;
 }
 
-export function surfaceStatus({
+export function getProjectSurfaceStatus({
   conversationId,
   conversation,
   hasPlace,
@@ -58,7 +58,7 @@ export function useActiveProjectSurface(
   const projectId = conversation?.project_id ?? null;
   const known = selectedProject?.id === projectId ? selectedProject : null;
   const { data, isSuccess, isFetching, isFetchedAfterMount, refetch } = useQuery({
-    ...projectQuery(projectId ?? 'inactive'),
+    ...getProjectQuery(projectId ?? 'inactive'),
     enabled: projectId !== null,
     initialData: known ?? undefined,
     initialDataUpdatedAt: 0,
@@ -74,7 +74,7 @@ export function useActiveProjectSurface(
 
   const previous = useRef<ProjectSurface | null>(null);
   const projectSurface = resolveProjectSurface({
-    status: surfaceStatus({
+    status: getProjectSurfaceStatus({
       conversationId,
       conversation,
       hasPlace: Boolean(projectPath ?? remoteConversationId),

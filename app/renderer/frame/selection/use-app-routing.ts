@@ -1,17 +1,17 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { HistoryControls } from '../../services/navigation/route-history';
 import type { Selection } from './selection';
-import { SelectionOwner } from './selection-owner';
+import { SelectionStore } from './selection-owner';
 
 export interface AppRouting {
-  owner: SelectionOwner;
+  owner: SelectionStore;
   selection: Selection;
   historyControls: HistoryControls;
 }
 
 /** Returns the account's current selection, and the owner with which it can be changed. */
 export function useAppRouting(userId: string | null): AppRouting {
-  const [owner] = useState(() => new SelectionOwner(userId));
+  const [owner] = useState(() => new SelectionStore(userId));
   useEffect(() => owner.followAddress(), [owner]);
   return {
     owner,

@@ -6,14 +6,14 @@ import {
   createConversationActions,
 } from './conversation-actions';
 import { ProjectConversationMemory } from './project-conversation-memory';
-import type { SelectionOwner } from './selection-owner';
+import type { SelectionStore } from './selection-owner';
 
 /**
  * Returns the actions of `createConversationActions`. They are only created once, so later functions in `app` are
  * ignored.
  */
 export function useConversationActions(
-  owner: SelectionOwner,
+  owner: SelectionStore,
   app: Pick<ConversationActionInputs, 'confirm' | 'alert' | 'invalidateSidebar'>,
 ): ConversationActions {
   const client = useQueryClient();

@@ -5,7 +5,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import type { WorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import type { ConversationActions } from './conversation-actions';
 import type { AppRouting } from './use-app-routing';
-import { WorkspaceTabsOwner } from './workspace-tabs-owner';
+import { WorkspaceTabsStore } from './workspace-tabs-owner';
 
 /** Returns the project tabs and their owner. `conversation` is the open chat, or null until it is loaded. */
 export function useWorkspaceTabs(
@@ -14,9 +14,9 @@ export function useWorkspaceTabs(
   conversation: Conversation | null,
   /** Null until they are loaded. */
   availableProjects: readonly Project[] | null,
-): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsOwner; isReadingTabs: boolean } {
+): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsStore; isReadingTabs: boolean } {
   const client = useQueryClient();
-  const [tabsOwner] = useState(() => new WorkspaceTabsOwner(client, owner, actions));
+  const [tabsOwner] = useState(() => new WorkspaceTabsStore(client, owner, actions));
   const { tabs, activeTabId } = useSyncExternalStore(tabsOwner.subscribe, tabsOwner.getTabs);
   const [isReadingTabs, setIsReadingTabs] = useState(tabsOwner.hasSavedTabs);
   useEffect(() => void tabsOwner.restore().then(() => setIsReadingTabs(false)), [tabsOwner]);

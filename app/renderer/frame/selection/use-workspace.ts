@@ -5,10 +5,10 @@ import type { Project } from '../../services/cloud/projects/project';
 import { writeProjectQuery } from '../../services/placement/project-query';
 import { useAuth } from '../../services/session/auth-provider';
 import { showAlert } from '../../services/show-alert';
-import type { Confirmation } from '../messages/confirmation';
+import type { ConfirmationService } from '../messages/confirmation';
 import { useKnownProjects } from '../use-known-projects';
 import type { useRefreshKeys } from '../use-refresh-keys';
-import { followProject } from './selection';
+import { updateSelectedProject } from './selection';
 import { useAccessReconciliation } from './use-access-reconciliation';
 import { useActiveProjectSurface } from './use-active-project-surface';
 import { useAppRouting } from './use-app-routing';
@@ -19,7 +19,7 @@ export type Workspace = ReturnType<typeof useWorkspace>;
 
 /** Returns the open chat, project and tabs, and functions to change them. */
 export function useWorkspace(
-  { confirm }: Confirmation,
+  { confirm }: ConfirmationService,
   refresh: Omit<ReturnType<typeof useRefreshKeys>, 'sidebarKey' | 'collaboratorKey'>,
 ) {
   const client = useQueryClient();
@@ -47,7 +47,7 @@ export function useWorkspace(
   const { tabsOwner, isReadingTabs } = tabs;
   useEffect(() => {
     const isOfChat = activeProject && activeProject.id === conversation?.project_id;
-    if (isOfChat) owner.take((current) => followProject(current, activeProject));
+    if (isOfChat) owner.applyChange((current) => updateSelectedProject(current, activeProject));
     if (!isReadingTabs && (isOfChat || !conversationId)) tabsOwner.followSelection();
   }, [owner, tabsOwner, isReadingTabs, activeProject, conversationId, conversation?.project_id]);
 
@@ -55,7 +55,7 @@ export function useWorkspace(
     tabsOwner.updateProject(project);
     void writeProjectQuery(client, project);
     if (owner.current.project?.id === project.id) {
-      owner.take((current) => followProject(current, project));
+      owner.applyChange((current) => updateSelectedProject(current, project));
     }
   };
   const listed = useRef(known.projects);

@@ -1,9 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { readCachedConversation } from '../../conversation/records/conversation-metadata';
 import type { Project } from '../../services/cloud/projects/project';
-import { windowStorage } from '../../services/navigation/window-storage';
+import { getWindowStorage } from '../../services/navigation/window-storage';
 import {
-  addReadTabs,
   closeWorkspaceTab,
   ensureProjectTab,
   projectTab,
@@ -11,26 +10,27 @@ import {
   readWorkspaceTabs,
   recordActiveTabConversation,
   reorderWorkspaceTabs,
+  restoreLoadedTabs,
   retargetActiveTab,
-  type UnreadWorkspaceTabs,
+  type UnloadedWorkspaceTabs,
   updateProjectInTabs,
   type WorkspaceTab,
   type WorkspaceTabs,
   writeWorkspaceTabs,
 } from '../../services/navigation/workspace-tabs';
-import { projectQuery } from '../../services/placement/project-query';
+import { getProjectQuery } from '../../services/placement/project-query';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ConversationActions } from './conversation-actions';
 import { openProjectConversation } from './selection';
-import type { SelectionOwner } from './selection-owner';
+import type { SelectionStore } from './selection-owner';
 
 /** The status codes with which the service responds if the user has no access to a project. */
 const GONE_STATUSES: readonly unknown[] = [403, 404];
 
-const storage = () => windowStorage('localStorage');
+const storage = () => getWindowStorage('localStorage');
 
 /** Manages the project tabs of one account. */
-export class WorkspaceTabsOwner {
+export class WorkspaceTabsStore {
   private readonly tabs = createSnapshotStore<WorkspaceTabs<Project>>({
     tabs: [],
     activeTabId: null,
@@ -39,12 +39,12 @@ export class WorkspaceTabsOwner {
    * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read: nothing may be stored
    * before that, because it would overwrite them.
    */
-  private unread: UnreadWorkspaceTabs | null = null;
+  private unread: UnloadedWorkspaceTabs | null = null;
   private listed: readonly Project[] = [];
 
   constructor(
     private readonly client: QueryClient,
-    private readonly selection: SelectionOwner,
+    private readonly selection: SelectionStore,
     private readonly actions: Pick<
       ConversationActions,
       'selectProject' | 'restoreProjectConversation'
@@ -62,7 +62,7 @@ export class WorkspaceTabsOwner {
     const found = await Promise.all(
       saved.tabs.map(async (tab): Promise<WorkspaceTab<Project>[]> => {
         try {
-          const project = await this.client.fetchQuery(projectQuery(tab.projectId));
+          const project = await this.client.fetchQuery(getProjectQuery(tab.projectId));
           return [projectTab(project, tab.conversationId)];
         } catch (error) {
           const { status } = (error ?? {}) as { status?: unknown };
@@ -86,14 +86,14 @@ export class WorkspaceTabsOwner {
       ...this.unread.tabs.map(({ projectId }) => projectTabId(projectId)),
     ];
     const active = activeTabId ?? ids.find((id) => id === saved.activeTabId);
-    this.change({ tabs, activeTabId: active ?? tabs[0]?.id ?? null });
-    this.takeUnread();
+    this.updateTabs({ tabs, activeTabId: active ?? tabs[0]?.id ?? null });
+    this.restoreUnreadTabs();
   }
 
   selectTab = (id: string): void => {
     const tab = this.getTabs().tabs.find((candidate) => candidate.id === id);
     if (!tab) return;
-    this.change({ ...this.getTabs(), activeTabId: id });
+    this.updateTabs({ ...this.getTabs(), activeTabId: id });
     this.openTab(tab);
   };
 
@@ -113,7 +113,7 @@ export class WorkspaceTabsOwner {
       const next = this.removeTab(projectTabId(id));
       if (next && this.isUserIn(id)) this.openTab(next);
     }
-    this.takeUnread();
+    this.restoreUnreadTabs();
   }
 
   /** Opens a tab next to the one of the current project. */
@@ -126,13 +126,13 @@ export class WorkspaceTabsOwner {
     const kept = isOfCurrent
       ? conversationId
       : (tabs.find(({ id }) => id === activeTabId)?.conversationId ?? null);
-    this.change(ensureProjectTab(tabs, activeTabId, current, kept, project));
+    this.updateTabs(ensureProjectTab(tabs, activeTabId, current, kept, project));
     if (!current) this.actions.selectProject(project);
   };
 
   selectProjectInActiveTab = (project: Project): void => {
     const { tabs, activeTabId } = this.getTabs();
-    this.change(retargetActiveTab(tabs, activeTabId, project));
+    this.updateTabs(retargetActiveTab(tabs, activeTabId, project));
     this.actions.restoreProjectConversation(project);
   };
 
@@ -142,19 +142,19 @@ export class WorkspaceTabsOwner {
     const { tabs, activeTabId } = this.getTabs();
     const tab = tabs.find(({ id }) => id === projectTabId(project?.id ?? ''));
     if (!project || !activeTabId || tab?.id === activeTabId) return;
-    this.change(
+    this.updateTabs(
       tab ? { tabs, activeTabId: tab.id } : retargetActiveTab(tabs, activeTabId, project),
     );
   }
 
   reorderTabs = (order: string[]): void => {
     const { tabs, activeTabId } = this.getTabs();
-    this.change({ tabs: reorderWorkspaceTabs(tabs, order), activeTabId });
+    this.updateTabs({ tabs: reorderWorkspaceTabs(tabs, order), activeTabId });
   };
 
   updateProject = (project: Project): void => {
     const { tabs, activeTabId } = this.getTabs();
-    this.change({ tabs: updateProjectInTabs(tabs, project), activeTabId });
+    this.updateTabs({ tabs: updateProjectInTabs(tabs, project), activeTabId });
   };
 
   /**
@@ -164,17 +164,17 @@ export class WorkspaceTabsOwner {
   recordConversation(projectId: string | null | undefined, conversationId: string | null): void {
     const { tabs, activeTabId } = this.getTabs();
     const recorded = recordActiveTabConversation(tabs, activeTabId, projectId, conversationId);
-    if (recorded !== tabs) this.change({ tabs: [...recorded], activeTabId });
+    if (recorded !== tabs) this.updateTabs({ tabs: [...recorded], activeTabId });
   }
 
   /** Restores stored tabs whose projects couldn't be loaded at the start, but are in the list now. */
-  private takeUnread(): void {
+  private restoreUnreadTabs(): void {
     const { unread, listed } = this;
     const left = unread?.tabs.filter(({ projectId }) => !listed.some(({ id }) => id === projectId));
     if (!unread || !left || left.length === unread.tabs.length) return;
     this.unread = { ...unread, tabs: left };
     const { tabs, activeTabId } = this.getTabs();
-    this.change({ tabs: addReadTabs(tabs, unread.tabs, listed), activeTabId });
+    this.updateTabs({ tabs: restoreLoadedTabs(tabs, unread.tabs, listed), activeTabId });
   }
 
   /** Removes a tab. Returns the newly active tab if the removed one was active, else null. */
@@ -182,7 +182,7 @@ export class WorkspaceTabsOwner {
     const { tabs, activeTabId } = this.getTabs();
     if (!tabs.some((tab) => tab.id === id)) return null;
     const { nextActiveTab, ...left } = closeWorkspaceTab(tabs, activeTabId, id);
-    this.change(left);
+    this.updateTabs(left);
     return nextActiveTab;
   }
 
@@ -200,7 +200,7 @@ export class WorkspaceTabsOwner {
 
   private openTab({ project, conversationId }: WorkspaceTab<Project>): void {
     if (conversationId) {
-      this.selection.take((selection) =>
+      this.selection.applyChange((selection) =>
         openProjectConversation(selection, project, conversationId),
       );
     } else {
@@ -208,7 +208,7 @@ export class WorkspaceTabsOwner {
     }
   }
 
-  private change(next: WorkspaceTabs<Project>): void {
+  private updateTabs(next: WorkspaceTabs<Project>): void {
     this.tabs.publish(next);
     if (this.unread) writeWorkspaceTabs(storage(), next.tabs, next.activeTabId, this.unread);
   }

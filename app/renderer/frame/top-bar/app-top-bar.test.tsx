@@ -2,12 +2,12 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
-import { createPublishing } from '../../rail/publishing/publishing-fixture';
+import { createPublishingState } from '../../rail/publishing/publishing-fixture';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { stubService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
-import { snapshotOf } from '../../services/session/session-fixture';
+import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { AppTopBar } from './app-top-bar';
 
 const chat = (facts: Partial<Conversation> = {}): Conversation => ({
@@ -19,7 +19,7 @@ const chat = (facts: Partial<Conversation> = {}): Conversation => ({
   ...facts,
 });
 const onRenameSubmit = vi.fn();
-const { publishing } = createPublishing();
+const { publishing } = createPublishingState();
 let members: object[];
 
 beforeEach(() => {
@@ -29,7 +29,7 @@ beforeEach(() => {
   const { bridge } = stubService(({ path }) =>
     path.endsWith('/memberships') ? { members, invitations: [] } : {},
   );
-  bridge.answer(authChannels.bootstrapSession, () => snapshotOf());
+  bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
 });
 afterEach(() => {
   cleanup();

@@ -28,11 +28,11 @@ import {
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { systemWords } from '../../services/platform/system-words';
-import { chatFolder, openFolder } from '../../sidebar/actions/open-folder';
+import { getSystemTerms } from '../../services/platform/system-words';
+import { getChatFolder, openFolder } from '../../sidebar/actions/open-folder';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
 import { HeaderActions } from './header-actions';
-import { sharedWith } from './share-button';
+import { findShareTarget } from './share-button';
 import { useCompactHeader } from './use-compact-header';
 import './app-top-bar.css';
 
@@ -81,7 +81,7 @@ export function AppTopBar({
   publishing,
   ...actions
 }: AppTopBarProps) {
-  const shared = sharedWith(conversation, shareProps.project);
+  const shared = findShareTarget(conversation, shareProps.project);
   const { title, isCompact } = useCompactHeader(shared !== null || publishing.isOffered);
   return (
     <header className={classNames('chat-header window-drag-region', isCompact && 'is-compact')}>
@@ -91,13 +91,13 @@ export function AppTopBar({
         title={conversationTitle}
         isTemporary={isConversationTitleTemporary}
         conversation={conversation}
-        folder={conversation && chatFolder(conversation, shareProps.project)}
+        folder={conversation && getChatFolder(conversation, shareProps.project)}
         {...actions}
       />
       <div className="chat-header__actions">
         <CollaboratorAvatarStack conversation={conversation} />
         {onOpenSearch && (
-          <ShortcutTooltip label="Find in chat" shortcut={systemWords().shortcut('F')}>
+          <ShortcutTooltip label="Find in chat" shortcut={getSystemTerms().shortcut('F')}>
             <Button
               variant="ghost"
               size="icon-sm"
@@ -169,7 +169,7 @@ function Breadcrumb({
   if (isManageable) chatActions.push({ label: 'Rename chat', icon: PenLine, run: rename });
   if (folder) {
     const run = () => void openFolder(folder);
-    chatActions.push({ label: systemWords().openFolder, icon: FolderOpen, run });
+    chatActions.push({ label: getSystemTerms().openFolder, icon: FolderOpen, run });
   }
   if (isManageable) {
     chatActions.push(

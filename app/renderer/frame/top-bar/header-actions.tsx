@@ -11,16 +11,16 @@ import {
   Icon,
   ShortcutTooltip,
 } from '../../kit';
-import { useLastShown } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-shown';
 import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
-import type { SharedThing } from '../../projects/sharing/shared-thing';
+import type { ShareTarget } from '../../projects/sharing/shared-thing';
 import type { Publishing } from '../../rail/publishing/publishing-context';
-import { publishRefusal, VERSION_UNDER_WAY } from '../../rail/publishing/run-texts';
+import { getPublishDisabledReason, VERSION_IN_PROGRESS } from '../../rail/publishing/run-texts';
 import { ShareButton } from './share-button';
 
 interface HeaderActionsProps {
   /** Null if the user can't share the chat. */
-  shared: SharedThing | null;
+  shared: ShareTarget | null;
   /** Whether it may soon be possible to share the chat: once it is loaded, or once its first prompt has been sent. */
   mayBeShared: boolean;
   publishing: Publishing;
@@ -36,12 +36,13 @@ export function HeaderActions(props: HeaderActionsProps) {
   const { isLooking, isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const isQueuing = flow.isQueuing(runs);
-  const refusal = publishRefusal(runs[0]) ?? (isPublishing ? VERSION_UNDER_WAY : undefined);
+  const refusal =
+    getPublishDisabledReason(runs[0]) ?? (isPublishing ? VERSION_IN_PROGRESS : undefined);
   const isDisabled = !canPublish || refusal !== undefined;
   const publishLabel = isQueuing ? 'Queuing…' : 'Publish';
   const publish = () => void flow.publish();
-  const [opened, setOpened] = useState<SharedThing | null>(null);
-  const shown = useLastShown(opened);
+  const [opened, setOpened] = useState<ShareTarget | null>(null);
+  const shown = useLastValue(opened);
   return (
     <>
       {shared && <ShareButton key={String(isCompact)} thing={shared} onMutated={onMutated} />}

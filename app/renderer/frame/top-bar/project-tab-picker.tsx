@@ -3,16 +3,16 @@ import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
 import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
-import { chooseFirst } from '../../kit/choose-first';
+import { chooseFirstOnEnter } from '../../kit/choose-first';
 import { isFailing } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { nameAmong, type Project } from '../../services/cloud/projects/project';
+import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
 import './project-tab-picker.css';
 
 /** The delay before the search field gets the focus. The dialog sets the focus itself when it opens. */
 const FOCUS_AFTER_MS = 40;
 
-export function matchingProjects<Named extends { name: string }>(
+export function filterProjectsByName<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {
@@ -31,7 +31,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
     return () => clearTimeout(timer);
   }, []);
 
-  const found = matchingProjects(projects ?? [], query);
+  const found = filterProjectsByName(projects ?? [], query);
   const choose = (project: Project) => {
     onChoose(project);
     onClose();
@@ -48,7 +48,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
           aria-label="Select a project for a new tab"
           value={query}
           onChange={({ target }) => setQuery(target.value)}
-          onKeyDown={chooseFirst(found, choose)}
+          onKeyDown={chooseFirstOnEnter(found, choose)}
         />
         <Button
           variant="ghost"
@@ -75,7 +75,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
                 className="project-tab-picker__project"
                 onClick={() => choose(project)}
               >
-                <b>{nameAmong(project, projects ?? [])}</b>
+                <b>{getDistinctProjectName(project, projects ?? [])}</b>
                 <span>Open this project in a new tab</span>
               </button>
             </li>

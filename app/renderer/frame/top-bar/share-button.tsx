@@ -1,9 +1,9 @@
 import { useId, useState } from 'react';
 import { Button, Popover, PopoverContent, PopoverTrigger } from '../../kit';
 import { ShareDetails } from '../../projects/sharing/share-details';
-import { sharedConversation } from '../../projects/sharing/shared-conversation';
-import { sharedProject } from '../../projects/sharing/shared-project';
-import type { SharedThing } from '../../projects/sharing/shared-thing';
+import { createChatShareTarget } from '../../projects/sharing/shared-conversation';
+import { createProjectShareTarget } from '../../projects/sharing/shared-project';
+import type { ShareTarget } from '../../projects/sharing/shared-thing';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 
@@ -11,17 +11,17 @@ import type { Project } from '../../services/cloud/projects/project';
  * Returns what the button shares: the chat's project or, if it has none, the chat. Returns null if the user can't share
  * it, or if the window still shows another project.
  */
-export function sharedWith(
+export function findShareTarget(
   conversation: Conversation | null,
   project: Project | null,
-): SharedThing | null {
+): ShareTarget | null {
   if (!conversation || conversation.access_role === 'collaborator') return null;
-  if (!conversation.project_id) return sharedConversation(conversation);
+  if (!conversation.project_id) return createChatShareTarget(conversation);
   const isShown = project?.id === conversation.project_id && project.access_role !== 'member';
-  return isShown ? sharedProject(project) : null;
+  return isShown ? createProjectShareTarget(project) : null;
 }
 
-function Details({ thing, onMutated }: { thing: SharedThing; onMutated(): void }) {
+function Details({ thing, onMutated }: { thing: ShareTarget; onMutated(): void }) {
   const headingId = useId();
   // Keeps the initial value, even if the chat or project changes while the popover is open.
   const [opened] = useState(thing);
@@ -29,7 +29,7 @@ function Details({ thing, onMutated }: { thing: SharedThing; onMutated(): void }
 }
 
 /** A button that lets the user share the open chat or its project. */
-export function ShareButton({ thing, onMutated }: { thing: SharedThing; onMutated(): void }) {
+export function ShareButton({ thing, onMutated }: { thing: ShareTarget; onMutated(): void }) {
   return (
     <Popover>
       <PopoverTrigger asChild>

@@ -8,7 +8,7 @@ import {
   RightRailTabStrip,
   ShortcutTooltip,
 } from '../../kit';
-import { nameAmong, type Project } from '../../services/cloud/projects/project';
+import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
 import { ProjectTabPicker } from './project-tab-picker';
 
 export interface WorkspaceTabStripProps {
@@ -55,7 +55,7 @@ export function WorkspaceTabStrip({
         }
       >
         {workspaceTabs.map(({ id, label: name, project }) => {
-          const label = project ? nameAmong(project, projects) : name;
+          const label = project ? getDistinctProjectName(project, projects) : name;
           const isActive = id === activeWorkspaceTabId;
           return (
             <button

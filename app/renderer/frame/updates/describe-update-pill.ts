@@ -1,7 +1,7 @@
 import type { AppUpdateState } from '../../../shared/channels/updates';
 import type { UpdateStatus } from './update-status';
 
-export interface UpdatePillLook {
+export interface UpdatePillContent {
   look: 'ready' | 'busy' | 'error' | 'checking';
   glyph: 'ring' | 'retry' | 'download' | 'install' | 'warning';
   /** Null if the icon is sufficient. */
@@ -18,7 +18,7 @@ const percentOf = ({ progress }: AppUpdateState) =>
   progress && Math.min(100, Math.max(0, Math.round(progress.percent)));
 
 /** Describes the button for the current state of an update. Returns null if there is nothing to show. */
-export function describeUpdatePill({ state, actionError }: UpdateStatus): UpdatePillLook | null {
+export function describeUpdatePill({ state, actionError }: UpdateStatus): UpdatePillContent | null {
   const { status, message } = state;
   const hasFailed = (codes: string[]) =>
     actionError !== null || codes.includes(state.error?.code ?? '');

@@ -2,11 +2,11 @@ import { ArrowDown, ArrowUp, RefreshCw, TriangleAlert } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { BusyRing } from '../../identity/busy-ring';
 import { Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
-import { describeUpdatePill, type UpdatePillLook } from './describe-update-pill';
-import type { UpdateStatusOwner } from './update-status';
+import { describeUpdatePill, type UpdatePillContent } from './describe-update-pill';
+import type { UpdateStatusStore } from './update-status';
 import './update-pill.css';
 
-const GLYPHS: Record<Exclude<UpdatePillLook['glyph'], 'ring'>, IconGlyph> = {
+const GLYPHS: Record<Exclude<UpdatePillContent['glyph'], 'ring'>, IconGlyph> = {
   retry: RefreshCw,
   download: ArrowDown,
   install: ArrowUp,
@@ -14,7 +14,7 @@ const GLYPHS: Record<Exclude<UpdatePillLook['glyph'], 'ring'>, IconGlyph> = {
 };
 
 /** A button that shows the state of an application update, and starts the next step. */
-export function UpdatePill({ updates }: { updates: UpdateStatusOwner }) {
+export function UpdatePill({ updates }: { updates: UpdateStatusStore }) {
   const pill = describeUpdatePill(useSyncExternalStore(updates.subscribe, updates.getSnapshot));
   if (!pill) return null;
   const { look, glyph, label, tooltip, action } = pill;

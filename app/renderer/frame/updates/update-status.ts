@@ -1,5 +1,5 @@
 import type { AppUpdateActionResult, AppUpdateState } from '../../../shared/channels/updates';
-import { appUpdates } from '../../services/platform/main-process';
+import { getAppUpdatesApi } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 export interface UpdateStatus {
@@ -67,7 +67,7 @@ export function createUpdateStatus() {
   };
 
   async function checkForUpdates(): Promise<void> {
-    const door = appUpdates();
+    const door = getAppUpdatesApi();
     if (!door) return;
     setError(null);
     const answer = await door.checkForUpdates();
@@ -76,7 +76,7 @@ export function createUpdateStatus() {
   }
 
   async function downloadUpdate(): Promise<void> {
-    const door = appUpdates();
+    const door = getAppUpdatesApi();
     if (!door) return;
     setError(null);
     pendingInstall = { version: current().availableVersion };
@@ -98,7 +98,7 @@ export function createUpdateStatus() {
   }
 
   async function restartToUpdate(): Promise<void> {
-    const door = appUpdates();
+    const door = getAppUpdatesApi();
     if (!door || isRestarting) return;
     isRestarting = true;
     const before = current();
@@ -123,7 +123,7 @@ export function createUpdateStatus() {
     restartToUpdate,
     /** Updates the state until the returned function is called. */
     follow(): () => void {
-      const door = appUpdates();
+      const door = getAppUpdatesApi();
       if (!door) return () => {};
       let isFollowing = true;
       const unsubscribe = door.onStateChanged((state) => {
@@ -145,4 +145,4 @@ export function createUpdateStatus() {
   };
 }
 
-export type UpdateStatusOwner = ReturnType<typeof createUpdateStatus>;
+export type UpdateStatusStore = ReturnType<typeof createUpdateStatus>;

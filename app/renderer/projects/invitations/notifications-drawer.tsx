@@ -13,7 +13,7 @@ import {
   useMotionPresence,
 } from '../../kit';
 import { ProjectInvitationCard } from './project-invitation-card';
-import { useSharedInvitations } from './project-invitations-provider';
+import { useProjectInvitationsContext } from './project-invitations-provider';
 import { isPending } from './use-project-invitations';
 import './notifications-drawer.css';
 
@@ -30,7 +30,7 @@ interface DrawerProps extends Omit<NotificationsDrawerProps, 'onOpenChange'> {
 
 function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
   const titleId = useId();
-  const state = useSharedInvitations();
+  const state = useProjectInvitationsContext();
   const answer: typeof state.act = (...choice) => {
     // Moves the focus to the drawer, because the clicked button disappears. Without the focus, Escape would no longer
     // close the drawer.
@@ -100,7 +100,7 @@ function Drawer({ accountEmail, open, onClose, panel }: DrawerProps) {
 /** A bell button that opens a drawer next to the page, with the invitations to other people's projects. */
 export function NotificationsDrawer({ onOpenChange, ...drawer }: NotificationsDrawerProps) {
   const { open } = drawer;
-  const { invitations } = useSharedInvitations();
+  const { invitations } = useProjectInvitationsContext();
   const bell = useRef<HTMLButtonElement>(null);
   const { ref, hoverProps } = useAnimatedIconHover();
   const pending = invitations.filter(isPending).length;

@@ -16,7 +16,7 @@ export function ProjectInvitationsProvider({
   );
 }
 
-export function useSharedInvitations(): ProjectInvitations {
+export function useProjectInvitationsContext(): ProjectInvitations {
   const invitations = useContext(InvitationsContext);
   if (!invitations) throw new Error('Nobody reads the invitations here.');
   return invitations;

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, classNames, ErrorBanner, Icon, prefersReducedMotion } from '../../kit';
 import { ProjectInvitationCard } from './project-invitation-card';
-import { useSharedInvitations } from './project-invitations-provider';
+import { useProjectInvitationsContext } from './project-invitations-provider';
 import { isPending } from './use-project-invitations';
 
 const EXIT_MS = 180;
@@ -13,7 +13,7 @@ export function SidebarInvitationBanner({
 }: {
   onVisibilityChange(hasPending: boolean): void;
 }) {
-  const state = useSharedInvitations();
+  const state = useProjectInvitationsContext();
   const [dismissed, setDismissed] = useState<readonly string[]>([]);
   const [leaving, setLeaving] = useState<string | null>(null);
   const [position, setPosition] = useState(0);

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { toast } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 
@@ -84,7 +84,7 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
         ),
       );
     } catch (cause) {
-      failure = failureText(cause, 'Could not update invitation.');
+      failure = getFailureMessage(cause, 'Could not update invitation.');
       setError(failure);
     }
     // Called even after a failure, because the user may have joined the project nevertheless.

@@ -2,11 +2,11 @@ import { X } from 'lucide-react';
 import { useId } from 'react';
 import { AppModal, IconButton } from '../../kit';
 import { ShareDetails } from './share-details';
-import type { SharedThing } from './shared-thing';
+import type { ShareTarget } from './shared-thing';
 
 interface InviteCollaboratorsModalProps {
   open: boolean;
-  thing: SharedThing;
+  thing: ShareTarget;
   onClose(): void;
   onMutated(): void;
 }

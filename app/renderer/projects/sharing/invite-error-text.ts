@@ -1,9 +1,9 @@
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 
 /** Returns the error's message, followed by what the service suggests to do. */
 export function inviteErrorText(error: unknown, fallback: string): string {
-  const text = failureText(error, fallback);
+  const text = getFailureMessage(error, fallback);
   const suggestion = error instanceof ChatApiError ? error.suggestedAction : null;
   return suggestion ? `${text} ${suggestion}` : text;
 }

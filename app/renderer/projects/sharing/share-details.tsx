@@ -13,7 +13,7 @@ import { userRealtimeChannel } from '../../services/realtime/user-realtime-chann
 import { InviteRosterRow } from './invite-roster-row';
 import { RecipientField, type Recipients } from './recipient-field';
 import { addRecipients, splitEmailList } from './recipients';
-import type { InviteRosterEntry, SharedThing } from './shared-thing';
+import type { InviteRosterEntry, ShareTarget } from './shared-thing';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
@@ -49,7 +49,7 @@ function CopyLinkButton({ link }: { link: string | null }) {
 }
 
 interface ShareDetailsProps {
-  thing: SharedThing;
+  thing: ShareTarget;
   headingId: string;
   /** Called after each change of access. */
   onMutated(): void;

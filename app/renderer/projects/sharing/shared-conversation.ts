@@ -6,7 +6,11 @@ import type {
   InvitationEmail,
 } from '../../services/cloud/conversations/sharing-requests';
 import { joinRecipientList } from './recipients';
-import { type InviteRosterEntry, type SharedThing, WHOSE_AGENTS } from './shared-thing';
+import {
+  AGENTS_RUN_ON_YOUR_COMPUTER,
+  type InviteRosterEntry,
+  type ShareTarget,
+} from './shared-thing';
 
 const isFailed = ({ error_code, status }: InvitationEmail) =>
   Boolean(error_code) || status !== 'sent';
@@ -85,9 +89,9 @@ function conversationRoster(
 }
 
 /** Creates the content of the share dialog for a chat that belongs to no project. */
-export const sharedConversation = ({ id }: Conversation): SharedThing => ({
+export const createChatShareTarget = ({ id }: Conversation): ShareTarget => ({
   heading: 'Share conversation',
-  hint: `Existing Vostrel accounts with a matching verified email get access immediately. Others can open the link after signing in with that email. ${WHOSE_AGENTS}`,
+  hint: `Existing Vostrel accounts with a matching verified email get access immediately. Others can open the link after signing in with that email. ${AGENTS_RUN_ON_YOUR_COMPUTER}`,
   linkHint: 'Or share this link manually — it still requires sign-in with a shared email.',
   emptyHint: 'Share by email above, or copy the link below.',
   async read() {

@@ -4,7 +4,11 @@ import type { ProjectMembershipState } from '../../services/cloud/projects/membe
 import type { Project } from '../../services/cloud/projects/project';
 import { API_BASE_URL } from '../../services/session/window-settings';
 import { inviteErrorText } from './invite-error-text';
-import { type InviteRosterEntry, type SharedThing, WHOSE_AGENTS } from './shared-thing';
+import {
+  AGENTS_RUN_ON_YOUR_COMPUTER,
+  type InviteRosterEntry,
+  type ShareTarget,
+} from './shared-thing';
 
 const invitationStatus: Record<string, string> = {
   failed: 'Invited · email failed',
@@ -51,25 +55,25 @@ function projectRoster(
  * Returns the explanations in the share dialog. They differ if the cloud service runs on this computer, where others
  * can't reach it.
  */
-export const projectHints = (
+export const getProjectShareHints = (
   serviceAddress: string,
-): Pick<SharedThing, 'hint' | 'linkHint' | 'emptyHint'> =>
+): Pick<ShareTarget, 'hint' | 'linkHint' | 'emptyHint'> =>
   isLoopbackUrl(serviceAddress)
     ? {
-        hint: `Only accounts on this computer can join. ${WHOSE_AGENTS} Colleagues elsewhere clone the project from GitHub and import it.`,
+        hint: `Only accounts on this computer can join. ${AGENTS_RUN_ON_YOUR_COMPUTER} Colleagues elsewhere clone the project from GitHub and import it.`,
         linkHint: null,
         emptyHint: 'Share by email above.',
       }
     : {
-        hint: `Invitees receive an email and must accept the invitation in Vostrel after verifying that email. Members can access all existing and future conversations in this project. ${WHOSE_AGENTS}`,
+        hint: `Invitees receive an email and must accept the invitation in Vostrel after verifying that email. Members can access all existing and future conversations in this project. ${AGENTS_RUN_ON_YOUR_COMPUTER}`,
         linkHint:
           'Or share this project link manually — it still requires sign-in with a shared email.',
         emptyHint: 'Share by email above, or copy the project link below.',
       };
 
-export const sharedProject = ({ id }: Project): SharedThing => ({
+export const createProjectShareTarget = ({ id }: Project): ShareTarget => ({
   heading: 'Share project',
-  ...projectHints(API_BASE_URL),
+  ...getProjectShareHints(API_BASE_URL),
   async read() {
     const state = await cloudApi.getProjectMembershipState(id);
     return { roster: projectRoster(id, state), link: projectLink(id) };

@@ -1,5 +1,6 @@
 /** Warns users that agents of people with whom they share run on their computer and use their AI accounts. */
-export const WHOSE_AGENTS = 'What they ask agents runs on your computer, with your AI accounts.';
+export const AGENTS_RUN_ON_YOUR_COMPUTER =
+  'What they ask agents runs on your computer, with your AI accounts.';
 
 /** A person who has access to a project or chat, or has been invited. */
 export interface InviteRosterEntry {
@@ -21,7 +22,7 @@ export interface Sharing {
 }
 
 /** The texts and functions with which the share dialog shares a project or a chat. */
-export interface SharedThing {
+export interface ShareTarget {
   heading: string;
   hint: string;
   /** Null if a link wouldn't work for others. */

@@ -1,6 +1,6 @@
 import { SharedFlights } from '../../../../base/common/single-flight';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -57,7 +57,7 @@ export class SharingChecks {
     const result = await askService(id, path ?? '').catch(
       (error): SharingAvailability => ({
         status: 'check_failed',
-        reason: failureText(error, 'Could not check sharing availability. Please try again.'),
+        reason: getFailureMessage(error, 'Could not check sharing availability. Please try again.'),
       }),
     );
     this.results.set(id, { until: performance.now() + KEPT_MS, result });

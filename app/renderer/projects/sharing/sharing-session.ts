@@ -1,8 +1,8 @@
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { inviteErrorText } from './invite-error-text';
 import { isValidInviteEmail } from './recipients';
-import type { InviteRosterEntry, SharedThing, Sharing } from './shared-thing';
+import type { InviteRosterEntry, ShareTarget, Sharing } from './shared-thing';
 
 interface SharingState {
   /** Null until it is loaded. */
@@ -17,7 +17,7 @@ export class SharingSession {
   readonly state = createSnapshotStore<SharingState>({ sharing: null, isBusy: false, error: null });
 
   constructor(
-    private readonly thing: SharedThing,
+    private readonly thing: ShareTarget,
     private readonly onMutated: () => void,
   ) {}
 
@@ -26,7 +26,7 @@ export class SharingSession {
     try {
       this.change({ sharing: await this.thing.read() });
     } catch (error) {
-      this.change({ error: failureText(error, 'Failed to load sharing details') });
+      this.change({ error: getFailureMessage(error, 'Failed to load sharing details') });
     }
   };
 

@@ -5,16 +5,16 @@ import { userRealtimeChannel } from '../../services/realtime/user-realtime-chann
 import {
   addRecipients,
   joinRecipientList,
+  parseTypedRecipients,
   splitEmailList,
-  takeTypedRecipients,
 } from './recipients';
 import { ShareDetails } from './share-details';
 import {
   allowlistDeliveryLabel,
+  createChatShareTarget,
   inviteSendFailureText,
-  sharedConversation,
 } from './shared-conversation';
-import { projectHints, projectLink, sharedProject } from './shared-project';
+import { createProjectShareTarget, getProjectShareHints, projectLink } from './shared-project';
 import { SharingChecks } from './sharing-checks';
 
 const project = {
@@ -33,8 +33,8 @@ afterEach(() => {
 
 it('parses email addresses that are typed or pasted', () => {
   expect(splitEmailList(' a@b.c, d@e.f;;\ng@h.i ')).toEqual(['a@b.c', 'd@e.f', 'g@h.i']);
-  expect(takeTypedRecipients('a@b.c,d@e')).toEqual({ complete: ['a@b.c'], typed: 'd@e' });
-  expect(takeTypedRecipients('a@b.c,d@e.f,')).toEqual({ complete: ['a@b.c', 'd@e.f'], typed: '' });
+  expect(parseTypedRecipients('a@b.c,d@e')).toEqual({ complete: ['a@b.c'], typed: 'd@e' });
+  expect(parseTypedRecipients('a@b.c,d@e.f,')).toEqual({ complete: ['a@b.c', 'd@e.f'], typed: '' });
   expect(addRecipients(['A@b.c'], ['a@B.c', 'd@e.f'])).toEqual(['A@b.c', 'd@e.f']);
   expect([['a'], ['a', 'b'], ['a', 'b', 'c']].map(joinRecipientList)).toEqual([
     'a',
@@ -55,7 +55,7 @@ it.each([
   ['http://127.0.0.1:8000', /^Only accounts on this computer can join\./, false],
   ['https://api.example.com', /^Invitees receive an email/, true],
 ])('explains who can accept an invitation from the service at %s', (address, hint, hasLink) => {
-  const hints = projectHints(address);
+  const hints = getProjectShareHints(address);
   expect(hints.hint).toMatch(hint);
   expect(hints.hint).toContain('runs on your computer, with your AI accounts.');
   expect(hints.linkHint !== null).toBe(hasLink);
@@ -115,7 +115,9 @@ it('shares by email, keeps invalid addresses in the field, and shows which invit
     if (email === 'bad@x.y') throw new Error('Unknown.');
     return {};
   });
-  render(<ShareDetails thing={sharedProject(project)} headingId="h" onMutated={onMutated} />);
+  render(
+    <ShareDetails thing={createProjectShareTarget(project)} headingId="h" onMutated={onMutated} />,
+  );
   fireEvent.click(await screen.findByRole('button', { name: 'Retry' }));
   expect(await screen.findByText('Invited · email failed')).toBeTruthy();
   expect(screen.queryByRole('button', { name: 'Actions for host@x.y' })).toBeNull();
@@ -157,7 +159,7 @@ it('lists each person with access to a chat only once, and revokes access throug
   });
   vi.spyOn(cloudApi, 'listInvitationNotifications').mockResolvedValue([]);
   const revoke = vi.spyOn(cloudApi, 'revokeAllowedEmail').mockResolvedValue({});
-  const { roster, link } = await sharedConversation({ id: 'x' } as never).read();
+  const { roster, link } = await createChatShareTarget({ id: 'x' } as never).read();
   expect(link).toBe('https://x/i');
   expect(roster.map(({ email, status }) => `${email} ${status}`)).toEqual([
     'a@x.y Access granted',

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { cleanSubagentRole, formatActivityElapsed } from './activity-texts';
-import { logRows } from './log-rows';
+import { splitLogIntoRows } from './log-rows';
 import { sidePanelActivityLabel } from './side-panel-activity-label';
 
 it.each([
@@ -31,7 +31,7 @@ it('the side panel’s button says how many subagents and background tasks are r
 });
 
 it('the log of a background task is split into short rows, without terminal codes and overwritten text', () => {
-  expect(logRows('\x1b[32mok\x1b[0m\r\n10%\r100%\n\nabcdefg\n', 5)).toEqual([
+  expect(splitLogIntoRows('\x1b[32mok\x1b[0m\r\n10%\r100%\n\nabcdefg\n', 5)).toEqual([
     'ok',
     '100%',
     '',

@@ -17,10 +17,10 @@ export function formatActivityElapsed(milliseconds: number): string {
 export const cleanSubagentRole = (role: string | null): string =>
   (role ?? '').trim().replace(/^(?:read|response)[ -]only(?:\s+|$)/i, '') || 'Subagent';
 
-export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** Returns the title of a background task, and its command if the title is something else. */
-export function taskTexts({ description, command }: BackgroundTaskSummary): {
+export function getTitleAndCommand({ description, command }: BackgroundTaskSummary): {
   title: string;
   command: string;
 } {
@@ -30,4 +30,5 @@ export function taskTexts({ description, command }: BackgroundTaskSummary): {
   };
 }
 
-export const runTitle = ({ title, role }: DelegationRun): string => title || role || 'Subagent';
+export const getSubagentTitle = ({ title, role }: DelegationRun): string =>
+  title || role || 'Subagent';

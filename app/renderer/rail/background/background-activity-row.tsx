@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from 'react';
-import { OverflowTooltip, useElapsed } from '../../kit';
+import { OverflowTooltip, useElapsedMilliseconds } from '../../kit';
 import { activityStatusLabel } from './activity-status';
 import { formatActivityElapsed } from './activity-texts';
 import { BackgroundActivityStatus, type StopControl } from './background-activity-status';
@@ -30,7 +30,7 @@ interface BackgroundActivityRowProps {
 
 /** Shows the time since the start, or the total duration once the activity has ended. */
 function Elapsed({ start, end }: Pick<BackgroundActivityRowProps['activity'], 'start' | 'end'>) {
-  const milliseconds = useElapsed(Date.parse(start), end ? Date.parse(end) : null);
+  const milliseconds = useElapsedMilliseconds(Date.parse(start), end ? Date.parse(end) : null);
   const elapsed = milliseconds !== null && formatActivityElapsed(milliseconds);
   return elapsed && <small title={`Elapsed ${elapsed}`}>{elapsed}</small>;
 }

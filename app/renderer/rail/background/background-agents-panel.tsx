@@ -4,10 +4,10 @@ import { preloadConversation } from '../../conversation/thread/preload-conversat
 import { EmptyState, PanelSkeleton, RailListSection } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import { isActiveStatus } from './activity-status';
-import { taskTexts } from './activity-texts';
+import { getTitleAndCommand } from './activity-texts';
 import { BackgroundActivityPage } from './background-activity-page';
 import { BackgroundTaskLog } from './background-task-log';
-import { BackgroundTaskRow, stopOfTask } from './background-task-row';
+import { BackgroundTaskRow, createStopControl } from './background-task-row';
 import { useBackgroundWork } from './background-work';
 import { SubagentActivityRow } from './subagent-activity-row';
 import { SubagentDetailPage } from './subagent-detail-page';
@@ -50,12 +50,12 @@ export function BackgroundAgentsPanel({
 
   const task = entries.find(({ summary }) => summary.taskId === openTaskId);
   if (task) {
-    const { title, command } = taskTexts(task.summary);
+    const { title, command } = getTitleAndCommand(task.summary);
     return (
       <BackgroundActivityPage
         title={title}
         status={task.summary.status}
-        stop={stopOfTask(task, () => void tasks.stop(task.summary.taskId))}
+        stop={createStopControl(task, () => void tasks.stop(task.summary.taskId))}
         onBack={goBack}
       >
         {command && <pre className="activity-command">{command}</pre>}

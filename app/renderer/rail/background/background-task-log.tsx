@@ -1,10 +1,10 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { observeSize } from '../../kit';
-import { useFollowedEnd } from '../../kit/use-followed-end';
-import { useWindowedRows } from '../../kit/use-windowed-rows';
+import { useScrollWithNewText } from '../../kit/use-followed-end';
+import { useVirtualizedRows } from '../../kit/use-windowed-rows';
 import { CopyButton } from '../../transcript/copy-button';
-import { type BackgroundTaskEntry, isRunningTask, logOf } from './background-tasks';
-import { logRows, readableLog } from './log-rows';
+import { type BackgroundTaskEntry, getTaskLog, isRunningTask } from './background-tasks';
+import { getVisibleLogText, splitLogIntoRows } from './log-rows';
 
 /** The height of a row in pixels, the same as `--log-row` in the style sheet. */
 const ROW_HEIGHT = 19;
@@ -33,15 +33,15 @@ function useColumns() {
 /** Shows the output of a background task. While the end is visible, it scrolls along with new output. */
 export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
   const { scroller, ten, columns } = useColumns();
-  const log = logOf(task);
-  const rows = useMemo(() => logRows(log, columns), [log, columns]);
-  const { drawn, onScroll } = useWindowedRows({
+  const log = getTaskLog(task);
+  const rows = useMemo(() => splitLogIntoRows(log, columns), [log, columns]);
+  const { drawn, onScroll } = useVirtualizedRows({
     count: rows.length,
     rowHeight: ROW_HEIGHT,
     onPage: 150,
     before: 20,
   });
-  const watchEnd = useFollowedEnd(scroller, rows, END_TOLERANCE);
+  const watchEnd = useScrollWithNewText(scroller, rows, END_TOLERANCE);
 
   const [first = 0] = drawn;
   const isEmpty = log.trim() === '';
@@ -71,7 +71,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
       {/* Only the visible rows are in the document, so selecting text can't copy the whole log. */}
       {!isEmpty && (
         <CopyButton
-          text={() => readableLog(log)}
+          text={() => getVisibleLogText(log)}
           label="Copy log"
           copiedLabel="Copied log"
           tooltipSide="bottom"

@@ -1,12 +1,14 @@
 import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
 import { commandActivityIcon } from '../../transcript/turn/command-activity-icon';
-import { taskTexts } from './activity-texts';
+import { getTitleAndCommand } from './activity-texts';
 import { BackgroundActivityRow } from './background-activity-row';
 import type { StopControl } from './background-activity-status';
 import { type BackgroundTaskEntry, isRunningTask } from './background-tasks';
 
-export const stopOfTask = (task: BackgroundTaskEntry, stop: () => void): StopControl | null =>
-  isRunningTask(task) ? { pending: task.stopping, action: stop } : null;
+export const createStopControl = (
+  task: BackgroundTaskEntry,
+  stop: () => void,
+): StopControl | null => (isRunningTask(task) ? { pending: task.stopping, action: stop } : null);
 
 interface BackgroundTaskRowProps {
   task: BackgroundTaskEntry;
@@ -16,7 +18,7 @@ interface BackgroundTaskRowProps {
 
 export function BackgroundTaskRow({ task, onOpen, onStop }: BackgroundTaskRowProps) {
   const { summary } = task;
-  const { title, command } = taskTexts(summary);
+  const { title, command } = getTitleAndCommand(summary);
   return (
     <BackgroundActivityRow
       activity={{
@@ -34,7 +36,7 @@ export function BackgroundTaskRow({ task, onOpen, onStop }: BackgroundTaskRowPro
         end: summary.endedAt,
       }}
       open={{ onOpen }}
-      stop={stopOfTask(task, onStop)}
+      stop={createStopControl(task, onStop)}
     />
   );
 }

@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { backendChannels as channels } from '../../../shared/channels/backend';
 import { stubBridge } from '../../services/session/session-fixture';
-import { backgroundTask } from './background-task-fixture';
-import { logOf } from './background-tasks';
+import { createBackgroundTask } from './background-task-fixture';
+import { getTaskLog } from './background-tasks';
 import { BackgroundTasksOwner } from './background-tasks-owner';
 
 let bridge: ReturnType<typeof stubBridge>;
 let owner: BackgroundTasksOwner;
-let listed = [backgroundTask('server')];
+let listed = [createBackgroundTask('server')];
 
 beforeEach(async () => {
   bridge = stubBridge();
-  listed = [backgroundTask('server')];
+  listed = [createBackgroundTask('server')];
   bridge.answer(channels.listBackgroundTasks, () => ({ success: true as const, tasks: listed }));
   for (const channel of [channels.subscribeTaskOutput, channels.unsubscribeTaskOutput]) {
     bridge.answer(channel, () => ({ success: true as const }));
@@ -36,12 +36,12 @@ const print = (text: string, observedOutputSize: number, conversationId = 'chat'
       },
     },
   });
-const log = () => owner.getTasks().map(logOf).join();
+const log = () => owner.getTasks().map(getTaskLog).join();
 const sentTo = ({ name }: { name: string }) =>
   bridge.sent.filter(({ channel }) => channel === name).map(({ args }) => args);
 
 it('an opened background task shows its earlier output, followed by its new output', async () => {
-  listed = [backgroundTask('server', { output: 'ready\n', observedOutputSize: 6 })];
+  listed = [createBackgroundTask('server', { output: 'ready\n', observedOutputSize: 6 })];
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));

@@ -3,18 +3,18 @@ import type {
   TaskEvent,
   TaskOutputChunk,
 } from '../../../shared/background-task';
-import { backgroundCommands, onRuntimeConnected } from '../../services/platform/main-process';
+import { getBackgroundCommandsApi, onRuntimeConnected } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   type BackgroundTaskAction,
   type BackgroundTaskEntry,
   type BackgroundTasks,
-  inOrderOfStart,
   isRunningTask,
-  KEPT_CHUNKS,
-  KEPT_LOG,
   type LogChunk,
+  MAX_LOG_CHUNKS,
+  MAX_LOG_LENGTH,
   reduceBackgroundTasks,
+  sortByStartTime,
 } from './background-tasks';
 import { decodeTaskOutputChunk } from './decode-task-output-chunk';
 
@@ -34,7 +34,7 @@ function readEnd(chunks: readonly TaskOutputChunk[]): LogChunk[] {
   const kept: LogChunk[] = [];
   let length = 0;
   for (const { chunk, fromStderr, observedOutputSize } of chunks.toReversed()) {
-    if (length >= KEPT_LOG) break;
+    if (length >= MAX_LOG_LENGTH) break;
     const text = decodeTaskOutputChunk(chunk);
     length += text.length;
     kept.unshift({ fromStderr, text, observedOutputSize });
@@ -69,8 +69,8 @@ export class BackgroundTasksOwner {
   /** Starts to listen for events of background tasks. Returns a function that stops it. */
   follow = (): (() => void) => {
     const unsubscribers = [
-      backgroundCommands()?.onTaskEvent?.(this.hear),
-      onRuntimeConnected(() => void this.readAnew()),
+      getBackgroundCommandsApi()?.onTaskEvent?.(this.handleTaskEvent),
+      onRuntimeConnected(() => void this.reloadTasks()),
     ];
     return () => {
       this.enter(null, null);
@@ -87,25 +87,25 @@ export class BackgroundTasksOwner {
     }
     for (const taskId of Array.from(this.subscribed)) this.collapse(taskId);
     this.printed = [];
-    this.take({ type: 'left' });
+    this.dispatch({ type: 'left' });
     this.place = next;
     this.isRead = false;
-    void this.readFirst();
+    void this.loadTasks();
   }
 
   /** Subscribes to the task's output, and loads what it has printed before. */
   expand = (taskId: string): void => {
     if (!this.place || this.subscribed.has(taskId)) return;
     this.subscribed.add(taskId);
-    this.take({ type: 'marked', taskId, mark: { expanded: true } });
-    void this.catchUp(taskId, this.place.conversationId);
+    this.dispatch({ type: 'marked', taskId, mark: { expanded: true } });
+    void this.subscribeToOutput(taskId, this.place.conversationId);
   };
 
   collapse = (taskId: string): void => {
     if (!this.place || !this.subscribed.delete(taskId)) return;
-    this.take({ type: 'marked', taskId, mark: { expanded: false } });
+    this.dispatch({ type: 'marked', taskId, mark: { expanded: false } });
     const { conversationId } = this.place;
-    void backgroundCommands()
+    void getBackgroundCommandsApi()
       ?.unsubscribeTaskOutput?.(taskId, conversationId)
       .catch(() => {});
   };
@@ -113,98 +113,99 @@ export class BackgroundTasksOwner {
   stop = async (taskId: string): Promise<void> => {
     const { place } = this;
     const entry = this.store.getSnapshot().get(taskId);
-    const stop = backgroundCommands()?.stopBackgroundTask;
+    const stop = getBackgroundCommandsApi()?.stopBackgroundTask;
     if (!place || !stop || !entry || !isRunningTask(entry) || entry.stopping) return;
-    this.take({ type: 'marked', taskId, mark: { stopping: true } });
+    this.dispatch({ type: 'marked', taskId, mark: { stopping: true } });
     // Ignores errors, because the task's next event says whether it has stopped.
     await stop(place.projectPath, taskId, place.conversationId).catch(() => {});
-    this.take({ type: 'marked', taskId, mark: { stopping: false } });
+    this.dispatch({ type: 'marked', taskId, mark: { stopping: false } });
   };
 
   /** Removes the finished tasks, which belong to earlier turns. */
   clearTerminal = (): void => {
-    this.take({ type: 'finished-cleared' });
+    this.dispatch({ type: 'finished-cleared' });
     for (const taskId of this.subscribed) {
       if (!this.store.getSnapshot().has(taskId)) this.subscribed.delete(taskId);
     }
   };
 
-  private take(action: BackgroundTaskAction): void {
+  private dispatch(action: BackgroundTaskAction): void {
     const next = reduceBackgroundTasks(this.store.getSnapshot(), action);
     if (next === this.store.getSnapshot()) return;
-    this.listed = inOrderOfStart(next);
+    this.listed = sortByStartTime(next);
     this.store.publish(next);
   }
 
   /** Returns null if the list isn't available, or if another chat has been opened in the meantime. */
   private async read(): Promise<BackgroundTaskSummary[] | null> {
     const { place } = this;
-    const list = backgroundCommands()?.listBackgroundTasks;
+    const list = getBackgroundCommandsApi()?.listBackgroundTasks;
     if (!place || !list) return null;
     const answer = await list(place.projectPath, place.conversationId).catch(() => null);
     return answer?.success && place === this.place ? answer.tasks : null;
   }
 
-  private async readFirst(): Promise<void> {
+  private async loadTasks(): Promise<void> {
     const tasks = await this.read();
     if (!tasks) return;
     this.isRead = true;
-    this.take({ type: 'listed', tasks });
+    this.dispatch({ type: 'listed', tasks });
   }
 
   /**
    * Reloads the tasks after a reconnection to the agent runtime. If it was restarted, it no longer knows earlier tasks.
    */
-  private async readAnew(): Promise<void> {
-    if (!this.isRead) return this.readFirst();
+  private async reloadTasks(): Promise<void> {
+    if (!this.isRead) return this.loadTasks();
     const previouslyRunning = this.listed
       .filter(isRunningTask)
       .map(({ summary }) => summary.taskId);
     const tasks = await this.read();
     const now = new Date().toISOString();
-    if (tasks) this.take({ type: 'listed-anew', tasks, ranBefore: previouslyRunning, now });
+    if (tasks) this.dispatch({ type: 'listed-anew', tasks, ranBefore: previouslyRunning, now });
   }
 
-  private async catchUp(taskId: string, conversationId: string): Promise<void> {
-    const answer = await backgroundCommands()
+  private async subscribeToOutput(taskId: string, conversationId: string): Promise<void> {
+    const answer = await getBackgroundCommandsApi()
       ?.subscribeTaskOutput?.(taskId, conversationId)
       .catch(() => null);
     if (!answer?.success || !this.subscribed.has(taskId)) return;
     const task = (await this.read())?.find((listed) => listed.taskId === taskId);
-    if (task) this.take({ type: 'caught-up', task });
+    if (task) this.dispatch({ type: 'caught-up', task });
   }
 
-  private hear = ({ event }: TaskEvent): void => {
+  private handleTaskEvent = ({ event }: TaskEvent): void => {
     if (!this.place || !event) return;
     const { conversationId } = this.place;
     if (event.$case === 'outputAppended') {
-      if (event.outputAppended.conversationId === conversationId) this.gather(event.outputAppended);
+      if (event.outputAppended.conversationId === conversationId)
+        this.queueOutput(event.outputAppended);
       return;
     }
     const task = getSummary(event);
-    if (task.conversationId === conversationId) this.take({ type: 'told', task });
+    if (task.conversationId === conversationId) this.dispatch({ type: 'told', task });
   };
 
   /**
    * Queues output for the next update of the log. The first chunk is shown at once; later ones wait for
    * `DRAW_EVERY_MS`.
    */
-  private gather(chunk: TaskOutputChunk): void {
+  private queueOutput(chunk: TaskOutputChunk): void {
     this.printed.push(chunk);
-    if (this.printed.length > KEPT_CHUNKS) this.printed.shift();
+    if (this.printed.length > MAX_LOG_CHUNKS) this.printed.shift();
     if (this.isDrawingSoon) return;
     this.isDrawingSoon = true;
     const delay = Math.max(0, this.drawnAt + DRAW_EVERY_MS - performance.now());
-    setTimeout(() => requestAnimationFrame(this.takePrinted), delay);
+    setTimeout(() => requestAnimationFrame(this.flushOutput), delay);
   }
 
-  private takePrinted = (): void => {
+  private flushOutput = (): void => {
     this.isDrawingSoon = false;
     this.drawnAt = performance.now();
     const printed = this.printed.splice(0);
     for (const taskId of new Set(printed.map((chunk) => chunk.taskId))) {
       const chunks = readEnd(printed.filter((chunk) => chunk.taskId === taskId));
-      this.take({ type: 'printed', taskId, chunks });
+      this.dispatch({ type: 'printed', taskId, chunks });
     }
   };
 }

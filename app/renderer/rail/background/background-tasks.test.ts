@@ -1,18 +1,18 @@
 import { expect, it } from 'vitest';
-import { backgroundTask } from './background-task-fixture';
+import { createBackgroundTask } from './background-task-fixture';
 import {
   type BackgroundTaskAction,
   type BackgroundTasks,
-  inOrderOfStart,
-  KEPT_LOG,
-  logOf,
+  getTaskLog,
+  MAX_LOG_LENGTH,
   reduceBackgroundTasks,
+  sortByStartTime,
 } from './background-tasks';
 
 const after = (...actions: BackgroundTaskAction[]): BackgroundTasks =>
   actions.reduce(reduceBackgroundTasks, new Map());
 
-const server = backgroundTask('server', { output: 'ready\n', observedOutputSize: 6 });
+const server = createBackgroundTask('server', { output: 'ready\n', observedOutputSize: 6 });
 const printed = (text: string, observedOutputSize: number): BackgroundTaskAction => ({
   type: 'printed',
   taskId: 'server',
@@ -20,7 +20,7 @@ const printed = (text: string, observedOutputSize: number): BackgroundTaskAction
 });
 const logAfter = (...actions: BackgroundTaskAction[]) => {
   const entry = after({ type: 'told', task: server }, ...actions).get('server');
-  return entry && logOf(entry);
+  return entry && getTaskLog(entry);
 };
 
 it('a background task’s output is shown only once, even if the agent runtime sends a part of it twice', () => {
@@ -42,16 +42,16 @@ it('only the end of a background task’s very long output is kept', () => {
   expect(after({ type: 'told', task: server }, ...many).get('server')?.logChunks).toHaveLength(256);
   const large = Array.from({ length: 9 }, (_, n) => printed(`${n}`.repeat(64 * 1024), 10 + n));
   const log = logAfter(...large);
-  expect(log).toHaveLength(KEPT_LOG);
+  expect(log).toHaveLength(MAX_LOG_LENGTH);
   expect(log?.at(-1)).toBe('8');
 });
 
 it('after a restart of the agent runtime, lost tasks count as stopped, and removed ones don’t reappear', () => {
-  const build = backgroundTask('build', { startedAt: '2026-01-01T09:00:00Z' });
-  const done = backgroundTask('done', { status: 'completed' });
+  const build = createBackgroundTask('build', { startedAt: '2026-01-01T09:00:00Z' });
+  const done = createBackgroundTask('done', { status: 'completed' });
   const both: BackgroundTaskAction = { type: 'listed', tasks: [server, build, done] };
   const statusesAfter = (...actions: BackgroundTaskAction[]) =>
-    inOrderOfStart(after(both, ...actions)).map(({ summary }) => [summary.taskId, summary.status]);
+    sortByStartTime(after(both, ...actions)).map(({ summary }) => [summary.taskId, summary.status]);
   expect(statusesAfter({ type: 'finished-cleared' })).toEqual([
     ['build', 'running'],
     ['server', 'running'],
@@ -64,7 +64,7 @@ it('after a restart of the agent runtime, lost tasks count as stopped, and remov
     ['done', 'completed'],
   ]);
   // This task started while the list was being loaded, so the list doesn't contain it.
-  const begun = backgroundTask('begun');
+  const begun = createBackgroundTask('begun');
   expect(
     after(both, { type: 'told', task: begun }, { ...anew, tasks: [] }).get('begun')?.summary.status,
   ).toBe('running');

@@ -41,9 +41,9 @@ export type BackgroundTaskAction =
 
 type Mark = 'expanded' | 'stopping';
 
-export const KEPT_CHUNKS = 256;
+export const MAX_LOG_CHUNKS = 256;
 /** The maximum length of a log in characters. The browser would need seconds to show many megabytes of text. */
-export const KEPT_LOG = 256 * 1024;
+export const MAX_LOG_LENGTH = 256 * 1024;
 
 export const isRunningTask = ({ summary }: BackgroundTaskEntry): boolean =>
   summary.status === 'running';
@@ -58,7 +58,7 @@ const newEntry = (summary: BackgroundTaskSummary): BackgroundTaskEntry => ({
 function lastChunks(chunks: readonly LogChunk[]): readonly LogChunk[] {
   let first = chunks.length;
   let length = 0;
-  while (first > 0 && chunks.length - first < KEPT_CHUNKS && length < KEPT_LOG) {
+  while (first > 0 && chunks.length - first < MAX_LOG_CHUNKS && length < MAX_LOG_LENGTH) {
     length += chunks[--first]?.text.length ?? 0;
   }
   return first === 0 ? chunks : chunks.slice(first);
@@ -149,9 +149,9 @@ export function reduceBackgroundTasks(
   }
 }
 
-export const inOrderOfStart = (tasks: BackgroundTasks): BackgroundTaskEntry[] =>
+export const sortByStartTime = (tasks: BackgroundTasks): BackgroundTaskEntry[] =>
   [...tasks.values()].sort((a, b) => a.summary.startedAt.localeCompare(b.summary.startedAt));
 
 /** Returns the end of a task's output, limited to the length that the panel keeps. */
-export const logOf = ({ summary, logChunks }: BackgroundTaskEntry): string =>
-  (summary.output + logChunks.map(({ text }) => text).join('')).slice(-KEPT_LOG);
+export const getTaskLog = ({ summary, logChunks }: BackgroundTaskEntry): string =>
+  (summary.output + logChunks.map(({ text }) => text).join('')).slice(-MAX_LOG_LENGTH);

@@ -10,10 +10,10 @@ const readableLines = (log: string): string[] =>
   log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(getFinalText);
 
 /** Returns a log without terminal codes and overwritten text. */
-export const readableLog = (log: string): string => readableLines(log).join('\n');
+export const getVisibleLogText = (log: string): string => readableLines(log).join('\n');
 
 /** Splits a log into rows of at most `columns` characters. */
-export function logRows(log: string, columns: number): string[] {
+export function splitLogIntoRows(log: string, columns: number): string[] {
   const rows: string[] = [];
   for (const line of readableLines(log)) {
     for (let from = 0; from === 0 || from < line.length; from += columns) {

@@ -1,13 +1,13 @@
 import { ErrorBanner, ProviderLogo } from '../../kit';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 import {
+  getDisplayedProvider,
   type ProviderAvailability,
-  shownProviderOf,
 } from '../../services/cloud/credentials/model-selection';
 import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
-import { agentIcon } from '../../transcript/turn/agent-icon';
+import { getAgentIcon } from '../../transcript/turn/agent-icon';
 import { isActiveStatus } from './activity-status';
-import { capitalized, cleanSubagentRole, runTitle } from './activity-texts';
+import { capitalize, cleanSubagentRole, getSubagentTitle } from './activity-texts';
 import { BackgroundActivityRow } from './background-activity-row';
 import { useStopDelegatedAgent } from './use-stop-delegated-agent';
 
@@ -29,7 +29,7 @@ function RunMeta({ run, modelCatalog }: RunMetaProps) {
   const known = modelCatalog.model_catalog.find(
     ({ model_selection: model }) => model.provider === run.provider && model.model_id === model_id,
   );
-  const provider = known ? shownProviderOf(known) : run.provider;
+  const provider = known ? getDisplayedProvider(known) : run.provider;
   const model = known?.label ?? model_id;
   const hint = [PROVIDERS[provider ?? ''] ?? provider, model].filter(Boolean).join(' - ');
   return (
@@ -40,12 +40,12 @@ function RunMeta({ run, modelCatalog }: RunMetaProps) {
           {model}
         </span>
       )}
-      {role && <span>{capitalized(cleanSubagentRole(role))}</span>}
+      {role && <span>{capitalize(cleanSubagentRole(role))}</span>}
     </>
   );
 }
 
-export const StopFailure = ({ error, onRetry }: { error: string; onRetry(): void }) => (
+export const StopErrorBanner = ({ error, onRetry }: { error: string; onRetry(): void }) => (
   <ErrorBanner title={error} action={{ label: 'Retry', onClick: onRetry }} />
 );
 
@@ -64,7 +64,7 @@ export function SubagentActivityRow({
   const { pending, error, stop } = useStopDelegatedAgent(run);
   const { child_conversation_id: childId, created_at, updated_at } = run;
   const description = run.task_preview || run.summary || run.error || '';
-  const title = runTitle(run);
+  const title = getSubagentTitle(run);
   return (
     <BackgroundActivityRow
       activity={{
@@ -73,14 +73,14 @@ export function SubagentActivityRow({
         description,
         descriptionText: description,
         meta: <RunMeta run={run} modelCatalog={modelCatalog} />,
-        avatar: <ActivityAvatar icon={agentIcon(run.role ?? '', title)} seed={run.id} />,
+        avatar: <ActivityAvatar icon={getAgentIcon(run.role ?? '', title)} seed={run.id} />,
         start: created_at,
         end: isActiveStatus(run.status) ? null : updated_at,
       }}
       open={{ onOpen, disabled: !childId, prefetch: () => childId && onPrefetch(childId) }}
       stop={stop && { pending, action: stop }}
     >
-      {error && stop && <StopFailure error={error} onRetry={stop} />}
+      {error && stop && <StopErrorBanner error={error} onRetry={stop} />}
     </BackgroundActivityRow>
   );
 }

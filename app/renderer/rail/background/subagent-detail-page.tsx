@@ -1,7 +1,7 @@
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
-import { runTitle } from './activity-texts';
+import { getSubagentTitle } from './activity-texts';
 import { BackgroundActivityPage } from './background-activity-page';
-import { StopFailure } from './subagent-activity-row';
+import { StopErrorBanner } from './subagent-activity-row';
 import { SubagentTranscript } from './subagent-transcript';
 import { useStopDelegatedAgent } from './use-stop-delegated-agent';
 
@@ -14,12 +14,12 @@ export function SubagentDetailPage({ run, onBack }: SubagentDetailPageProps) {
   const { pending, error, stop } = useStopDelegatedAgent(run);
   return (
     <BackgroundActivityPage
-      title={runTitle(run)}
+      title={getSubagentTitle(run)}
       status={run.status}
       stop={stop && { pending, action: stop }}
       onBack={onBack}
     >
-      {error && stop && <StopFailure error={error} onRetry={stop} />}
+      {error && stop && <StopErrorBanner error={error} onRetry={stop} />}
       <SubagentTranscript run={run} />
     </BackgroundActivityPage>
   );

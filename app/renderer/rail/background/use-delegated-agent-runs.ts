@@ -20,7 +20,7 @@ export interface DelegatedAgentRuns {
 
 const NONE: readonly DelegationRun[] = [];
 
-export const delegationsKey = (parentConversationId: string | null) => [
+export const getDelegationsQueryKey = (parentConversationId: string | null) => [
   'delegations',
   parentConversationId,
 ];
@@ -40,7 +40,7 @@ async function readRuns(parentId: string, signal: AbortSignal): Promise<Delegati
 export function useDelegatedAgentRuns(parentConversationId: string | null): DelegatedAgentRuns {
   const client = useQueryClient();
   const { data, isPending, failureCount } = useQuery({
-    queryKey: delegationsKey(parentConversationId),
+    queryKey: getDelegationsQueryKey(parentConversationId),
     queryFn: ({ signal }) => readRuns(parentConversationId ?? '', signal),
     enabled: parentConversationId !== null,
     refetchInterval: ({ state }) =>
@@ -56,7 +56,7 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
     if (!parentConversationId) return;
     // When a subagent starts or ends, the activity of its own conversation changes, not that of its parent.
     const reload = () =>
-      void client.invalidateQueries({ queryKey: delegationsKey(parentConversationId) });
+      void client.invalidateQueries({ queryKey: getDelegationsQueryKey(parentConversationId) });
     const onActivityChange = ({ conversationId }: { conversationId: string }) => {
       if (conversationId !== parentConversationId) reload();
     };

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { isActiveStatus } from './activity-status';
-import { delegationsKey } from './use-delegated-agent-runs';
+import { getDelegationsQueryKey } from './use-delegated-agent-runs';
 
 const STOP_FAILED = 'Could not stop this agent. Try again.';
 
@@ -28,7 +28,9 @@ export function useStopDelegatedAgent(run: DelegationRun) {
     try {
       const stoppedRun = await cloudApi.cancelDelegation(run.parent_conversation_id, run.id);
       if (!isActiveStatus(stoppedRun.status)) setPending(false);
-      void client.invalidateQueries({ queryKey: delegationsKey(run.parent_conversation_id) });
+      void client.invalidateQueries({
+        queryKey: getDelegationsQueryKey(run.parent_conversation_id),
+      });
     } catch (failure) {
       setError((failure as Error).message || STOP_FAILED);
       setPending(false);

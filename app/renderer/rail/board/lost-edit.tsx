@@ -8,7 +8,7 @@ interface UnsavedTaskTextProps {
 }
 
 /** Shows unsaved text of a task that someone else has removed from the board, so that the user can copy it. */
-export function LostEdit({ edit, onDiscard }: UnsavedTaskTextProps) {
+export function UnsavedTaskText({ edit, onDiscard }: UnsavedTaskTextProps) {
   const { copied, copy } = useCopyToClipboard();
   const text = [edit.title?.text, edit.description?.text].filter(Boolean).join('\n\n');
   return (

@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from 'react';
 import { Textarea } from '../../kit';
-import { newTasks } from './new-tasks';
+import { newTaskQueue } from './new-tasks';
 import { type NewTask, taskDrafts } from './task-drafts';
 
 interface NewTaskFieldProps {
@@ -14,8 +14,10 @@ interface NewTaskFieldProps {
  * error.
  */
 export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
-  const title = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.newTitle(projectId));
-  const error = useSyncExternalStore(newTasks.subscribe, () => newTasks.refusalOf(projectId));
+  const title = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.getNewTitle(projectId));
+  const error = useSyncExternalStore(newTaskQueue.subscribe, () =>
+    newTaskQueue.getRefusal(projectId),
+  );
   const [isNew] = useState(!title);
 
   return (
@@ -29,7 +31,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
         aria-describedby={error ? 'new-task-error' : undefined}
         placeholder="What is to be done?"
         value={title}
-        onChange={({ target }) => newTasks.type(projectId, target.value)}
+        onChange={({ target }) => newTaskQueue.type(projectId, target.value)}
         onBlur={() => {
           if (!title) onClose();
         }}
@@ -38,10 +40,10 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
           event.preventDefault();
           event.stopPropagation();
           if (event.key === 'Enter') {
-            newTasks.add(projectId, onAdd);
+            newTaskQueue.add(projectId, onAdd);
             return;
           }
-          newTasks.type(projectId, '');
+          newTaskQueue.type(projectId, '');
           onClose();
         }}
       />

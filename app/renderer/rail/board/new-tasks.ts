@@ -1,6 +1,6 @@
 import { KeyedQueue } from '../../../../base/common/keyed-queue';
-import { failureText } from '../../services/cloud/errors/failure-text';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type NewTask, taskDrafts } from './task-drafts';
 
@@ -24,43 +24,43 @@ async function sendTask(projectId: string, task: NewTask, send: Send): Promise<v
   sendingIds.add(task.id);
   await sendQueue.run(projectId, async () => {
     // Stores the task's ID before sending it. After a crash, the task can then be sent again without being added twice.
-    await keptTexts().save();
+    await getUnsentTexts().save();
     try {
       await send(task);
     } catch (failure) {
-      const typed = taskDrafts.newTitle(projectId);
-      taskDrafts.keepNewTitle(projectId, typed ? `${task.title}\n${typed}` : task.title);
-      setRefusal(projectId, failureText(failure, 'This task could not be added.'));
+      const typed = taskDrafts.getNewTitle(projectId);
+      taskDrafts.saveNewTitle(projectId, typed ? `${task.title}\n${typed}` : task.title);
+      setRefusal(projectId, getFailureMessage(failure, 'This task could not be added.'));
     }
   });
   sendingIds.delete(task.id);
-  const others = taskDrafts.leaving(projectId).filter(({ id }) => id !== task.id);
-  taskDrafts.keepLeaving(projectId, others);
+  const others = taskDrafts.getUnsentTasks(projectId).filter(({ id }) => id !== task.id);
+  taskDrafts.saveUnsentTasks(projectId, others);
 }
 
 /**
  * Adds new tasks to the board, one after the other. The title of a task that can't be added returns to the text field.
  */
-export const newTasks = {
+export const newTaskQueue = {
   subscribe: refusals.subscribe,
-  refusalOf: (projectId: string): string | null => refusals.getSnapshot().get(projectId) ?? null,
+  getRefusal: (projectId: string): string | null => refusals.getSnapshot().get(projectId) ?? null,
 
   type(projectId: string, title: string): void {
-    taskDrafts.keepNewTitle(projectId, title);
+    taskDrafts.saveNewTitle(projectId, title);
     setRefusal(projectId, null);
   },
 
   add(projectId: string, send: Send): void {
-    const title = taskDrafts.newTitle(projectId).trim();
+    const title = taskDrafts.getNewTitle(projectId).trim();
     if (!title) return;
     const task = { id: crypto.randomUUID(), title };
-    taskDrafts.keepLeaving(projectId, [...taskDrafts.leaving(projectId), task]);
-    newTasks.type(projectId, '');
+    taskDrafts.saveUnsentTasks(projectId, [...taskDrafts.getUnsentTasks(projectId), task]);
+    newTaskQueue.type(projectId, '');
     void sendTask(projectId, task, send);
   },
 
   /** Sends the tasks that were still waiting when the window closed or crashed. */
-  goOn(projectId: string, send: Send): void {
-    for (const task of taskDrafts.leaving(projectId)) void sendTask(projectId, task, send);
+  resumeSending(projectId: string, send: Send): void {
+    for (const task of taskDrafts.getUnsentTasks(projectId)) void sendTask(projectId, task, send);
   },
 };

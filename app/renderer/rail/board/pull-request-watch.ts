@@ -1,6 +1,6 @@
 import { DESKTOP_PLATFORM, platformService } from '../../services/platform/platform-service';
 import type { Task } from './task';
-import { keyOfReferences, taskPullRequestReferences } from './task-pull-requests';
+import { getPullRequestsKey, taskPullRequestReferences } from './task-pull-requests';
 import { tasksApi } from './tasks-api';
 
 const PAUSE_MS = 500;
@@ -52,16 +52,16 @@ export class PullRequestWatch {
     if (this.controller.signal.aborted || platformService.getPlatform() !== DESKTOP_PLATFORM)
       return;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.look(isForced), PAUSE_MS);
+    this.timer = setTimeout(() => void this.checkPullRequests(isForced), PAUSE_MS);
   }
 
-  private async look(isForced: boolean): Promise<void> {
+  private async checkPullRequests(isForced: boolean): Promise<void> {
     if (this.isLooking) {
       this.wantsAnother = true;
       return;
     }
     const references = taskPullRequestReferences(this.tasks.read());
-    const key = references.length > 0 ? keyOfReferences(references) : null;
+    const key = references.length > 0 ? getPullRequestsKey(references) : null;
     if (!key) this.seenKey = null;
     if (!key || (!isForced && key === this.seenKey)) return;
 
@@ -81,7 +81,7 @@ export class PullRequestWatch {
       this.isLooking = false;
       if (this.wantsAnother && !signal.aborted) {
         this.wantsAnother = false;
-        void this.look(true);
+        void this.checkPullRequests(true);
       }
     }
   }

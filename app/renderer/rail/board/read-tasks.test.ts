@@ -1,15 +1,15 @@
 import { expect, it } from 'vitest';
-import { readArchivedTask, readReconciliation, readTask, readTaskList } from './read-tasks';
-import { wireTask } from './task-fixture';
+import { parseArchivedTask, parseReconciliation, parseTask, parseTaskList } from './read-tasks';
+import { createServiceTask } from './task-fixture';
 
 it('a task from the cloud service is read even if optional fields are invalid', () => {
   const wire = {
-    ...wireTask(1),
+    ...createServiceTask(1),
     description: '  ',
     acceptance_criteria: ['Works', 3],
     implementation_refs: [{ repository_full_name: 'ann/notes', number: 7, merged: 'yes' }],
   };
-  expect(readTask(wire)).toMatchObject({
+  expect(parseTask(wire)).toMatchObject({
     displayId: 'T-1',
     description: null,
     acceptanceCriteria: ['Works'],
@@ -19,44 +19,49 @@ it('a task from the cloud service is read even if optional fields are invalid', 
 
 const INVALID = 'The Tasks service returned an invalid';
 it.each([
-  ['an array instead of a task list', readTaskList, [], `${INVALID} Task list.`],
-  ['a task list without tasks', readTaskList, { tasks: null }, `${INVALID} Task list.`],
+  ['an array instead of a task list', parseTaskList, [], `${INVALID} Task list.`],
+  ['a task list without tasks', parseTaskList, { tasks: null }, `${INVALID} Task list.`],
   [
     'a task list in which one status is unknown',
-    readTaskList,
-    { tasks: [wireTask(1), { ...wireTask(2), status: 'blocked' }] },
+    parseTaskList,
+    { tasks: [createServiceTask(1), { ...createServiceTask(2), status: 'blocked' }] },
     'The Tasks service returned an unknown Task status.',
   ],
-  ['null instead of a task', readTask, null, `${INVALID} Task.`],
-  ['a task with a blank ID', readTask, { ...wireTask(1), id: ' ' }, `${INVALID} Task id.`],
+  ['null instead of a task', parseTask, null, `${INVALID} Task.`],
+  [
+    'a task with a blank ID',
+    parseTask,
+    { ...createServiceTask(1), id: ' ' },
+    `${INVALID} Task id.`,
+  ],
   [
     'a task whose version is a string',
-    readTask,
-    { ...wireTask(1), version: '1' },
+    parseTask,
+    { ...createServiceTask(1), version: '1' },
     `${INVALID} Task version.`,
   ],
   [
     'a pull request without a number',
-    readTask,
-    { ...wireTask(1), implementation_refs: [{ repository_full_name: 'a/b' }] },
+    parseTask,
+    { ...createServiceTask(1), implementation_refs: [{ repository_full_name: 'a/b' }] },
     `${INVALID} pull request number.`,
   ],
-  ['an array instead of an archived task', readArchivedTask, [], `${INVALID} response.`],
+  ['an array instead of an archived task', parseArchivedTask, [], `${INVALID} response.`],
   [
     'an array instead of a reconciliation',
-    readReconciliation,
+    parseReconciliation,
     [],
     `${INVALID} reconciliation response.`,
   ],
   [
     'a reconciliation without results',
-    readReconciliation,
+    parseReconciliation,
     {},
     'The Tasks service returned invalid reconciliation results.',
   ],
   [
     'a reconciliation result with an unknown target status',
-    readReconciliation,
+    parseReconciliation,
     { results: [{ task_id: 'a', outcome: 'moved', to_status: 'gone' }] },
     'The Tasks service returned an unknown target Task status.',
   ],

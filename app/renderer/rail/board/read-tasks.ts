@@ -56,7 +56,7 @@ function readReference(value: unknown): TaskImplementationRef {
   };
 }
 
-export function readTask(value: unknown): Task {
+export function parseTask(value: unknown): Task {
   const fields = parseObject(value, 'an invalid Task');
   return {
     id: parseText(fields.id, 'Task id'),
@@ -76,14 +76,14 @@ export function readTask(value: unknown): Task {
   };
 }
 
-export function readTaskList(answer: unknown): Task[] {
+export function parseTaskList(answer: unknown): Task[] {
   const { tasks } = parseObject(answer, 'an invalid Task list');
   if (!Array.isArray(tasks)) throw createError('an invalid Task list');
-  return tasks.map(readTask);
+  return tasks.map(parseTask);
 }
 
-export const readArchivedTask = (answer: unknown): Task =>
-  readTask(parseObject(answer, 'an invalid response').task);
+export const parseArchivedTask = (answer: unknown): Task =>
+  parseTask(parseObject(answer, 'an invalid response').task);
 
 function readResult(value: unknown): TaskReconciliationResult {
   const fields = parseObject(value, 'an invalid reconciliation result');
@@ -96,12 +96,12 @@ function readResult(value: unknown): TaskReconciliationResult {
     fromStatus: from_status ? parseStatus(from_status, 'source Task status') : null,
     toStatus: to_status ? parseStatus(to_status, 'target Task status') : null,
     currentVersion: optionalNumber(fields.current_version),
-    task: task ? readTask(task) : null,
+    task: task ? parseTask(task) : null,
     message: optionalText(fields.message),
   };
 }
 
-export function readReconciliation(answer: unknown) {
+export function parseReconciliation(answer: unknown) {
   const { committed, results } = parseObject(answer, 'an invalid reconciliation response');
   if (!Array.isArray(results)) throw createError('invalid reconciliation results');
   return { committed: committed === true, results: results.map(readResult) };

@@ -9,7 +9,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
   Icon,
-  keepInSight,
+  keepClearOfMessages,
   ShortcutTooltip,
 } from '../../kit';
 import {
@@ -192,7 +192,7 @@ export function TaskDetailsDrawer({
           </>
         )}
       </div>
-      <footer ref={keepInSight}>
+      <footer ref={keepClearOfMessages}>
         <DropdownMenu>
           <DropdownMenuTrigger asChild disabled={isBusy}>
             <Button variant="outline" size="sm" disabled={isBusy}>

@@ -1,4 +1,4 @@
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { Task } from './task';
@@ -24,7 +24,7 @@ const placeOf = ({ id, projectId }: Named) => id + endOf(projectId);
 const writes = createSnapshotStore(0);
 
 function write(task: Named, text: string | null): void {
-  keptTexts().write('task', placeOf(task), text);
+  getUnsentTexts().write('task', placeOf(task), text);
   writes.publish((times) => times + 1);
 }
 
@@ -34,31 +34,31 @@ function write(task: Named, text: string | null): void {
 export const taskDrafts = {
   subscribe: writes.subscribe,
 
-  newTitle: (projectId: string): string =>
-    keptTexts().read('task', placeOf({ id: NEW_TASK, projectId })) ?? '',
+  getNewTitle: (projectId: string): string =>
+    getUnsentTexts().read('task', placeOf({ id: NEW_TASK, projectId })) ?? '',
 
-  keepNewTitle: (projectId: string, title: string): void =>
+  saveNewTitle: (projectId: string, title: string): void =>
     write({ id: NEW_TASK, projectId }, title.trim() ? title : null),
 
-  leaving(projectId: string): NewTask[] {
-    const text = keptTexts().read('task', placeOf({ id: LEAVING, projectId }));
+  getUnsentTasks(projectId: string): NewTask[] {
+    const text = getUnsentTexts().read('task', placeOf({ id: LEAVING, projectId }));
     return text ? JSON.parse(text) : [];
   },
 
-  keepLeaving: (projectId: string, tasks: NewTask[]): void =>
+  saveUnsentTasks: (projectId: string, tasks: NewTask[]): void =>
     write({ id: LEAVING, projectId }, tasks.length > 0 ? JSON.stringify(tasks) : null),
 
   edit(task: Named): TaskEdit | null {
-    const text = keptTexts().read('task', placeOf(task));
+    const text = getUnsentTexts().read('task', placeOf(task));
     return text ? JSON.parse(text) : null;
   },
 
   keepEdit: (task: Named, edit: TaskEdit | null): void => write(task, edit && JSON.stringify(edit)),
 
   /** Returns the task that the user was editing last, if its text hasn't been saved yet. */
-  begunTaskId(projectId: string): string | null {
+  findLastEditedTaskId(projectId: string): string | null {
     const end = endOf(projectId);
-    const places = keptTexts()
+    const places = getUnsentTexts()
       .list('task')
       .flatMap(([place]) => (place.endsWith(end) ? place.slice(0, -end.length) : []));
     return places.findLast((id) => id !== NEW_TASK && id !== LEAVING) ?? null;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { overtakenBy, patchOf, typeInto } from './task-edit';
+import { createTaskPatch, findConflictingText, setEditedText } from './task-edit';
 
 const before = { title: 'Read', description: null };
 
@@ -26,8 +26,13 @@ it.each([
 ])(
   'a task’s new title is saved, or a conflict is reported, after someone else has changed %s',
   (_, saved, patch, overtaken) => {
-    const edit = typeInto(typeInto({}, before, 'title', 'Read a'), saved, 'title', 'Read all ');
-    expect(patchOf(edit, saved)).toEqual(patch);
-    expect(overtakenBy(edit, saved, 'title')).toBe(overtaken);
+    const edit = setEditedText(
+      setEditedText({}, before, 'title', 'Read a'),
+      saved,
+      'title',
+      'Read all ',
+    );
+    expect(createTaskPatch(edit, saved)).toEqual(patch);
+    expect(findConflictingText(edit, saved, 'title')).toBe(overtaken);
   },
 );

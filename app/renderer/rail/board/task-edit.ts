@@ -15,10 +15,10 @@ type SavedTexts = Pick<Task, TaskField>;
 
 const savedText = (task: SavedTexts, field: TaskField) => task[field] ?? '';
 
-export const textIn = (edit: TaskEdit, task: SavedTexts, field: TaskField): string =>
+export const getEditedText = (edit: TaskEdit, task: SavedTexts, field: TaskField): string =>
   edit[field]?.text ?? savedText(task, field);
 
-export const typeInto = (
+export const setEditedText = (
   edit: TaskEdit,
   task: SavedTexts,
   field: TaskField,
@@ -32,13 +32,17 @@ export const typeInto = (
  * Returns the field's saved text if someone else has changed it since the user began to edit, and null otherwise.
  * Saving the edit would overwrite that change.
  */
-export function overtakenBy(edit: TaskEdit, task: SavedTexts, field: TaskField): string | null {
+export function findConflictingText(
+  edit: TaskEdit,
+  task: SavedTexts,
+  field: TaskField,
+): string | null {
   const typed = edit[field];
   const saved = savedText(task, field);
   return typed && typed.from !== saved && typed.text.trim() !== saved ? saved : null;
 }
 
-export const patchOf = (edit: TaskEdit, task: SavedTexts): TaskPatch => ({
-  title: textIn(edit, task, 'title').trim(),
-  description: textIn(edit, task, 'description').trim() || null,
+export const createTaskPatch = (edit: TaskEdit, task: SavedTexts): TaskPatch => ({
+  title: getEditedText(edit, task, 'title').trim(),
+  description: getEditedText(edit, task, 'description').trim() || null,
 });

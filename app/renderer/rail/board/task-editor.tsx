@@ -1,9 +1,15 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Input, Textarea } from '../../kit';
-import { keepDoubleClick } from '../../kit/keep-second-press';
+import { ignoreDoubleClickOutside } from '../../kit/keep-second-press';
 import type { Task, TaskPatch } from './task';
 import { taskDrafts } from './task-drafts';
-import { overtakenBy, patchOf, type TaskField, textIn, typeInto } from './task-edit';
+import {
+  createTaskPatch,
+  findConflictingText,
+  getEditedText,
+  setEditedText,
+  type TaskField,
+} from './task-edit';
 
 interface TaskEditorProps {
   task: Task;
@@ -39,15 +45,15 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
     const chosen = field === 'description' ? descriptionField.current : titleField.current;
     chosen?.focus();
     chosen?.setSelectionRange(chosen.value.length, chosen.value.length);
-    return keepDoubleClick(chosen);
+    return ignoreDoubleClickOutside(chosen);
   }, [field]);
 
   const type = (into: TaskField, text: string) => {
-    const next = typeInto(edit, task, into, text);
+    const next = setEditedText(edit, task, into, text);
     setEdit(next);
     taskDrafts.keepEdit(task, next);
   };
-  const patch = patchOf(edit, task);
+  const patch = createTaskPatch(edit, task);
   const canSave = patch.title !== '' && !isBusy;
   const save = () => {
     if (canSave) onSave(patch);
@@ -66,23 +72,23 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
       <Input
         ref={titleField}
         aria-label={`Edit title for ${displayId}`}
-        value={textIn(edit, task, 'title')}
+        value={getEditedText(edit, task, 'title')}
         disabled={isBusy}
         onChange={({ target }) => type('title', target.value)}
         onKeyDown={(event) => handleKey(event, true)}
       />
-      <ConflictNote field="title" text={overtakenBy(edit, task, 'title')} />
+      <ConflictNote field="title" text={findConflictingText(edit, task, 'title')} />
       <Textarea
         ref={descriptionField}
         rows={4}
         aria-label={`Edit description for ${displayId}`}
         placeholder="Description"
-        value={textIn(edit, task, 'description')}
+        value={getEditedText(edit, task, 'description')}
         disabled={isBusy}
         onChange={({ target }) => type('description', target.value)}
         onKeyDown={(event) => handleKey(event, event.metaKey || event.ctrlKey)}
       />
-      <ConflictNote field="description" text={overtakenBy(edit, task, 'description')} />
+      <ConflictNote field="description" text={findConflictingText(edit, task, 'description')} />
       <div className="task-editor__actions">
         <Button
           variant="ghost"

@@ -1,6 +1,6 @@
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 
-export interface WireTask {
+export interface ServiceTask {
   id: string;
   project_id: string;
   sequence: number;
@@ -15,7 +15,10 @@ export interface WireTask {
   updated_at: string;
 }
 
-export const wireTask = (sequence: number, changes: Partial<WireTask> = {}): WireTask => ({
+export const createServiceTask = (
+  sequence: number,
+  changes: Partial<ServiceTask> = {},
+): ServiceTask => ({
   id: `task-${sequence}`,
   project_id: 'shop',
   sequence,
@@ -32,7 +35,7 @@ export const wireTask = (sequence: number, changes: Partial<WireTask> = {}): Wir
 });
 
 /** Simulates the cloud service's tasks. Tests can change `board` as if another user had done it. */
-export function stubTasks(...tasks: WireTask[]) {
+export function stubTasksService(...tasks: ServiceTask[]) {
   const board = { tasks, isAway: false, listing: Promise.resolve() };
 
   function change({ path, body }: SentRequest) {
@@ -57,7 +60,7 @@ export function stubTasks(...tasks: WireTask[]) {
   function add({ body }: SentRequest) {
     const { id, title } = body as { id: string; title: string };
     const known = board.tasks.find((task) => task.id === id);
-    const task = known ?? wireTask(board.tasks.length + 1, { id, title });
+    const task = known ?? createServiceTask(board.tasks.length + 1, { id, title });
     if (!known) board.tasks.push(task);
     return { ...task };
   }

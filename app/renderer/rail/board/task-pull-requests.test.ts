@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { readTask } from './read-tasks';
-import { wireTask } from './task-fixture';
+import { parseTask } from './read-tasks';
+import { createServiceTask } from './task-fixture';
 import { taskPullRequestReferences } from './task-pull-requests';
 
 const of = (repository_full_name: string, number = 7, more = {}) => ({
@@ -23,7 +23,9 @@ it.each([
   ['no pull request without a number', [of('ann/notes', 0)], []],
   ['no pull request on Vostrel Git', [of('a1/proj', 7, { provider: 'vostrel' })], []],
 ])('collects from the references of a task %s', (_, implementation_refs, expected) => {
-  const found = taskPullRequestReferences([readTask({ ...wireTask(1), implementation_refs })]);
+  const found = taskPullRequestReferences([
+    parseTask({ ...createServiceTask(1), implementation_refs }),
+  ]);
   expect(found.map(({ repositoryFullName, number }) => `${repositoryFullName}#${number}`)).toEqual(
     expected,
   );
@@ -31,7 +33,7 @@ it.each([
 
 it('a pull request that two tasks refer to is checked for both of them', () => {
   const tasks = [1, 2].map((sequence) =>
-    readTask({ ...wireTask(sequence), implementation_refs: [of('ann/notes')] }),
+    parseTask({ ...createServiceTask(sequence), implementation_refs: [of('ann/notes')] }),
   );
   expect(taskPullRequestReferences(tasks).map(({ taskId }) => taskId)).toEqual([
     'task-1',

@@ -21,7 +21,9 @@ export function taskPullRequestReferences(
 }
 
 /** Returns a key that is the same for the same tasks and pull requests, so that they aren't checked twice. */
-export const keyOfReferences = (references: readonly TaskPullRequestObservationQuery[]): string =>
+export const getPullRequestsKey = (
+  references: readonly TaskPullRequestObservationQuery[],
+): string =>
   JSON.stringify(
     references.map(({ taskId, taskVersion, repositoryFullName, number }) => [
       taskId,

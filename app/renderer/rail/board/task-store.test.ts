@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import type { Task } from './task';
-import { stubTasks, wireTask } from './task-fixture';
+import { createServiceTask, stubTasksService } from './task-fixture';
 import { TaskStore } from './task-store';
 
 let unfollow = () => {};
@@ -12,8 +12,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-async function openBoard(...tasks: ReturnType<typeof wireTask>[]) {
-  const service = stubTasks(...tasks);
+async function openBoard(...tasks: ReturnType<typeof createServiceTask>[]) {
+  const service = stubTasksService(...tasks);
   const store = new TaskStore();
   unfollow = store.follow();
   store.enter('shop', null);
@@ -34,7 +34,7 @@ const emitTaskChange = (projectId: string) =>
 const settled = () => new Promise((done) => setTimeout(done, 20));
 
 it('if a task can’t be moved, the board shows the reason until the user’s next change', async () => {
-  const { store, board, find } = await openBoard(wireTask(1), wireTask(2));
+  const { store, board, find } = await openBoard(createServiceTask(1), createServiceTask(2));
   Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
   await store.moveTask(find('task-1'), 'done');
   await vi.waitFor(() => expect(find('task-1').status).toBe('review'));
@@ -48,7 +48,10 @@ it('if a task can’t be moved, the board shows the reason until the user’s ne
 });
 
 it('a list of tasks that arrives after the user has opened another project is ignored', async () => {
-  const service = stubTasks(wireTask(1), wireTask(2, { project_id: 'blog' }));
+  const service = stubTasksService(
+    createServiceTask(1),
+    createServiceTask(2, { project_id: 'blog' }),
+  );
   const store = new TaskStore();
   unfollow = store.follow();
   let list = () => {};
@@ -66,7 +69,7 @@ it('a list of tasks that arrives after the user has opened another project is ig
 });
 
 it('the list of tasks is loaded again if a task changes during a request, and after a lost connection', async () => {
-  const { store, board, lines } = await openBoard(wireTask(1));
+  const { store, board, lines } = await openBoard(createServiceTask(1));
   const loads = () => lines().length;
   const before = loads();
   void store.refresh();
@@ -80,13 +83,13 @@ it('the list of tasks is loaded again if a task changes during a request, and af
   emitTaskChange('shop');
   await vi.waitFor(() => expect(loads() - before).toBe(4));
 
-  board.tasks.push(wireTask(2));
+  board.tasks.push(createServiceTask(2));
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(store.getState().tasks).toHaveLength(2));
 });
 
 it('the board keeps its tasks when the chat moves into a worktree, and while the service is unreachable', async () => {
-  const { store, board } = await openBoard(wireTask(1));
+  const { store, board } = await openBoard(createServiceTask(1));
   store.enter('shop', '/worktree');
   expect(store.getState().tasks).toHaveLength(1);
   board.isAway = true;
@@ -101,7 +104,7 @@ it('the board keeps its tasks when the chat moves into a worktree, and while the
 it('several simultaneous requests to check pull requests lead to a single check', async () => {
   const reference = { repository_full_name: 'ann/notes', number: 7 };
   const { store, bridge, lines } = await openBoard(
-    wireTask(1, { implementation_refs: [reference] }),
+    createServiceTask(1, { implementation_refs: [reference] }),
   );
   let answer = () => {};
   bridge.answer(

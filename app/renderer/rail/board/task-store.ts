@@ -1,6 +1,6 @@
 import { ForcedSingleFlight } from '../../../../base/common/single-flight';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { showAlert } from '../../services/show-alert';
@@ -8,13 +8,13 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { PullRequestWatch } from './pull-request-watch';
 import {
   byStatus,
-  inOrder,
+  mergeListedTasks,
   replaceTasks,
+  sortTasks,
   type Task,
   type TaskPatch,
   type TaskStatus,
   type TasksByStatus,
-  takeListed,
 } from './task';
 import { type NewTask, taskDrafts } from './task-drafts';
 import { tasksApi } from './tasks-api';
@@ -71,11 +71,11 @@ export class TaskStore {
 
   /** Starts to listen for changes by other users. Returns a function that stops it. */
   follow = (): (() => void) => {
-    userRealtimeChannel.on('tasksChanged', this.hear);
-    userRealtimeChannel.on('reconcileRequired', this.catchUp);
+    userRealtimeChannel.on('tasksChanged', this.handleTaskChange);
+    userRealtimeChannel.on('reconcileRequired', this.reloadAfterReconnect);
     return () => {
-      userRealtimeChannel.off('tasksChanged', this.hear);
-      userRealtimeChannel.off('reconcileRequired', this.catchUp);
+      userRealtimeChannel.off('tasksChanged', this.handleTaskChange);
+      userRealtimeChannel.off('reconcileRequired', this.reloadAfterReconnect);
       this.enter(null, null);
       this.state.publish(EMPTY);
     };
@@ -129,7 +129,7 @@ export class TaskStore {
     const task = await tasksApi.create(projectId, given);
     if (this.visit?.projectId !== projectId) return;
     const others = this.getState().tasks.filter(({ id }) => id !== task.id);
-    this.changed(this.visit, inOrder([...others, task]));
+    this.changed(this.visit, sortTasks([...others, task]));
   }
 
   async updateTask(task: Task, patch: TaskPatch): Promise<boolean> {
@@ -162,11 +162,11 @@ export class TaskStore {
     );
   }
 
-  private hear = ({ projectId }: UserChannelEvents['tasksChanged'][0]): void => {
+  private handleTaskChange = ({ projectId }: UserChannelEvents['tasksChanged'][0]): void => {
     if (projectId === this.visit?.projectId) void this.load(true);
   };
 
-  private catchUp = (): void => {
+  private reloadAfterReconnect = (): void => {
     void this.load(true).then(() => this.pullRequests?.request(true));
   };
 
@@ -186,7 +186,7 @@ export class TaskStore {
     try {
       const listed = await tasksApi.list(projectId, signal);
       if (signal.aborted || ownChanges !== visit.ownChanges) return;
-      this.show(takeListed(this.getState().tasks, listed), {
+      this.show(mergeListedTasks(this.getState().tasks, listed), {
         loaded: true,
         isRead: true,
         loadError: null,
@@ -194,7 +194,7 @@ export class TaskStore {
       this.pullRequests?.request(false);
     } catch (error) {
       if (signal.aborted) return;
-      this.set({ loaded: true, loadError: failureText(error, 'Could not load Tasks.') });
+      this.set({ loaded: true, loadError: getFailureMessage(error, 'Could not load Tasks.') });
     }
   }
 
@@ -212,7 +212,7 @@ export class TaskStore {
       if (visit?.projectId === projectId) this.changed(visit, tasks);
       return true;
     } catch (error) {
-      const reason = failureText(error, fallback);
+      const reason = getFailureMessage(error, fallback);
       if (visit && visit === this.visit && visit.projectId === projectId) {
         this.set({ changeError: reason, refusedTaskId: id });
         void this.load(true);

@@ -41,7 +41,7 @@ export type TasksByStatus = Record<TaskStatus, readonly Task[]>;
 
 const { compare } = new Intl.Collator();
 
-export const inOrder = (tasks: readonly Task[]): readonly Task[] =>
+export const sortTasks = (tasks: readonly Task[]): readonly Task[] =>
   tasks.toSorted((one, other) => compare(one.position, other.position));
 
 export const byStatus = (tasks: readonly Task[]): TasksByStatus => {
@@ -58,12 +58,12 @@ export const byStatus = (tasks: readonly Task[]): TasksByStatus => {
  * Sorts the tasks that were just loaded. Reuses the known object of each unchanged task, so that its card doesn't
  * render again.
  */
-export const takeListed = (
+export const mergeListedTasks = (
   knownTasks: readonly Task[],
   loadedTasks: readonly Task[],
 ): readonly Task[] => {
   const before = new Map(knownTasks.map((task) => [task.id, task]));
-  return inOrder(
+  return sortTasks(
     loadedTasks.map((task) => {
       const knownTask = before.get(task.id);
       return knownTask && knownTask.version >= task.version ? knownTask : task;
@@ -74,5 +74,5 @@ export const takeListed = (
 /** Replaces tasks on the board with their changed versions, and sorts them. */
 export const replaceTasks = (tasks: readonly Task[], changed: readonly Task[]): readonly Task[] => {
   const changedById = new Map(changed.map((task) => [task.id, task]));
-  return inOrder(tasks.map((task) => changedById.get(task.id) ?? task));
+  return sortTasks(tasks.map((task) => changedById.get(task.id) ?? task));
 };

@@ -1,7 +1,7 @@
 import type { TaskPullRequestObservationRecord } from '../../../shared/background-task';
 import { apiPath } from '../../services/cloud/request';
 import { apiJson, jsonRequest } from '../../services/session/api-fetch';
-import { readArchivedTask, readReconciliation, readTask, readTaskList } from './read-tasks';
+import { parseArchivedTask, parseReconciliation, parseTask, parseTaskList } from './read-tasks';
 import type { Task, TaskPatch, TaskStatus } from './task';
 import type { NewTask } from './task-drafts';
 
@@ -29,14 +29,14 @@ const toWireFormat = (observation: TaskPullRequestObservationRecord) => ({
 /** Requests to the cloud service that read and change a project's tasks. Changes include the task's known version. */
 export const tasksApi = {
   list: async (projectId: string, signal: AbortSignal) =>
-    readTaskList(await apiJson(`${getTasksPath(projectId)}?limit=200`, { signal })),
+    parseTaskList(await apiJson(`${getTasksPath(projectId)}?limit=200`, { signal })),
 
   /** Creates a task. Sending the same ID again doesn't create another one. */
   create: async (projectId: string, task: NewTask) =>
-    readTask(await apiJson(getTasksPath(projectId), jsonRequest('POST', task))),
+    parseTask(await apiJson(getTasksPath(projectId), jsonRequest('POST', task))),
 
   update: async (task: Task, patch: TaskPatch) =>
-    readTask(
+    parseTask(
       await apiJson(
         getTaskPath(task),
         jsonRequest('PATCH', { expected_version: task.version, patch }),
@@ -44,7 +44,7 @@ export const tasksApi = {
     ),
 
   move: async (task: Task, target: TaskStatus) =>
-    readTask(
+    parseTask(
       await apiJson(
         `${getTaskPath(task)}/move`,
         jsonRequest('POST', { expected_version: task.version, target_status: target }),
@@ -52,7 +52,7 @@ export const tasksApi = {
     ),
 
   archive: async (task: Task) =>
-    readArchivedTask(
+    parseArchivedTask(
       await apiJson(
         `${getTaskPath(task)}/archive`,
         jsonRequest('POST', { expected_version: task.version }),
@@ -64,7 +64,7 @@ export const tasksApi = {
     observations: readonly TaskPullRequestObservationRecord[],
     signal: AbortSignal,
   ) =>
-    readReconciliation(
+    parseReconciliation(
       await apiJson(`${getTasksPath(projectId)}/reconcile-pr-state`, {
         ...jsonRequest('POST', { observations: observations.map(toWireFormat) }),
         signal,

@@ -9,10 +9,10 @@ import {
 } from '@testing-library/react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
-import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
+import { deleteUnsentTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { TASK_DRAG_TYPE } from './task-card';
 import { taskDrafts } from './task-drafts';
-import { stubTasks, wireTask } from './task-fixture';
+import { createServiceTask, stubTasksService } from './task-fixture';
 import { TaskStore } from './task-store';
 import { TasksBoard } from './tasks-board';
 
@@ -20,12 +20,12 @@ let unfollow = () => {};
 afterEach(() => {
   cleanup();
   unfollow();
-  forgetAllTexts();
+  deleteUnsentTexts();
   vi.unstubAllGlobals();
 });
 
-async function showBoard(...tasks: ReturnType<typeof wireTask>[]) {
-  const service = stubTasks(...tasks);
+async function showBoard(...tasks: ReturnType<typeof createServiceTask>[]) {
+  const service = stubTasksService(...tasks);
   const store = new TaskStore();
   unfollow = store.follow();
   store.enter('shop', null);
@@ -53,7 +53,7 @@ function drag(type: string, id: string, onto: HTMLElement) {
 }
 
 it('dragging a task’s card to another column moves the task, and dropping it on its own column does nothing', async () => {
-  const { lines } = await showBoard(wireTask(1));
+  const { lines } = await showBoard(createServiceTask(1));
   expect(drag('text/plain', 'task-1', column('Done'))).toBe(false);
   drag(TASK_DRAG_TYPE, 'task-1', column('Backlog'));
   drag(TASK_DRAG_TYPE, 'unknown', column('Done'));
@@ -65,7 +65,7 @@ it('dragging a task’s card to another column moves the task, and dropping it o
 });
 
 it('if someone else has moved a task first, the error offers to show the task', async () => {
-  const { board } = await showBoard(wireTask(1), wireTask(2));
+  const { board } = await showBoard(createServiceTask(1), createServiceTask(2));
   Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
   drag(TASK_DRAG_TYPE, 'task-1', column('Done'));
   await within(column('Review')).findByText('Task 1');
@@ -77,7 +77,7 @@ it('if someone else has moved a task first, the error offers to show the task', 
 });
 
 it('if an edited task can’t be saved, the editor opens again with the typed text', async () => {
-  const { board } = await showBoard(wireTask(1));
+  const { board } = await showBoard(createServiceTask(1));
   open(/Task 1/);
   fireEvent.click(drawer().getByRole('button', { name: 'Task 1' }));
   const title = () => drawer().getByRole<HTMLInputElement>('textbox', { name: /Edit title/ });
@@ -97,7 +97,7 @@ it('if an edited task can’t be saved, the editor opens again with the typed te
 });
 
 it('unsaved text of a task reappears after the board was closed, together with other users’ changes', async () => {
-  const { board, store, reopen } = await showBoard(wireTask(1), wireTask(2));
+  const { board, store, reopen } = await showBoard(createServiceTask(1), createServiceTask(2));
   open(/Task 2/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
   const description = () => drawer().getByRole('textbox', { name: /description/ });
@@ -120,7 +120,7 @@ it('unsaved text of a task reappears after the board was closed, together with o
 });
 
 it('if someone else archives a task, the user’s unsaved text for it stays visible', async () => {
-  const { board, store } = await showBoard(wireTask(1), wireTask(2));
+  const { board, store } = await showBoard(createServiceTask(1), createServiceTask(2));
   open(/Task 1/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
   const description = drawer().getByRole('textbox', { name: /description/ });
@@ -171,17 +171,17 @@ describe('adding a task', () => {
   it('doesn’t add a second task if the window was closed before the service responded', async () => {
     const { board, reopen } = await showBoard();
     const lost = { id: 'given', title: 'Once' };
-    board.tasks.push(wireTask(1, lost));
-    taskDrafts.keepLeaving('shop', [lost]);
+    board.tasks.push(createServiceTask(1, lost));
+    taskDrafts.saveUnsentTasks('shop', [lost]);
     reopen();
-    await vi.waitFor(() => expect(taskDrafts.leaving('shop')).toEqual([]));
+    await vi.waitFor(() => expect(taskDrafts.getUnsentTasks('shop')).toEqual([]));
     expect(screen.queryByRole('textbox')).toBeNull();
     expect(board.tasks).toHaveLength(1);
   });
 });
 
 it('while a task is being edited, Escape first ends the edit, and then closes the task', async () => {
-  await showBoard(wireTask(1));
+  await showBoard(createServiceTask(1));
   open(/Task 1/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
   fireEvent.keyDown(drawer().getByRole('textbox', { name: /description/ }), { key: 'Escape' });
@@ -197,7 +197,7 @@ it('a task’s title is never interpreted as HTML, and its pull requests only li
     url,
   });
   await showBoard(
-    wireTask(1, {
+    createServiceTask(1, {
       title: '<img src=x>',
       implementation_refs: [
         reference(7, 'https://github.com/ann/notes/pull/7'),
@@ -215,7 +215,7 @@ it('a task’s title is never interpreted as HTML, and its pull requests only li
 });
 
 it('a task is archived after a few seconds, unless the user clicks “Undo”', async () => {
-  await showBoard(wireTask(1), wireTask(2));
+  await showBoard(createServiceTask(1), createServiceTask(2));
   const offers: ActionSnackbarDetail[] = [];
   const hear = ({ detail }: CustomEvent<ActionSnackbarDetail>) => offers.push(detail);
   window.addEventListener(ACTION_SNACKBAR_EVENT, hear);

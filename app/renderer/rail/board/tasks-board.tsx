@@ -10,11 +10,11 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
-import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
-import { useFocusAfter } from '../../kit/use-focus-after';
-import { LostEdit } from './lost-edit';
+import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-place';
+import { useReturnFocusAfter } from '../../kit/use-focus-after';
+import { UnsavedTaskText } from './lost-edit';
 import { NewTaskField } from './new-task-field';
-import { newTasks } from './new-tasks';
+import { newTaskQueue } from './new-tasks';
 import { TASK_STATUSES, type TaskStatus } from './task';
 import { TaskDetailsDrawer } from './task-details-drawer';
 import { taskDrafts } from './task-drafts';
@@ -67,17 +67,17 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   const board = useTaskBoard(store);
   const { tasks, loaded, isRead, busyTaskIds } = board;
   // Opens the task whose text the user was editing when the board was last closed.
-  const [selectedId, setSelectedId] = useState(() => taskDrafts.begunTaskId(projectId));
+  const [selectedId, setSelectedId] = useState(() => taskDrafts.findLastEditedTaskId(projectId));
   const [isAdding, setIsAdding] = useState(false);
   const hasTitle = useSyncExternalStore(
     taskDrafts.subscribe,
-    () => taskDrafts.newTitle(projectId) !== '',
+    () => taskDrafts.getNewTitle(projectId) !== '',
   );
   // Shows the field again if a new task was refused and its title returned.
   if (hasTitle && !isAdding) setIsAdding(true);
-  useFocusAfter(isAdding);
+  useReturnFocusAfter(isAdding);
   useEffect(
-    () => newTasks.goOn(projectId, (task) => store.createTask(projectId, task)),
+    () => newTaskQueue.resumeSending(projectId, (task) => store.createTask(projectId, task)),
     [projectId, store],
   );
   const drawerId = useId();
@@ -122,7 +122,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   // cases, the focused element no longer exists.
   const focusedCard = useRef<FocusPlace | null>(null);
   const rememberFocus = useCallback((card: HTMLElement) => {
-    focusedCard.current = placeOf(card);
+    focusedCard.current = getFocusPlace(card);
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card can only disappear when `tasks` changes
   useLayoutEffect(() => {
@@ -197,7 +197,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
           ))}
         </div>
         {selectedId && lostEdit && (
-          <LostEdit
+          <UnsavedTaskText
             edit={lostEdit}
             onDiscard={() => {
               taskDrafts.keepEdit({ id: selectedId, projectId }, null);

@@ -7,10 +7,10 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../features/browser-workspace/contract/previews';
 import { Button, EmptyState } from '../../kit';
-import { readableLog } from '../background/log-rows';
+import { getVisibleLogText } from '../background/log-rows';
 import { useBrowser } from '../panel-tabs-context';
-import { previewUrlOf } from './browser-workspace-controller';
-import type { useAttempt } from './use-attempt';
+import { getPreviewUrl } from './browser-workspace-controller';
+import type { useTabRequest } from './use-attempt';
 
 /** Must not begin with a word that the rehearsal model, a built-in simulation of an AI, treats as a command. */
 const ASK_FOR_PREVIEW =
@@ -29,7 +29,7 @@ interface Failure {
 }
 
 function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | null {
-  const log = readableLog(logsTail.join('\n'));
+  const log = getVisibleLogText(logsTail.join('\n'));
   const last = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_PORT_CONFLICT) {
     return { reason: 'Another program uses the port of the project’s app.' };
@@ -57,7 +57,7 @@ interface BlankPageProps {
    * Whether the chat works on another computer, or for another account on this one. Its preview then runs there too.
    */
   isElsewhere: boolean;
-  attempt: ReturnType<typeof useAttempt>['attempt'];
+  attempt: ReturnType<typeof useTabRequest>['attempt'];
   onAskAgent(prompt: string): void;
 }
 
@@ -68,7 +68,7 @@ interface BlankPageProps {
 export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
-  const url = previewUrlOf(view);
+  const url = getPreviewUrl(view);
   const blank = { kind: 'browser', title: 'New tab' } as const;
   const askAgent = (label: string, prompt: string) => (
     <Button size="sm" variant="outline" onClick={() => onAskAgent(prompt)}>

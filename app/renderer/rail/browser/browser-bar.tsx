@@ -7,7 +7,7 @@ import { Button, Icon, ShortcutTooltip } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { normalizeAddressInput } from './address-input';
 import type { BrowserWorkspaceController } from './browser-workspace-controller';
-import type { useAttempt } from './use-attempt';
+import type { useTabRequest } from './use-attempt';
 
 interface BarButtonProps extends Pick<ComponentProps<typeof Button>, 'aria-pressed'> {
   label: string;
@@ -16,7 +16,7 @@ interface BarButtonProps extends Pick<ComponentProps<typeof Button>, 'aria-press
   children: ReactNode;
 }
 
-export const BarButton = ({ label, children, ...button }: BarButtonProps) => (
+export const BrowserBarButton = ({ label, children, ...button }: BarButtonProps) => (
   <ShortcutTooltip label={label}>
     <Button variant="ghost" size="icon-sm" aria-label={label} className="icon-button" {...button}>
       {children}
@@ -101,7 +101,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
 interface BrowserBarProps {
   browser: BrowserWorkspaceController;
   tab: BrowserTab | null;
-  request: ReturnType<typeof useAttempt>;
+  request: ReturnType<typeof useTabRequest>;
   addressRef: Ref<HTMLInputElement>;
   /** Called when the tab has opened the typed address. */
   onArrival(): void;
@@ -119,28 +119,28 @@ export function BrowserBar(props: BrowserBarProps) {
     <div className="browser-bar">
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}
       <div role="group" aria-label="Browser history" className="browser-bar__history">
-        <BarButton
+        <BrowserBarButton
           label="Go back"
           disabled={!tab?.canGoBack}
           onClick={() => tab && void browser.goBack(tab.tabId)}
         >
           <Icon icon={ArrowLeft} />
-        </BarButton>
-        <BarButton
+        </BrowserBarButton>
+        <BrowserBarButton
           label="Go forward"
           disabled={!tab?.canGoForward}
           onClick={() => tab && void browser.goForward(tab.tabId)}
         >
           <Icon icon={ArrowRight} />
-        </BarButton>
+        </BrowserBarButton>
       </div>
-      <BarButton
+      <BrowserBarButton
         label="Refresh page"
         disabled={!tab}
         onClick={() => tab && void attempt(browser.refreshTab(tab.tabId))}
       >
         {isUnderWay || tab?.isLoading ? <BusyRing size={16} /> : <Icon icon={RotateCw} />}
-      </BarButton>
+      </BrowserBarButton>
       {children}
       <AddressField
         ref={addressRef}
@@ -152,13 +152,13 @@ export function BrowserBar(props: BrowserBarProps) {
         }}
         onChange={forget}
       />
-      <BarButton
+      <BrowserBarButton
         label="Open in system browser"
         disabled={!externalUrl}
         onClick={() => externalUrl && openExternal(externalUrl)}
       >
         <Icon icon={ExternalLink} />
-      </BarButton>
+      </BrowserBarButton>
     </div>
   );
 }

@@ -4,9 +4,9 @@ import { Button, EmptyState, Icon } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
 import {
   type BrowserLoadError,
+  createPreviewRepairPrompt,
   describeBrowserLoadError,
   isLocalPreview,
-  previewRepairPrompt,
 } from './describe-load-error';
 
 interface BrowserLoadErrorPageProps {
@@ -79,7 +79,7 @@ export function BrowserLoadErrorPage({
                 variant="outline"
                 size="sm"
                 disabled={isRetrying}
-                onClick={() => onAskAgent(previewRepairPrompt(shown))}
+                onClick={() => onAskAgent(createPreviewRepairPrompt(shown))}
               >
                 Ask agent to fix
               </Button>

@@ -1,4 +1,4 @@
-import { DRAFT_CHAT } from '../../../features/browser-workspace/contract/browser-workspace';
+import { DRAFT_CHAT_ID_PREFIX } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import type { BrowserPlace } from './browser-workspace-controller';
@@ -16,16 +16,16 @@ function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | nu
 
 /** Returns whether the chat has no message yet. */
 export const isDraft = ({ conversationKey }: BrowserPlace) =>
-  conversationKey.startsWith(DRAFT_CHAT);
+  conversationKey.startsWith(DRAFT_CHAT_ID_PREFIX);
 
-export function browserPlace(
+export function getBrowserPlace(
   surface: ProjectSurface,
   conversationId: string | null,
   conversation: Conversation | null,
 ): BrowserPlace {
   const { projectId, projectPath, remoteConversationId, scopeKey } = surface;
   return {
-    conversationKey: conversationId ?? DRAFT_CHAT + (projectId ?? scopeKey),
+    conversationKey: conversationId ?? DRAFT_CHAT_ID_PREFIX + (projectId ?? scopeKey),
     projectId: (hasBrowserHere(surface, conversation) && projectId) || null,
     projectPath: (!remoteConversationId && projectPath) || null,
   };

@@ -8,13 +8,13 @@ import {
   WORKSPACE_BINDING_CONFLICT,
 } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { PreviewStateChange } from '../../../features/browser-workspace/contract/previews';
-import type { browserWorkspaces } from '../../services/platform/main-process';
-import { whenDrawn } from '../../services/session/page-drawing';
+import type { getBrowserWorkspacesApi } from '../../services/platform/main-process';
+import { waitUntilPageRendered } from '../../services/session/page-drawing';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isDraft } from './browser-place';
 import { isSameSite } from './same-site';
 
-type Workspaces = NonNullable<ReturnType<typeof browserWorkspaces>>;
+type Workspaces = NonNullable<ReturnType<typeof getBrowserWorkspacesApi>>;
 type Failure = { success: false; error?: string };
 
 /** Identifies the chat that needs a browser, and the folder in which it works. */
@@ -60,7 +60,7 @@ function keepNewerSnapshot(
 }
 
 /** Returns the address of the project's app on this computer, or null if the app isn't running. */
-export const previewUrlOf = ({ workspace }: BrowserView): string | null =>
+export const getPreviewUrl = ({ workspace }: BrowserView): string | null =>
   workspace?.previewRuntime.phase === 'running' ? workspace.previewRuntime.expectedUrl : null;
 
 /** Returns whether the URL belongs to the project's app and the app isn't running. */
@@ -71,7 +71,7 @@ export function isStoppedPreview({ workspace }: BrowserView, url: string): boole
   return [next, previewAddress ?? next].some((address) => isSameSite(url, address));
 }
 
-export const activeTabOf = (view: BrowserView): BrowserTab | null =>
+export const getActiveTab = (view: BrowserView): BrowserTab | null =>
   view.workspace?.tabs.find(({ tabId }) => tabId === view.workspace?.activeTabId) ?? null;
 
 /**
@@ -85,8 +85,8 @@ const catchFailure = <Answer>(request: Promise<Answer>): Promise<Answer | Failur
 export class BrowserWorkspaceController {
   private readonly view = createSnapshotStore<BrowserView>(noBrowser, () => {
     const unsubscribe = [
-      this.workspaces?.onStateChanged(this.accept),
-      this.workspaces?.onPreviewStateChanged(this.acceptPreview),
+      this.workspaces?.onStateChanged(this.applyState),
+      this.workspaces?.onPreviewStateChanged(this.applyPreviewState),
     ];
     return () => {
       for (const stop of unsubscribe) stop?.();
@@ -141,7 +141,7 @@ export class BrowserWorkspaceController {
 
   whenResolved = () => this.resolving;
 
-  isOfChat = ({ conversationId }: BrowserTab): boolean =>
+  belongsToChat = ({ conversationId }: BrowserTab): boolean =>
     conversationId === this.place?.conversationKey;
 
   private async resolve(): Promise<void> {
@@ -152,13 +152,13 @@ export class BrowserWorkspaceController {
     const draftId = isDraft(place) ? null : this.draftId;
     const request = { conversationId: conversationKey, projectId, projectPath, draftId };
     const answer = await catchFailure(workspaces.resolveForConversation(request));
-    await whenDrawn();
+    await waitUntilPageRendered();
     if (generation !== this.generation) return;
-    this.bind(answer);
+    this.applyResolution(answer);
     if (!answer.success) return;
     // Loads the current state. Until now, events about this browser were ignored, because its ID wasn't known.
     const newest = await catchFailure(workspaces.getState(answer.workspaceId));
-    if (newest.success) this.accept(newest.state);
+    if (newest.success) this.applyState(newest.state);
   }
 
   /** Gives the chat a browser of its own for the folder in which it works. */
@@ -176,18 +176,18 @@ export class BrowserWorkspaceController {
       }),
     );
     if (generation !== this.generation) return;
-    if (answer.success || isConflict(answer)) this.bind(answer);
+    if (answer.success || isConflict(answer)) this.applyResolution(answer);
     else await this.resolveForCurrentConversation();
   };
 
   show = () =>
-    this.change((workspaces, { workspaceId }) =>
+    this.requestChange((workspaces, { workspaceId }) =>
       workspaces.setVisible({ workspaceId, visible: true }),
     );
 
   /** Returns the ID of the new tab, or null if it couldn't be created. */
   createTab = async (url?: string): Promise<string | null> => {
-    const answer = await this.change((workspaces, { workspaceId }) =>
+    const answer = await this.requestChange((workspaces, { workspaceId }) =>
       workspaces.createTab({ workspaceId, url }),
     );
     return answer?.success ? answer.state.activeTabId : null;
@@ -198,45 +198,53 @@ export class BrowserWorkspaceController {
    * should stay open.
    */
   leaveTab = async (tabId: string): Promise<boolean> => {
-    const answer = await this.askOf(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
+    const answer = await this.requestForTab(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
     // If the request fails, the page no longer exists, so its tab can be closed.
     return !(answer && 'stays' in answer && answer.stays);
   };
 
   closeTab = (tabId: string) =>
-    this.change((workspaces, { workspaceId }) => workspaces.closeTab({ workspaceId, tabId }));
+    this.requestChange((workspaces, { workspaceId }) =>
+      workspaces.closeTab({ workspaceId, tabId }),
+    );
 
   activateTab = (tabId: string) =>
-    this.change((workspaces, { workspaceId }) => workspaces.activateTab({ workspaceId, tabId }));
+    this.requestChange((workspaces, { workspaceId }) =>
+      workspaces.activateTab({ workspaceId, tabId }),
+    );
 
   reorderTabs = (tabIds: string[]) =>
-    this.change((workspaces, { workspaceId }) => workspaces.reorderTabs({ workspaceId, tabIds }));
+    this.requestChange((workspaces, { workspaceId }) =>
+      workspaces.reorderTabs({ workspaceId, tabIds }),
+    );
 
   navigateTab = async (tabId: string, url: string): Promise<void> => {
-    const answer = await this.change((workspaces, { workspaceId }) =>
+    const answer = await this.requestChange((workspaces, { workspaceId }) =>
       workspaces.navigateTab({ workspaceId, tabId, url }),
     );
     throwIfFailed(answer, 'Failed to navigate tab.');
   };
 
-  goBack = (tabId: string) => this.askOf(tabId, (workspaces, tab) => workspaces.goBack(tab));
-  goForward = (tabId: string) => this.askOf(tabId, (workspaces, tab) => workspaces.goForward(tab));
+  goBack = (tabId: string) =>
+    this.requestForTab(tabId, (workspaces, tab) => workspaces.goBack(tab));
+  goForward = (tabId: string) =>
+    this.requestForTab(tabId, (workspaces, tab) => workspaces.goForward(tab));
 
   refreshTab = async (tabId: string, isUnasked = false): Promise<void> => {
-    const answer = await this.askOf(tabId, (workspaces, tab) =>
+    const answer = await this.requestForTab(tabId, (workspaces, tab) =>
       workspaces.refreshTab({ ...tab, isUnasked }),
     );
     throwIfFailed(answer, 'Failed to refresh browser tab.');
   };
 
   runPreview = async (): Promise<void> => {
-    const answer = await this.change((workspaces, { workspaceId }) =>
+    const answer = await this.requestChange((workspaces, { workspaceId }) =>
       workspaces.runPreview(workspaceId),
     );
     throwIfFailed(answer, 'Failed to start the preview.');
   };
 
-  private bind(answer: ConversationWorkspaceAnswer | Failure): void {
+  private applyResolution(answer: ConversationWorkspaceAnswer | Failure): void {
     const { canUseBrowser } = this.getView();
     if (answer.success) {
       this.view.publish({ ...noBrowser, canUseBrowser, workspace: answer.state });
@@ -254,14 +262,14 @@ export class BrowserWorkspaceController {
     this.view.publish({ ...noBrowser, canUseBrowser, resolveError, bindingConflict });
   }
 
-  private accept = (incoming: BrowserWorkspaceStateSnapshot): void =>
+  private applyState = (incoming: BrowserWorkspaceStateSnapshot): void =>
     this.view.publish((view) => {
       if (view.workspace?.workspaceId !== incoming.workspaceId) return view;
       const workspace = keepNewerSnapshot(view.workspace, incoming);
       return workspace === view.workspace ? view : { ...view, workspace };
     });
 
-  private acceptPreview = ({ workspaceId, previewRuntime }: PreviewStateChange): void =>
+  private applyPreviewState = ({ workspaceId, previewRuntime }: PreviewStateChange): void =>
     this.view.publish((view) => {
       const { workspace } = view;
       if (workspace?.workspaceId !== workspaceId) return view;
@@ -272,7 +280,7 @@ export class BrowserWorkspaceController {
    * Sends a request that changes the browser, and applies the state in its response. Returns null if the chat has no
    * browser.
    */
-  private async change(
+  private async requestChange(
     request: (
       workspaces: Workspaces,
       workspace: BrowserWorkspaceStateSnapshot,
@@ -281,11 +289,11 @@ export class BrowserWorkspaceController {
     const { workspace } = this.getView();
     if (!this.workspaces || !workspace) return null;
     const answer = await catchFailure(request(this.workspaces, workspace));
-    if (answer.success) this.accept(answer.state);
+    if (answer.success) this.applyState(answer.state);
     return answer;
   }
 
-  private async askOf<Answer>(
+  private async requestForTab<Answer>(
     tabId: string,
     request: (workspaces: Workspaces, tab: BrowserTabRequest) => Promise<Answer>,
   ): Promise<Answer | Failure | null> {

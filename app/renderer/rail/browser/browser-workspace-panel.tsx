@@ -1,20 +1,20 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { isPageThere } from '../../../features/browser-workspace/contract/browser-workspace';
-import { PAGE_IS_STUCK } from '../../../features/browser-workspace/contract/page-notices';
+import { canShowPage } from '../../../features/browser-workspace/contract/browser-workspace';
+import { PAGE_NOT_RESPONDING_MESSAGE } from '../../../features/browser-workspace/contract/page-notices';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
-import { isWindowUsed } from '../../kit/window-focus';
-import type { PageMarking } from '../../regions';
+import { hasUserInteracted } from '../../kit/window-focus';
+import type { PageAnnotationControl } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
 import { BlankPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
-import { activeTabOf, isStoppedPreview } from './browser-workspace-controller';
-import { ForeignPageNotice } from './foreign-page-notice';
+import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
+import { WrongPreviewNotice } from './foreign-page-notice';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
-import { MarkingButton } from './marking-button';
+import { AnnotateButton } from './marking-button';
 import { MovedPagesNotice } from './moved-pages-notice';
-import { RefusedByBrowser } from './refused-by-browser';
-import { useAttempt } from './use-attempt';
+import { RefusedRequestBanner } from './refused-by-browser';
+import { useTabRequest } from './use-attempt';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
@@ -25,7 +25,7 @@ interface BrowserWorkspacePanelProps {
   /** Whether the chat works on another computer. */
   isElsewhere: boolean;
   onAskAgent(prompt: string): void;
-  pageMarking: PageMarking | null;
+  pageMarking: PageAnnotationControl | null;
 }
 
 /** The toolbar of the built-in browser and the active tab's page, or the reason why there is no page. */
@@ -38,9 +38,9 @@ export function BrowserWorkspacePanel({
 }: BrowserWorkspacePanelProps) {
   const { browser, view } = useBrowser();
   const chosen = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
-  const tab = chosen ?? activeTabOf(view);
+  const tab = chosen ?? getActiveTab(view);
   const tabId = tab?.tabId ?? null;
-  const request = useAttempt(tabId);
+  const request = useTabRequest(tabId);
   const [retriedTabId, setRetriedTabId] = useState<string | null>(null);
   const [lastTabId, setLastTabId] = useState(tabId);
   if (tabId !== lastTabId) {
@@ -55,7 +55,7 @@ export function BrowserWorkspacePanel({
   useLayoutEffect(() => {
     const focused = document.activeElement;
     const isHere = focused === document.body || panel.current?.contains(focused);
-    if (isOpen && isBlank && isHere && isWindowUsed()) address.current?.focus();
+    if (isOpen && isBlank && isHere && hasUserInteracted()) address.current?.focus();
   }, [isOpen, isBlank, tabId]);
 
   const host = useBrowserWorkspaceGuestHost();
@@ -82,25 +82,25 @@ export function BrowserWorkspacePanel({
         request={request}
         addressRef={address}
         onArrival={() => {
-          const hasPage = activeTabOf(browser.getView())?.loadErrorMessage === '';
+          const hasPage = getActiveTab(browser.getView())?.loadErrorMessage === '';
           if (hasPage && document.activeElement === address.current) area.current?.focus();
         }}
       >
         {pageMarking && (
-          <MarkingButton
+          <AnnotateButton
             marking={pageMarking}
             workspaceId={workspaceId}
-            tabId={isPage && isPageThere(tab) ? tab.tabId : undefined}
+            tabId={isPage && canShowPage(tab) ? tab.tabId : undefined}
           />
         )}
       </BrowserBar>
       {request.error && request.error !== tab?.loadErrorMessage && (
         <ErrorBanner title={request.error} />
       )}
-      {tab && <RefusedByBrowser key={tab.tabId} tab={tab} />}
-      {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_IS_STUCK} />}
+      {tab && <RefusedRequestBanner key={tab.tabId} tab={tab} />}
+      {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
       {isPage && <MovedPagesNotice />}
-      {isPage && <ForeignPageNotice url={tab.url} attempt={request.attempt} />}
+      {isPage && <WrongPreviewNotice url={tab.url} attempt={request.attempt} />}
       {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && !isPreviewAway && (

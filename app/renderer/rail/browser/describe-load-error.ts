@@ -79,5 +79,5 @@ export const describeBrowserLoadError = (error: BrowserLoadError) => ({
  * Returns a prompt that asks an agent to repair the preview. It contains only the URL's origin: the user sends the
  * prompt in their own name, and anyone may have chosen the rest of the URL.
  */
-export const previewRepairPrompt = ({ code, message, url }: BrowserLoadError): string =>
+export const createPreviewRepairPrompt = ({ code, message, url }: BrowserLoadError): string =>
   `The local project preview at ${URL.canParse(url) ? new URL(url).origin : 'the configured address'} is not responding. Diagnose the preview server, fix it if safe, and verify the page loads. Observed error: ${message || code || 'connection failed'}.`;

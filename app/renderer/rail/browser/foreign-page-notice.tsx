@@ -4,25 +4,25 @@ import {
 } from '../../../features/browser-workspace/contract/previews';
 import { ErrorBanner } from '../../kit';
 import { useBrowser } from '../panel-tabs-context';
-import { isStoppedPreview, previewUrlOf } from './browser-workspace-controller';
+import { getPreviewUrl, isStoppedPreview } from './browser-workspace-controller';
 import { isSameSite } from './same-site';
-import type { useAttempt } from './use-attempt';
+import type { useTabRequest } from './use-attempt';
 
 interface WrongPreviewNoticeProps {
   /** The URL of the page on screen. */
   url: string;
-  attempt: ReturnType<typeof useAttempt>['attempt'];
+  attempt: ReturnType<typeof useTabRequest>['attempt'];
 }
 
 /**
  * Warns that the page may not belong to the chat's own preview, because another program or another chat's preview uses
  * its port.
  */
-export function ForeignPageNotice({ url, attempt }: WrongPreviewNoticeProps) {
+export function WrongPreviewNotice({ url, attempt }: WrongPreviewNoticeProps) {
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
-  if (lastError === PREVIEW_CHAT_CONFLICT && isSameSite(url, previewUrlOf(view) ?? '')) {
+  if (lastError === PREVIEW_CHAT_CONFLICT && isSameSite(url, getPreviewUrl(view) ?? '')) {
     return (
       <ErrorBanner
         tone="warning"

@@ -1,8 +1,8 @@
 import { MessageSquarePlus } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Icon, toast } from '../../kit';
-import type { PageMarking } from '../../regions';
-import { BarButton } from './browser-bar';
+import type { PageAnnotationControl } from '../../regions';
+import { BrowserBarButton } from './browser-bar';
 
 const HOW_TO_MARK =
   'Click something on the page, or draw a frame around it, and write to the agent about it. It goes along with your next prompt.';
@@ -10,20 +10,20 @@ const HOW_TO_MARK =
 let wasExplained = false;
 
 interface AnnotateButtonProps {
-  marking: PageMarking;
+  marking: PageAnnotationControl;
   workspaceId: string | undefined;
   /** Undefined if the tab shows nothing that could be annotated. */
   tabId: string | undefined;
 }
 
 /** Lets the user annotate parts of the page with comments for the agent. */
-export function MarkingButton({ marking, workspaceId, tabId }: AnnotateButtonProps) {
+export function AnnotateButton({ marking, workspaceId, tabId }: AnnotateButtonProps) {
   const isMarking = useSyncExternalStore(
     marking.phase.subscribe,
     () => marking.phase.getSnapshot() !== 'idle',
   );
   return (
-    <BarButton
+    <BrowserBarButton
       label={isMarking ? 'Stop annotating' : 'Annotate page'}
       aria-pressed={isMarking}
       disabled={!workspaceId || !tabId}
@@ -35,6 +35,6 @@ export function MarkingButton({ marking, workspaceId, tabId }: AnnotateButtonPro
       }}
     >
       <Icon icon={MessageSquarePlus} />
-    </BarButton>
+    </BrowserBarButton>
   );
 }

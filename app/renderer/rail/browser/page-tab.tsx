@@ -1,6 +1,6 @@
 import { SidePanelTab, type SidePanelTabProps } from '../panel/side-panel-tab';
 import { useBrowser } from '../panel-tabs-context';
-import { usePublishedVersion } from './use-published-version';
+import { usePublishedDeploymentId } from './use-published-version';
 
 const NEW_TAB = 'New Tab';
 
@@ -11,7 +11,7 @@ export function PageTab({
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
   // The published app and its preview have the same page title, so the published one gets a label of its own.
-  const label = usePublishedVersion(page)
+  const label = usePublishedDeploymentId(page)
     ? 'Published'
     : page?.title.trim() || page?.url.trim() || NEW_TAB;
   // After a failed load, the tab still has the icon of the previous page.

@@ -1,10 +1,10 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { Button, EmptyState } from '../../kit';
-import { useUntilLeft } from '../../kit/left-page';
+import { useValueUntilPageLeft } from '../../kit/left-page';
 import type { RightRailBodyProps } from '../../regions';
 import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
-import { usePublishedVersion } from './use-published-version';
+import { usePublishedDeploymentId } from './use-published-version';
 
 /** Explains that the chat's browser belongs to another folder, and offers a new browser for the chat's own folder. */
 function BindingConflict() {
@@ -43,8 +43,10 @@ export function PreviewTabBody({
     const { tabInstances, activeInstanceId } = rail.getView().rail;
     return tabInstances.find((one) => one.instanceId === activeInstanceId)?.browserTabId;
   });
-  const browserTabId = useUntilLeft(chosenTabId);
-  const version = usePublishedVersion(workspace?.tabs.find(({ tabId }) => tabId === browserTabId));
+  const browserTabId = useValueUntilPageLeft(chosenTabId);
+  const version = usePublishedDeploymentId(
+    workspace?.tabs.find(({ tabId }) => tabId === browserTabId),
+  );
   const marking = useSyncExternalStore(pageMarking.subscribe, pageMarking.getSnapshot);
   useEffect(() => {
     if (workspaceId && isPanelActive) void browser.show();

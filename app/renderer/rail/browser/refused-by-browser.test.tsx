@@ -2,14 +2,14 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type {
   BrowserTab,
-  RefusedWish,
+  RefusedPageRequest,
 } from '../../../features/browser-workspace/contract/browser-workspace';
 import { PlatformProvider } from '../../services/platform/platform-provider';
-import { RefusedByBrowser } from './refused-by-browser';
+import { RefusedRequestBanner } from './refused-by-browser';
 
 const PAGE = 'https://example.com/files';
 
-it.each<[string, RefusedWish, address: string]>([
+it.each<[string, RefusedPageRequest, address: string]>([
   [
     'a download from the web',
     { kind: 'download', url: 'https://example.com/a.pdf' },
@@ -23,7 +23,7 @@ it.each<[string, RefusedWish, address: string]>([
   ['a new window', { kind: 'window' }, PAGE],
   ['the camera', { kind: 'recording' }, PAGE],
 ])('offers the system browser when a page is refused %s', (_name, wish, address) => {
-  let refuse = (_refused: { tabId: string; wish: RefusedWish }) => {};
+  let refuse = (_refused: { tabId: string; wish: RefusedPageRequest }) => {};
   const onWishRefused = (listener: typeof refuse) => {
     refuse = listener;
     return () => {};
@@ -32,7 +32,7 @@ it.each<[string, RefusedWish, address: string]>([
   const openExternal = vi.fn();
   const at = (url: string) => (
     <PlatformProvider service={{ openExternal } as never}>
-      <RefusedByBrowser tab={{ tabId: 'a', url } as BrowserTab} />
+      <RefusedRequestBanner tab={{ tabId: 'a', url } as BrowserTab} />
     </PlatformProvider>
   );
   const { rerender } = render(at(PAGE));

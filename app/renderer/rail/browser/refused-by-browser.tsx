@@ -2,20 +2,20 @@ import { useEffect, useState } from 'react';
 import { normalizeAndValidateBrowserUrl } from '../../../features/browser-workspace/contract/browser-url';
 import type {
   BrowserTab,
-  RefusedWish,
+  RefusedPageRequest,
 } from '../../../features/browser-workspace/contract/browser-workspace';
-import { REFUSALS } from '../../../features/browser-workspace/contract/page-notices';
+import { REFUSAL_MESSAGES } from '../../../features/browser-workspace/contract/page-notices';
 import { ErrorBanner } from '../../kit';
-import { browserWorkspaces } from '../../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { usePlatform } from '../../services/platform/platform-provider';
 
 /**
  * Shows why the built-in browser has refused a page's request, such as access to the camera, and offers to open the
  * page in the system browser.
  */
-export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {
+export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab }) {
   const { openExternal } = usePlatform();
-  const [wish, setWish] = useState<RefusedWish | null>(null);
+  const [wish, setWish] = useState<RefusedPageRequest | null>(null);
   const [page, setPage] = useState(url);
   if (page !== url) {
     setPage(url);
@@ -23,7 +23,7 @@ export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {
   }
   useEffect(
     () =>
-      browserWorkspaces()?.onWishRefused?.((refused) => {
+      getBrowserWorkspacesApi()?.onWishRefused?.((refused) => {
         if (refused.tabId === tabId) setWish(refused.wish);
       }),
     [tabId],
@@ -35,7 +35,7 @@ export function RefusedByBrowser({ tab: { tabId, url } }: { tab: BrowserTab }) {
   return (
     <ErrorBanner
       tone="warning"
-      title={REFUSALS[wish.kind]}
+      title={REFUSAL_MESSAGES[wish.kind]}
       action={{
         label: 'Open in system browser',
         onClick: () => {

@@ -7,7 +7,7 @@ interface Attempt {
 }
 
 /** Tracks the user's last request for a tab: whether it is in progress, and why it failed. */
-export function useAttempt(tabId: string | null) {
+export function useTabRequest(tabId: string | null) {
   const none: Attempt = { tabId, work: null, error: null };
   const [last, setLast] = useState(none);
   const { work, error } = last.tabId === tabId ? last : none;

@@ -1,13 +1,13 @@
 import { useSyncExternalStore } from 'react';
 import type { BrowserTab } from '../../../features/browser-workspace/contract/browser-workspace';
-import { isPublished, publicUrlOf } from '../../services/cloud/deployments/deployment-run';
+import { getPublicUrl, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { usePublishing } from '../publishing/publishing-context';
 import { isSameSite } from './same-site';
 
 /** Returns the ID of the deployment that is live at the page's address, or null if there is none. */
-export function usePublishedVersion(tab: BrowserTab | undefined): string | null {
+export function usePublishedDeploymentId(tab: BrowserTab | undefined): string | null {
   const { deployments } = usePublishing();
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const live = runs.find(isPublished);
-  return tab && live && isSameSite(tab.url, publicUrlOf(live) ?? '') ? live.id : null;
+  return tab && live && isSameSite(tab.url, getPublicUrl(live) ?? '') ? live.id : null;
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
-import { openIfFolder } from '../../services/links/open-if-folder';
+import { openLinkedFolder } from '../../services/links/open-if-folder';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { showAlert } from '../../services/show-alert';
 import { scrollToHeading } from '../../transcript/markdown/heading-id';
@@ -28,7 +28,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
   }, [hash, isLoaded]);
   const openFile = useCallback(
     async (linked: string, line?: string) => {
-      if (place && (await openIfFolder(platform, place, linked, showAlert))) return;
+      if (place && (await openLinkedFolder(platform, place, linked, showAlert))) return;
       owner.openFile(linked, line);
     },
     [platform, place, owner],

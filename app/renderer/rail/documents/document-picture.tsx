@@ -4,7 +4,7 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import type { FilePlace } from '../files/file-tabs';
 import { useFileTabs } from '../files/file-tabs-context';
 import { imageMimeType } from './image-mime-type';
-import { projectFile } from './opened-file';
+import { getProjectFile } from './opened-file';
 import { useFileBytes } from './use-file-bytes';
 import { useObjectUrl } from './use-object-url';
 
@@ -22,7 +22,7 @@ export function DocumentPicture(props: DocumentPictureProps) {
 
 function PictureAt({ path, alt, place }: DocumentPictureProps & { place: FilePlace }) {
   const platform = usePlatform();
-  const file = useMemo(() => projectFile(platform, place, path), [platform, place, path]);
+  const file = useMemo(() => getProjectFile(platform, place, path), [platform, place, path]);
   const { bytes, failure } = useFileBytes(file, 0);
   const [isBroken, setIsBroken] = useState(false);
   const url = useObjectUrl(bytes, imageMimeType(pathBaseName(path), undefined, false));

@@ -12,7 +12,7 @@ import { imageMimeType } from './image-mime-type';
 import { ImagePreview } from './image-preview';
 import type { OpenedFile } from './opened-file';
 import { PdfFrame } from './pdf-frame';
-import { markdownPreviewLimit, textPreviewLimit } from './preview-limits';
+import { findTextPreviewProblem, markdownPreviewLimit } from './preview-limits';
 import { UnrenderedFile } from './unrendered-file';
 import { useFileActions } from './use-file-actions';
 import { useFileBytes } from './use-file-bytes';
@@ -44,7 +44,7 @@ function Picture({ tab: { source, path }, name, bytes, onFailure }: DrawnFilePro
 function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
   const { previewKind: kind, path } = tab;
   const { text, refusal } = useMemo(() => {
-    const tooLarge = textPreviewLimit(kind, bytes);
+    const tooLarge = findTextPreviewProblem(kind, bytes);
     const decoded = tooLarge !== null ? '' : decodeText(bytes);
     const limit = kind === 'markdown' ? markdownPreviewLimit(decoded) : null;
     return { text: decoded, refusal: tooLarge ?? limit };

@@ -14,7 +14,7 @@ export interface PixelSize {
  * Calculates the size of an image and of the scrollable area around it. Without zoom, a large image is reduced to fit
  * the viewport, but a small one isn't enlarged.
  */
-export function imageStage(viewport: PixelSize, imageSize: PixelSize, zoom: number) {
+export function calculateImageLayout(viewport: PixelSize, imageSize: PixelSize, zoom: number) {
   const available = (length: number) => Math.max(1, length - 2 * MARGIN);
   const fit = Math.min(
     1,
@@ -58,7 +58,7 @@ export function ImagePreview({ url, name, onError }: ImagePreviewProps) {
   const { zoom, zoomIn, zoomOut, resetZoom, viewport, viewportRef } = useWheelZoom(name);
   const size = useInnerSize(viewport);
   const [natural, setNatural] = useState<PixelSize | null>(null);
-  const layout = size && natural && imageStage(size, natural, zoom);
+  const layout = size && natural && calculateImageLayout(size, natural, zoom);
   return (
     <div className="image-preview">
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms */}

@@ -51,7 +51,7 @@ function remoteFile(
   };
 }
 
-export function projectFile(
+export function getProjectFile(
   platform: PlatformService,
   { projectPath, remoteConversationId }: Pick<FilePlace, 'projectPath' | 'remoteConversationId'>,
   path: string,
@@ -65,7 +65,7 @@ export function projectFile(
   );
 }
 
-export function attachedFile(
+export function getAttachedFile(
   platform: PlatformService,
   name: string,
   attachment: Extract<PreviewSource, { type: 'attachment' }>,

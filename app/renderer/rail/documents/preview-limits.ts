@@ -24,7 +24,7 @@ export function markdownPreviewLimit(text: string): string | null {
 }
 
 /** Returns the reason why a file can't be shown as text, or null if it can. The reason is empty for binary files. */
-export function textPreviewLimit(kind: string, bytes: Uint8Array): string | null {
+export function findTextPreviewProblem(kind: string, bytes: Uint8Array): string | null {
   if (bytes.subarray(0, SAMPLE_BYTES).includes(0)) return '';
   return bytes.byteLength > MAX_TEXT_BYTES
     ? `This ${kind} file is too large to preview safely.`

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { classifyPreviewError, isMissingFile } from '../../transcript/files/preview-error';
+import { classifyPreviewError, isFileMissingError } from '../../transcript/files/preview-error';
 import { imageMimeType } from './image-mime-type';
-import { imageStage } from './image-preview';
-import { markdownPreviewLimit, textPreviewLimit } from './preview-limits';
+import { calculateImageLayout } from './image-preview';
+import { findTextPreviewProblem, markdownPreviewLimit } from './preview-limits';
 
 it.each<[string, string, string | null]>([
   ['allows 128 KB of text', 'a'.repeat(131_072), null],
@@ -19,9 +19,9 @@ it.each<[string, string, string | null]>([
 
 it('a file that is larger than 1 MB or binary isn’t shown as text', () => {
   const bytes = new Uint8Array(1_048_577).fill(65);
-  expect(textPreviewLimit('text', bytes.subarray(1))).toBeNull();
-  expect(textPreviewLimit('text', bytes)).toContain('This text file');
-  expect(textPreviewLimit('code', new Uint8Array([80, 75, 0, 1]))).toBe('');
+  expect(findTextPreviewProblem('text', bytes.subarray(1))).toBeNull();
+  expect(findTextPreviewProblem('text', bytes)).toContain('This text file');
+  expect(findTextPreviewProblem('code', new Uint8Array([80, 75, 0, 1]))).toBe('');
 });
 
 it.each<[unknown, boolean, boolean]>([
@@ -35,7 +35,7 @@ it.each<[unknown, boolean, boolean]>([
   'classifies the error "%s" as retryable: %s, missing file: %s',
   (error, isRetryable, isMissing) => {
     expect(classifyPreviewError(error).retryable).toBe(isRetryable);
-    expect(isMissingFile(error)).toBe(isMissing);
+    expect(isFileMissingError(error)).toBe(isMissing);
     expect(classifyPreviewError(error).message === 'There is no such file here.').toBe(isMissing);
   },
 );
@@ -55,7 +55,7 @@ it.each<[string, string | undefined, boolean, string]>([
 it('the image preview shrinks a large image to fit, but doesn’t enlarge a small one', () => {
   const viewport = { width: 432, height: 632 };
   const at = (width: number, zoom: number) =>
-    imageStage(viewport, { width, height: width / 2 }, zoom);
+    calculateImageLayout(viewport, { width, height: width / 2 }, zoom);
   expect(at(800, 1)).toEqual({ image: { width: 400, height: 200 }, stage: viewport });
   expect(at(100, 1).image).toEqual({ width: 100, height: 50 });
   expect(at(800, 2).stage).toEqual({ width: 864, height: 632 });

@@ -1,7 +1,7 @@
 import { File } from 'lucide-react';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { systemWords } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-words';
 
 interface UnrenderedFileProps {
   name: string;
@@ -34,7 +34,7 @@ export function UnrenderedFile({
           </Button>
         )}
         <Button variant="outline" size="sm" onClick={onOpenElsewhere}>
-          {systemWords().openFile(name)}
+          {getSystemTerms().openFile(name)}
         </Button>
       </div>
     </div>

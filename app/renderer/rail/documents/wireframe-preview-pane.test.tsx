@@ -3,7 +3,7 @@ import { afterEach, it } from 'vitest';
 import { ThemeRoot } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { type PlatformService, platformService } from '../../services/platform/platform-service';
-import { wireframeTab } from '../files/file-tab';
+import { createWireframeTab } from '../files/file-tab';
 import { WireframePreviewPane } from './wireframe-preview-pane';
 
 afterEach(cleanup);
@@ -22,7 +22,7 @@ it('the wireframe preview is updated when an agent changes the file', async () =
     setWireframePreviewBounds: async () => ({ success: true as const }),
     closeWireframePreview: async () => ({ success: true as const }),
   };
-  const tab = wireframeTab('p', { path: 'wireframes/shop.html', title: 'Shop', revision });
+  const tab = createWireframeTab('p', { path: 'wireframes/shop.html', title: 'Shop', revision });
   if (tab.kind !== 'wireframe') throw new Error('The tab is none of a wireframe.');
   render(
     <ThemeRoot>

@@ -1,5 +1,5 @@
 import { type PreviewKind, previewKindFor } from '../../identity/preview-kind';
-import type { FileFacts, WireframeFacts } from '../../regions';
+import type { FileMetadata, WireframeReference } from '../../regions';
 import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 import { parseLinkTarget } from '../../services/links/link-target';
 import { pathBaseName } from '../../services/links/project-path';
@@ -58,12 +58,12 @@ const createTabBase = (scope: string, kind: FileTab['kind'], path: string): TabB
   refreshToken: 0,
 });
 
-export const attachmentScope = (conversationId: string) => `conversation:${conversationId}`;
+export const getAttachmentScopeKey = (conversationId: string) => `conversation:${conversationId}`;
 
 /**
  * Creates the tab of a Markdown document. If `hash` is missing, the line or heading is read from the end of the link.
  */
-export function documentTab(scopeKey: string, link: string, hash?: string): FileTab {
+export function createMarkdownTab(scopeKey: string, link: string, hash?: string): FileTab {
   const target = hash === undefined ? parseLinkTarget(link) : { path: link, hash };
   return {
     ...createTabBase(scopeKey, 'markdown', target.path),
@@ -73,11 +73,15 @@ export function documentTab(scopeKey: string, link: string, hash?: string): File
 }
 
 /** Creates the tab of a project file. Without `facts`, the type of its content is only guessed from its name. */
-export function projectFileTab(scopeKey: string, path: string, facts?: FileFacts): FileTab {
+export function createProjectFileTab(
+  scopeKey: string,
+  path: string,
+  facts?: FileMetadata,
+): FileTab {
   const mimeTypeIsVerified = facts !== undefined;
   const mimeType = facts?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
-  if (previewKind === 'markdown') return documentTab(scopeKey, path, facts && '');
+  if (previewKind === 'markdown') return createMarkdownTab(scopeKey, path, facts && '');
   if (previewKind === 'text' || previewKind === 'code') {
     return { ...createTabBase(scopeKey, 'file', path), kind: 'file' };
   }
@@ -91,8 +95,8 @@ export function projectFileTab(scopeKey: string, path: string, facts?: FileFacts
 }
 
 /** Creates the tab of a linked file. A hash such as “L12” selects the line to scroll to. */
-export function linkedFileTab(scopeKey: string, path: string, hash?: string): FileTab {
-  const tab = projectFileTab(scopeKey, path);
+export function createLinkedFileTab(scopeKey: string, path: string, hash?: string): FileTab {
+  const tab = createProjectFileTab(scopeKey, path);
   const line = Number(/^L(\d+)/.exec(hash ?? '')?.[1]);
   const hasLines = tab.kind === 'file' || (tab.kind === 'preview' && tab.previewKind === 'code');
   return hasLines && line > 0 ? { ...tab, target: { line } } : tab;
@@ -101,11 +105,11 @@ export function linkedFileTab(scopeKey: string, path: string, hash?: string): Fi
 type NamedAttachment = Pick<AttachmentRecord, 'attachment_id' | 'filename'> &
   Partial<Pick<AttachmentRecord, 'mime_type' | 'size' | 'content_hash'>>;
 
-export function attachmentTab(
+export function createAttachmentTab(
   conversationId: string,
   { attachment_id: attachmentId, filename, mime_type, size, content_hash }: NamedAttachment,
 ): FileTab {
-  const scope = attachmentScope(conversationId);
+  const scope = getAttachmentScopeKey(conversationId);
   const facts = { filename, mimeType: mime_type, mimeTypeIsVerified: true };
   return {
     id: `attachment:${conversationId}:${attachmentId}`,
@@ -125,9 +129,9 @@ export function attachmentTab(
   };
 }
 
-export function wireframeTab(
+export function createWireframeTab(
   scopeKey: string,
-  { path: link = '', title, revision }: WireframeFacts,
+  { path: link = '', title, revision }: WireframeReference,
 ): FileTab {
   const { path } = parseLinkTarget(link);
   const number = Number(revision);

@@ -3,25 +3,25 @@ import { hostFiles } from '../../services/cloud/host-operations/host-files';
 import { joinPath } from '../../services/links/project-path';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { isMissingFile } from '../../transcript/files/preview-error';
+import { isFileMissingError } from '../../transcript/files/preview-error';
 import {
-  attachmentTab,
-  documentTab,
+  createAttachmentTab,
+  createLinkedFileTab,
+  createMarkdownTab,
+  createProjectFileTab,
+  createWireframeTab,
   type FileTab,
-  linkedFileTab,
-  projectFileTab,
-  wireframeTab,
 } from './file-tab';
 import {
-  chooseFileTab,
   closeFileTab,
-  enterFilePlace,
   type FilePlace,
+  getVisibleFileTabs,
   noFileTabs,
   openFileTab,
   refreshFileTabs,
   removeFileTabs,
-  shownFileTabs,
+  selectFileTab,
+  switchFileTabsToChat,
 } from './file-tabs';
 
 const COPIED_MS = 2000;
@@ -39,22 +39,22 @@ export class FileTabsOwner implements FileViewer {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   enter(conversationId: string | null, place: FilePlace | null): void {
-    this.state.publish((state) => enterFilePlace(state, conversationId, place));
-    if (place) void this.dropMissing(place);
+    this.state.publish((state) => switchFileTabsToChat(state, conversationId, place));
+    if (place) void this.closeMissingFiles(place);
   }
 
   openDocument = (path: string, hash?: string) =>
-    this.openInProject((scope) => documentTab(scope, path, hash));
+    this.openInProject((scope) => createMarkdownTab(scope, path, hash));
 
   openFile = (path: string, hash?: string) =>
-    this.openInProject((scope) => linkedFileTab(scope, path, hash));
+    this.openInProject((scope) => createLinkedFileTab(scope, path, hash));
 
   openPath: FileViewer['openPath'] = (path, facts) => {
     const { attachmentId, conversationId, mimeType, size, contentHash } = facts;
     if (!attachmentId || !conversationId) {
-      return this.openInProject((scope) => projectFileTab(scope, path, facts));
+      return this.openInProject((scope) => createProjectFileTab(scope, path, facts));
     }
-    return this.openOfConversation(conversationId, {
+    return this.openAttachmentTab(conversationId, {
       attachment_id: attachmentId,
       filename: path.split(/[\\/]/).at(-1) || path,
       mime_type: mimeType,
@@ -64,13 +64,13 @@ export class FileTabsOwner implements FileViewer {
   };
 
   openAttachment: FileViewer['openAttachment'] = (conversationId, attachment) =>
-    this.openOfConversation(conversationId, attachment);
+    this.openAttachmentTab(conversationId, attachment);
 
   openWireframe: FileViewer['openWireframe'] = (wireframe) =>
-    Boolean(wireframe.path) && this.openInProject((scope) => wireframeTab(scope, wireframe));
+    Boolean(wireframe.path) && this.openInProject((scope) => createWireframeTab(scope, wireframe));
 
   refreshProjectFiles = () => this.state.publish(refreshFileTabs);
-  choose = (id: string) => this.state.publish((state) => chooseFileTab(state, id));
+  select = (id: string) => this.state.publish((state) => selectFileTab(state, id));
   close = (id: string) => this.state.publish((state) => closeFileTab(state, id));
 
   markCopied(id: string): void {
@@ -87,12 +87,12 @@ export class FileTabsOwner implements FileViewer {
     return place !== null && this.open(tabIn(place.scopeKey));
   }
 
-  private openOfConversation(
+  private openAttachmentTab(
     conversationId: string,
-    attachment: Parameters<typeof attachmentTab>[1],
+    attachment: Parameters<typeof createAttachmentTab>[1],
   ): boolean {
     if (conversationId !== this.getState().conversationId) return false;
-    return this.open(attachmentTab(conversationId, attachment));
+    return this.open(createAttachmentTab(conversationId, attachment));
   }
 
   private open(tab: FileTab): boolean {
@@ -102,16 +102,16 @@ export class FileTabsOwner implements FileViewer {
   }
 
   /** Closes the tabs of files that no longer exist. Those that only can't be read at the moment stay open. */
-  private async dropMissing(place: FilePlace): Promise<void> {
+  private async closeMissingFiles(place: FilePlace): Promise<void> {
     const { scopeKey, projectPath, remoteConversationId } = place;
-    const tabs = shownFileTabs(this.getState()).filter(({ scope }) => scope === scopeKey);
+    const tabs = getVisibleFileTabs(this.getState()).filter(({ scope }) => scope === scopeKey);
     const checks = tabs.map(async ({ id, path }) => {
       try {
         if (remoteConversationId) await hostFiles.statProjectFile(remoteConversationId, path);
         else await this.platform.statFile(joinPath(projectPath ?? '', path));
         return null;
       } catch (error) {
-        return isMissingFile(error) ? id : null;
+        return isFileMissingError(error) ? id : null;
       }
     });
     const missing = await Promise.all(checks);

@@ -1,22 +1,22 @@
 import { describe, expect, it, vi } from 'vitest';
 import {
-  attachmentTab,
-  documentTab,
+  createAttachmentTab,
+  createLinkedFileTab,
+  createMarkdownTab,
+  createProjectFileTab,
+  createWireframeTab,
   type FileTab,
-  linkedFileTab,
-  projectFileTab,
-  wireframeTab,
 } from './file-tab';
 import {
   activeFileTab,
-  chooseFileTab,
   closeFileTab,
-  enterFilePlace,
   type FilePlace,
   type FileTabs,
+  getVisibleFileTabs,
   noFileTabs,
   openFileTab,
-  shownFileTabs,
+  selectFileTab,
+  switchFileTabsToChat,
 } from './file-tabs';
 import { FileTabsOwner } from './file-tabs-owner';
 
@@ -26,10 +26,10 @@ const place = (scopeKey: string, projectId = 'p1'): FilePlace => ({
   projectPath: scopeKey,
   remoteConversationId: null,
 });
-const file = (scope: string, path: string) => projectFileTab(scope, path);
+const file = (scope: string, path: string) => createProjectFileTab(scope, path);
 /** Returns the paths of the visible tabs, such as "a.ts b.ts*". The active one has a star. */
 const describeTabs = (state: FileTabs) =>
-  shownFileTabs(state)
+  getVisibleFileTabs(state)
     .map((tab) => tab.path + (tab === activeFileTab(state) ? '*' : ''))
     .join(' ');
 const open = (state: FileTabs, ...tabs: FileTab[]) => tabs.reduce(openFileTab, state);
@@ -44,7 +44,7 @@ describe('creating a file tab', () => {
     ['logo.SVG', undefined, { kind: 'preview', previewKind: 'image' }],
     ['bill', { mimeType: 'application/pdf' }, { kind: 'preview', previewKind: 'pdf' }],
   ])('turns the path %s with the facts %j into the tab %j', (path, facts, tab) =>
-    expect(projectFileTab('/p', path, facts)).toMatchObject(tab),
+    expect(createProjectFileTab('/p', path, facts)).toMatchObject(tab),
   );
 
   it.each([
@@ -54,7 +54,7 @@ describe('creating a file tab', () => {
   ])(
     'for the document link %s and the hash %s uses the path %s and the hash %s',
     (link, given, path, hash) =>
-      expect(documentTab('/p', link, given)).toMatchObject({ path, hash }),
+      expect(createMarkdownTab('/p', link, given)).toMatchObject({ path, hash }),
   );
 
   it.each([
@@ -63,18 +63,18 @@ describe('creating a file tab', () => {
     ['logo.png', 'L3', undefined],
     ['Dockerfile', 'top', undefined],
   ])('for a link to %s with the hash %s scrolls to %j', (path, hash, target) =>
-    expect(Object(linkedFileTab('/p', path, hash)).target).toEqual(target),
+    expect(Object(createLinkedFileTab('/p', path, hash)).target).toEqual(target),
   );
 
   it('for a wireframe ignores the line number in its path', () => {
-    const wireframe = wireframeTab('/p', { path: 'home.wireframe.html:3', revision: '2' });
+    const wireframe = createWireframeTab('/p', { path: 'home.wireframe.html:3', revision: '2' });
     expect(wireframe).toMatchObject({ path: 'home.wireframe.html', revision: 2 });
   });
 });
 
 describe('the list of open files', () => {
   const three = open(
-    enterFilePlace(noFileTabs, 'c1', place('/p')),
+    switchFileTabsToChat(noFileTabs, 'c1', place('/p')),
     file('/p', 'a.ts'),
     file('/p', 'b.ts'),
     file('/p', 'c.ts'),
@@ -88,33 +88,33 @@ describe('the list of open files', () => {
 
   it('selects a neighbor when the active file is closed', () => {
     const id = (path: string) => file('/p', path).id;
-    const middle = closeFileTab(chooseFileTab(three, id('b.ts')), id('b.ts'));
+    const middle = closeFileTab(selectFileTab(three, id('b.ts')), id('b.ts'));
     expect(describeTabs(middle)).toBe('a.ts c.ts*');
     expect(describeTabs(closeFileTab(middle, id('c.ts')))).toBe('a.ts*');
     expect(describeTabs(closeFileTab(three, id('a.ts')))).toBe('b.ts c.ts*');
   });
 
   it('contains the same files again when the user returns to a chat', () => {
-    const attachment = attachmentTab('c1', { attachment_id: 'x', filename: 'plan.pdf' });
+    const attachment = createAttachmentTab('c1', { attachment_id: 'x', filename: 'plan.pdf' });
     const first = openFileTab(three, attachment);
-    const second = openFileTab(enterFilePlace(first, 'c2', place('/q')), file('/q', 'a.ts'));
+    const second = openFileTab(switchFileTabsToChat(first, 'c2', place('/q')), file('/q', 'a.ts'));
     expect(describeTabs(second)).toBe('a.ts*');
-    expect(describeTabs(enterFilePlace(second, 'c3', null))).toBe('');
-    expect(describeTabs(enterFilePlace(second, 'c3', place('/p')))).toBe('a.ts b.ts c.ts*');
-    expect(describeTabs(enterFilePlace(second, 'c1', place('/p')))).toBe(
+    expect(describeTabs(switchFileTabsToChat(second, 'c3', null))).toBe('');
+    expect(describeTabs(switchFileTabsToChat(second, 'c3', place('/p')))).toBe('a.ts b.ts c.ts*');
+    expect(describeTabs(switchFileTabsToChat(second, 'c1', place('/p')))).toBe(
       'a.ts b.ts c.ts plan.pdf*',
     );
   });
 
   it('stays the same when the chat moves to another folder', () => {
-    const moved = enterFilePlace(three, 'c1', place('/worktree'));
+    const moved = switchFileTabsToChat(three, 'c1', place('/worktree'));
     expect(describeTabs(moved)).toBe('a.ts b.ts c.ts*');
-    expect(describeTabs(enterFilePlace(moved, 'c2', place('/p')))).toBe('a.ts b.ts c.ts*');
+    expect(describeTabs(switchFileTabsToChat(moved, 'c2', place('/p')))).toBe('a.ts b.ts c.ts*');
   });
 
   it('is emptied when the user opens another project', () => {
-    const other = enterFilePlace(three, 'c2', place('/other', 'p2'));
-    expect(describeTabs(enterFilePlace(other, 'c1', place('/p')))).toBe('');
+    const other = switchFileTabsToChat(three, 'c2', place('/other', 'p2'));
+    expect(describeTabs(switchFileTabsToChat(other, 'c1', place('/p')))).toBe('');
   });
 });
 

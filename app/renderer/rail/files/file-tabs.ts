@@ -1,4 +1,4 @@
-import { attachmentScope, type FileTab } from './file-tab';
+import { type FileTab, getAttachmentScopeKey } from './file-tab';
 
 /** The location of the files that belong to the chat on screen. */
 export interface FilePlace {
@@ -32,18 +32,18 @@ export const noFileTabs: FileTabs = {
 };
 
 const isOfConversation = (tab: FileTab, conversationId: string | null) =>
-  conversationId !== null && tab.scope === attachmentScope(conversationId);
+  conversationId !== null && tab.scope === getAttachmentScopeKey(conversationId);
 
-export const shownFileTabs = ({ tabs, conversationId, place }: FileTabs): FileTab[] =>
+export const getVisibleFileTabs = ({ tabs, conversationId, place }: FileTabs): FileTab[] =>
   tabs.filter((tab) => tab.scope === place?.scopeKey || isOfConversation(tab, conversationId));
 
 export function activeFileTab(state: FileTabs): FileTab | null {
-  const shown = shownFileTabs(state);
+  const shown = getVisibleFileTabs(state);
   const id = state.chosenIds.findLast((chosen) => shown.some((tab) => tab.id === chosen));
   return shown.find((tab) => tab.id === id) ?? shown[0] ?? null;
 }
 
-export const chooseFileTab = (state: FileTabs, id: string): FileTabs => ({
+export const selectFileTab = (state: FileTabs, id: string): FileTabs => ({
   ...state,
   chosenIds: [...state.chosenIds.filter((chosen) => chosen !== id), id],
 });
@@ -55,7 +55,7 @@ export function openFileTab(state: FileTabs, tab: FileTab): FileTabs {
   const tabs = known
     ? state.tabs.map((one) => (one === known ? opened : one))
     : [...state.tabs, opened];
-  return chooseFileTab({ ...state, tabs }, tab.id);
+  return selectFileTab({ ...state, tabs }, tab.id);
 }
 
 export function removeFileTabs(state: FileTabs, shouldRemove: (tab: FileTab) => boolean): FileTabs {
@@ -72,12 +72,12 @@ export function removeFileTabs(state: FileTabs, shouldRemove: (tab: FileTab) => 
 
 /** Closes a file. If it was the active one, a neighbor is selected. */
 export function closeFileTab(state: FileTabs, id: string): FileTabs {
-  const shown = shownFileTabs(state);
+  const shown = getVisibleFileTabs(state);
   const index = shown.findIndex((tab) => tab.id === id);
   const successor = shown[index + 1] ?? shown[index - 1];
   const wasActive = activeFileTab(state)?.id === id;
   const remaining = removeFileTabs(state, (tab) => tab.id === id);
-  return wasActive && successor ? chooseFileTab(remaining, successor.id) : remaining;
+  return wasActive && successor ? selectFileTab(remaining, successor.id) : remaining;
 }
 
 export function refreshFileTabs(state: FileTabs): FileTabs {
@@ -104,7 +104,7 @@ function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
  * Switches to the folder of the chat on screen. Each folder of a project keeps its open files. They are closed when
  * another project is opened.
  */
-export function enterFilePlace(
+export function switchFileTabsToChat(
   state: FileTabs,
   conversationId: string | null,
   place: FilePlace | null,

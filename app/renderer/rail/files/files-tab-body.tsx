@@ -7,10 +7,10 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import { CodeFilePanel, type CodeFilePanelHandle } from '../../transcript/files/code-file-panel';
 import { FilePreview } from '../documents/file-preview';
 import { MarkdownDocumentViewer } from '../documents/markdown-document-viewer';
-import { attachedFile, projectFile } from '../documents/opened-file';
+import { getAttachedFile, getProjectFile } from '../documents/opened-file';
 import { WireframePreviewPane } from '../documents/wireframe-preview-pane';
 import { type FileTab, fileTabLabel } from './file-tab';
-import { activeFileTab, type FilePlace, shownFileTabs } from './file-tabs';
+import { activeFileTab, type FilePlace, getVisibleFileTabs } from './file-tabs';
 import { useFileTabs } from './file-tabs-context';
 import './files-tab-body.css';
 
@@ -31,8 +31,8 @@ function FileContent({ tab, place, isShown, ref }: FileContentProps) {
   const file = useMemo(
     () =>
       source?.type === 'attachment'
-        ? attachedFile(platform, tab.path, source)
-        : projectFile(platform, { projectPath, remoteConversationId }, tab.path),
+        ? getAttachedFile(platform, tab.path, source)
+        : getProjectFile(platform, { projectPath, remoteConversationId }, tab.path),
     [platform, projectPath, remoteConversationId, tab.path],
   );
   switch (tab.kind) {
@@ -111,7 +111,7 @@ export function FilesTabBody({
 }: RightRailBodyProps) {
   const { owner, state, place } = useFileTabs();
   const content = useRef<CodeFilePanelHandle>(null);
-  const tabs = shownFileTabs(state);
+  const tabs = getVisibleFileTabs(state);
   const active = activeFileTab(state);
   if (!active) {
     return projectPath || remoteConversationId ? (
@@ -145,7 +145,7 @@ export function FilesTabBody({
               tooltip={getFullPath(tab)}
               isActive={tab === active}
               isOnly={tabs.length === 1}
-              onChoose={() => owner.choose(tab.id)}
+              onChoose={() => owner.select(tab.id)}
               onClose={() => owner.close(tab.id)}
             />
           ))}

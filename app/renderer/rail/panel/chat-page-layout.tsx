@@ -1,19 +1,19 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames, toast } from '../../kit';
-import { useUntilLeft } from '../../kit/left-page';
+import { useValueUntilPageLeft } from '../../kit/left-page';
 import { OPEN_SURFACE } from '../../kit/open-surface';
 import { PreviewLinks } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
 import type { TaskStore } from '../board/task-store';
 import { TaskStoreProvider } from '../board/task-store-context';
-import { shownFileTabs } from '../files/file-tabs';
+import { getVisibleFileTabs } from '../files/file-tabs';
 import { FileTabsProvider } from '../files/file-tabs-context';
 import type { FileTabsOwner } from '../files/file-tabs-owner';
 import type { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';
 import { type Publishing, PublishingProvider } from '../publishing/publishing-context';
-import { offeredTabs, rightRailTabRegistry } from '../right-rail-tabs';
+import { getAvailableTabs, rightRailTabRegistry } from '../right-rail-tabs';
 import { RightRailPanel } from './right-rail-panel';
 import type { ToolInputs } from './tool-frame';
 import { useRightRailMotion } from './use-right-rail-motion';
@@ -51,14 +51,14 @@ export function ChatPageLayout({
   children,
 }: ChatPageLayoutProps) {
   const { rail } = panelTabs;
-  const view = useUntilLeft(useSyncExternalStore(rail.subscribe, rail.getView));
-  const fileTabs = useUntilLeft(useSyncExternalStore(files.subscribe, files.getState));
-  const hasFileTabs = shownFileTabs(fileTabs).length > 0;
+  const view = useValueUntilPageLeft(useSyncExternalStore(rail.subscribe, rail.getView));
+  const fileTabs = useValueUntilPageLeft(useSyncExternalStore(files.subscribe, files.getState));
+  const hasFileTabs = getVisibleFileTabs(fileTabs).length > 0;
   const { projectId, projectPath, remoteConversationId } = inputs;
   const { isOwner } = publishing;
   const tabs = useMemo(
     () =>
-      offeredTabs(rightRailTabRegistry, {
+      getAvailableTabs(rightRailTabRegistry, {
         status,
         projectId,
         projectPath,

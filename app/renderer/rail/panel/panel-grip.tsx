@@ -7,7 +7,7 @@ export const PANEL_WIDTH_PROPERTY = '--right-rail-panel-width';
 const KEY_STEP = 16;
 
 /** The handle at the panel's left edge, with which the user resizes the panel. */
-export function PanelGrip({
+export function PanelResizeHandle({
   slot,
   width,
   onResize,

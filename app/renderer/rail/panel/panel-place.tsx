@@ -6,7 +6,7 @@ import './chat-page-layout.css';
 import './right-rail-panel.css';
 
 /** Reserves the space of the side panel while its chat is still loading. */
-export function PanelPlace({
+export function PanelPlaceholder({
   rail: owner,
   children,
 }: {

@@ -8,11 +8,11 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { classNames, PanelSkeleton } from '../../kit';
-import { type FocusPlace, placeOf, returnFocusTo } from '../../kit/focus-place';
-import { useUntilLeft } from '../../kit/left-page';
+import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-place';
+import { useValueUntilPageLeft } from '../../kit/left-page';
 import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
-import { PANEL_WIDTH_PROPERTY, PanelGrip } from './panel-grip';
+import { PANEL_WIDTH_PROPERTY, PanelResizeHandle } from './panel-grip';
 import { PanelHeader } from './panel-header';
 import { ToolFrame, type ToolInputs } from './tool-frame';
 import { ToolPicker } from './tool-picker';
@@ -35,7 +35,7 @@ export const RightRailPanel = memo(function RightRailPanel({
   inputs,
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
-  const view = useUntilLeft(useSyncExternalStore(owner.subscribe, owner.getView));
+  const view = useValueUntilPageLeft(useSyncExternalStore(owner.subscribe, owner.getView));
   const { scopeKey, rail, isFullscreen, openings } = view;
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
@@ -82,7 +82,7 @@ export const RightRailPanel = memo(function RightRailPanel({
   const focusBeforeOpening = useRef<FocusPlace>(null);
   useLayoutEffect(() => {
     const focused = document.activeElement;
-    if (!allCollapsed) focusBeforeOpening.current = placeOf(focused);
+    if (!allCollapsed) focusBeforeOpening.current = getFocusPlace(focused);
     else if (focusBeforeOpening.current && slot.current?.contains(focused))
       returnFocusTo(focusBeforeOpening.current);
   }, [allCollapsed]);
@@ -121,7 +121,7 @@ export const RightRailPanel = memo(function RightRailPanel({
         className="right-rail-panel"
         aria-label={isPicking ? 'Side panel options' : active.tool.label}
       >
-        <PanelGrip
+        <PanelResizeHandle
           slot={slot}
           width={panelWidth}
           onResize={(widthPx) => dispatch({ type: 'setPanelWidth', widthPx })}

@@ -1,5 +1,5 @@
 import { type ReactNode, Suspense, useState } from 'react';
-import { keepInSight, PanelSkeleton } from '../../kit';
+import { keepClearOfMessages, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../regions';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 
@@ -17,7 +17,7 @@ export function ToolFrame({
   return (
     <>
       {actions && (
-        <div ref={keepInSight} className="right-rail-panel__content-header">
+        <div ref={keepClearOfMessages} className="right-rail-panel__content-header">
           {actions}
         </div>
       )}

@@ -5,7 +5,7 @@ import {
   isDeploymentActive,
 } from '../../services/cloud/deployments/deployment-run';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 export interface Deployments {
@@ -52,14 +52,14 @@ export class DeploymentStore {
       : null;
     this.state.publish(EMPTY);
     this.isAwaited = false;
-    this.keepTime();
+    this.updateTimer();
     void this.load(false);
   }
 
   /** Sets whether the list is on screen. If not, it is only reloaded while something is being published. */
   setVisible = (isSeen: boolean): void => {
     this.isSeen = isSeen;
-    this.keepTime();
+    this.updateTimer();
   };
 
   /**
@@ -67,7 +67,7 @@ export class DeploymentStore {
    */
   setAwaited(isAwaited: boolean): void {
     this.isAwaited = isAwaited;
-    this.keepTime();
+    this.updateTimer();
   }
 
   /** Loads the list. If it is already loading, loads it once more afterwards, so that nothing is missing. */
@@ -94,13 +94,13 @@ export class DeploymentStore {
       }));
     } catch (error) {
       if (canceled.aborted) return;
-      const reason = failureText(error, 'Could not load publishes.');
+      const reason = getFailureMessage(error, 'Could not load publishes.');
       this.state.publish((before) => ({ ...before, isLoaded: true, error: reason }));
     }
-    this.keepTime();
+    this.updateTimer();
   }
 
-  private keepTime(): void {
+  private updateTimer(): void {
     const isActive = this.isAwaited || this.getState().runs.some(isDeploymentActive);
     const isWanted = this.visit !== null && (this.isSeen || isActive);
     const interval = isWanted ? (isActive ? ACTIVE_INTERVAL_MS : VISIBLE_INTERVAL_MS) : null;

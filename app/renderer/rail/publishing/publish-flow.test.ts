@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stubService } from '../../services/cloud/service-fixture';
-import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { deleteUnsentTexts } from '../../services/kept-texts/kept-texts-fixture';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { waitingAlerts } from '../../services/show-alert';
 import { type PublishPlace, publishFailureForLatest } from './publish-flow';
-import { createPublishing } from './publishing-fixture';
-import { slotRefusal } from './use-publish-allowance';
+import { createPublishingState } from './publishing-fixture';
+import { getPublishLimitError } from './use-publish-allowance';
 
 const place: PublishPlace = {
   projectId: 'p1',
@@ -21,12 +21,12 @@ beforeEach(() => {
   stubService(() => ({ runs }));
 });
 afterEach(() => {
-  forgetAllTexts();
+  deleteUnsentTexts();
   vi.unstubAllGlobals();
 });
 
 function open() {
-  const { publishing, inputs } = createPublishing();
+  const { publishing, inputs } = createPublishingState();
   publishing.deployments.enter('p1');
   publishing.flow.enter('p1', place);
   return { ...inputs, flow: publishing.flow };
@@ -246,11 +246,11 @@ it('after a restart or sign-in, the user sees that publishing was interrupted, u
   const tellsWith = async (found: object[]) => {
     runs = [];
     const { flow, send } = open();
-    const save = vi.spyOn(keptTexts(), 'save');
+    const save = vi.spyOn(getUnsentTexts(), 'save');
     send.mockImplementationOnce(async () => {
       expect(save).toHaveBeenCalledOnce();
       save.mockRestore();
-      flow.leave();
+      flow.handleLogout();
       throw new Error('Sign in before publishing.');
     });
     await flow.publish();
@@ -258,7 +258,7 @@ it('after a restart or sign-in, the user sees that publishing was interrupted, u
     runs = found;
     const next = open();
     await next.deployments.refresh();
-    await vi.waitFor(() => expect(keptTexts().list('publish')).toEqual([]));
+    await vi.waitFor(() => expect(getUnsentTexts().list('publish')).toEqual([]));
     return next.flow.getState().failure?.message;
   };
   expect(await tellsWith([])).toMatch(/^The publish was interrupted when/);
@@ -285,9 +285,9 @@ it('if the plan allows no further published projects, the error names the plan a
     available: 0,
     projects: [{ project_id: 'p2', project_name: 'Notes' }],
   };
-  expect(slotRefusal(allowance, 'p1')).toBe(
+  expect(getPublishLimitError(allowance, 'p1')).toBe(
     'Free plan: all 1 publish slots are used by Notes. Unpublish an existing app before publishing this project.',
   );
-  expect(slotRefusal(allowance, 'p2')).toBeNull();
-  expect(slotRefusal({ ...allowance, limit: null, available: 1 }, 'p1')).toBeNull();
+  expect(getPublishLimitError(allowance, 'p2')).toBeNull();
+  expect(getPublishLimitError({ ...allowance, limit: null, available: 1 }, 'p1')).toBeNull();
 });

@@ -1,15 +1,15 @@
-import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
+import type { PublishPlan } from '../../../features/project-source/contract/publishing';
 import {
   type DeploymentRun,
   isDeploymentActive,
 } from '../../services/cloud/deployments/deployment-run';
-import { failureText } from '../../services/cloud/errors/failure-text';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { parseStoredRecord } from '../../services/navigation/window-storage';
 import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
-import { tellOfSaved } from './run-texts';
+import { getLostFilesWarning } from './run-texts';
 
 /** The work that would be published, and where it is. */
 export interface PublishPlace {
@@ -49,7 +49,7 @@ export interface PublishFlowInputs {
    * Returns what would be published, or null if only the cloud can determine that. Throws if there is nothing to
    * publish.
    */
-  look(place: PublishPlace): Promise<PublishOutlook | null>;
+  look(place: PublishPlace): Promise<PublishPlan | null>;
   /**
    * Returns the names of the files that the published app has saved in its own folder. The next version won't have
    * them.
@@ -80,7 +80,7 @@ const INTERRUPTED =
  */
 const MOVED = 'The workspace changed while you were asked. Click Publish again.';
 
-function describeChanges({ changes, isSent }: PublishOutlook): string {
+function describeChanges({ changes, isSent }: PublishPlan): string {
   const sent = isSent ? ' and sent to GitHub' : '';
   if (!changes) return ` All of its files are committed first${sent}.`;
   const { names, count } = changes;
@@ -93,7 +93,7 @@ function describeChanges({ changes, isSent }: PublishOutlook): string {
  * Explains that it isn't known before the build whether the project is an app. By then, the work is already committed
  * and merged, and this stays so even if nothing is published.
  */
-function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: PublishOutlook): string {
+function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: PublishPlan): string {
   const place = mergesInto ? `in ${mergesInto}` : changes?.count !== 0 && 'committed';
   const rest = place ? `, but the work stays ${place}` : '';
   return `\n\nOnly its build can tell whether this project is an app. If it is none, nothing goes online${rest}.`;
@@ -103,7 +103,7 @@ function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: Publi
  * Describes the merge. Also names earlier commits of the user that will be published with it, which they may not
  * expect.
  */
-function describeMerge(into: string | null, takesAlong?: PublishOutlook['takesAlong']): string {
+function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong']): string {
   const merge = into ? ` The work is merged into ${into}` : '';
   if (!takesAlong) return merge && `${merge}.`;
   const { branch, subjects, count } = takesAlong;
@@ -116,7 +116,7 @@ function describeMerge(into: string | null, takesAlong?: PublishOutlook['takesAl
 
 function createQuestion(
   asked: PublishPlace,
-  outlook: PublishOutlook | null,
+  outlook: PublishPlan | null,
   savedNames: readonly string[],
 ) {
   const place = { ...asked, ...(outlook && { mergesInto: outlook.mergesInto }) };
@@ -126,7 +126,7 @@ function createQuestion(
   const merge = describeMerge(mergesInto, outlook?.takesAlong);
   const changes = outlook ? describeChanges(outlook) : '';
   const doubt = outlook?.isApp === false ? describeUncertainBuild(place, outlook) : '';
-  const saved = savedNames.length > 0 ? `\n\n${tellOfSaved(savedNames)}` : '';
+  const saved = savedNames.length > 0 ? `\n\n${getLostFilesWarning(savedNames)}` : '';
   return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}${saved}`;
 }
 
@@ -187,11 +187,11 @@ export class PublishFlow {
     this.notices.delete(projectId);
     this.state.publish({ ...IDLE, isPublishing, notice });
     this.inputs.deployments.setAwaited(isPublishing);
-    if (!isPublishing) void this.tellOfInterrupted(projectId);
+    if (!isPublishing) void this.reportInterruptedPublish(projectId);
   }
 
   /** Called when the user logs out. If work is being published, its result is shown after the next sign-in. */
-  leave = () => {
+  handleLogout = () => {
     this.isLeft = true;
   };
 
@@ -205,7 +205,7 @@ export class PublishFlow {
    * Returns the folder whose work this deployment has failed to publish. If `run` is null, publishing failed before
    * there was a deployment. Returns null if the folder isn't known.
    */
-  folderOf = (run: DeploymentRun | null): string | null => {
+  findFolder = (run: DeploymentRun | null): string | null => {
     const last = this.folders.get(this.projectId ?? '');
     if (!last) return null;
     const { runs } = this.inputs.deployments.getState();
@@ -225,7 +225,7 @@ export class PublishFlow {
     const isCurrent = () => this.attempt === attempt;
     try {
       const [outlook, saved] = await Promise.all([
-        this.look(place, isCurrent),
+        this.findOutlook(place, isCurrent),
         // Ignores errors, because publishing will fail for the same reason and report it.
         inputs.listSaved(place.projectId).catch(() => []),
       ]);
@@ -236,18 +236,18 @@ export class PublishFlow {
         'primary',
       );
       if (!isWanted || !isCurrent()) return;
-      this.noteFolder(place);
+      this.rememberFolder(place);
       inputs.reveal();
       if (!isSamePlace(place, this.place)) {
-        this.fail(this.place ?? place, new Error(MOVED));
+        this.storeFailure(this.place ?? place, new Error(MOVED));
         return;
       }
       this.failures.delete(getWorkKey(place));
       attempt.runBefore = inputs.deployments.latest()?.id;
       this.sending.set(place.projectId, attempt);
       const record = { place, runBefore: attempt.runBefore };
-      keptTexts().write('publish', place.projectId, JSON.stringify(record));
-      void keptTexts().save();
+      getUnsentTexts().write('publish', place.projectId, JSON.stringify(record));
+      void getUnsentTexts().save();
       this.state.publish({ ...IDLE, isPublishing: true });
       inputs.deployments.setAwaited(true);
       await this.send(place, attempt);
@@ -256,7 +256,7 @@ export class PublishFlow {
     }
   };
 
-  private noteFolder({ projectId, projectPath }: PublishPlace): void {
+  private rememberFolder({ projectId, projectPath }: PublishPlace): void {
     const runBefore = this.inputs.deployments.latest()?.id;
     this.folders.set(projectId, { path: projectPath, runBefore });
   }
@@ -266,7 +266,7 @@ export class PublishFlow {
     if (this.isLeft) return;
     if (this.sending.get(projectId) === attempt) {
       this.sending.delete(projectId);
-      keptTexts().write('publish', projectId, null);
+      getUnsentTexts().write('publish', projectId, null);
     }
     if (this.attempt !== attempt) return;
     this.attempt = null;
@@ -275,7 +275,7 @@ export class PublishFlow {
   }
 
   /** Returns what would be published. If nothing can be published, shows why and returns undefined. */
-  private async look(place: PublishPlace, isCurrent: () => boolean) {
+  private async findOutlook(place: PublishPlace, isCurrent: () => boolean) {
     const setIsLooking = (isLooking: boolean) =>
       isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
     const timer = setTimeout(setIsLooking, NOTICEABLE_MS, true);
@@ -283,8 +283,8 @@ export class PublishFlow {
       return await this.inputs.look(place);
     } catch (error) {
       if (!isCurrent()) return undefined;
-      this.noteFolder(place);
-      this.tell(place, error);
+      this.rememberFolder(place);
+      this.reportFailure(place, error);
       return undefined;
     } finally {
       clearTimeout(timer);
@@ -310,39 +310,40 @@ export class PublishFlow {
       }
       // Allows the next attempt before refreshing the list, which can take long without a connection.
       this.end(place, attempt);
-      this.tell(place, error);
+      this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
       // The refreshed list may contain a new deployment from another computer, which hides older failures. Shows this
       // one again.
-      if (failure && failure === this.failures.get(getWorkKey(place))) this.fail(place, error);
+      if (failure && failure === this.failures.get(getWorkKey(place)))
+        this.storeFailure(place, error);
     }
   }
 
   /** Shows an error if publishing was interrupted by a restart or logout before there was a deployment. */
-  private async tellOfInterrupted(projectId: string): Promise<void> {
+  private async reportInterruptedPublish(projectId: string): Promise<void> {
     const { deployments } = this.inputs;
-    const record = parseStoredRecord(keptTexts().read('publish', projectId));
+    const record = parseStoredRecord(getUnsentTexts().read('publish', projectId));
     if (!record) return;
     await deployments.refresh();
     const { isLoaded, error } = deployments.getState();
     if (this.isLeft || this.projectId !== projectId || this.attempt || !isLoaded || error) return;
-    keptTexts().write('publish', projectId, null);
+    getUnsentTexts().write('publish', projectId, null);
     // There is a new deployment, and its status already shows the result.
     if (deployments.latest()?.id !== record.runBefore) return;
-    this.tell(record.place as PublishPlace, new Error(INTERRUPTED));
+    this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
   }
 
   /** Shows a failure in the panel, or as an alert if another chat or project is on screen. */
-  private tell(place: PublishPlace, error: unknown): void {
-    this.fail(place, error);
+  private reportFailure(place: PublishPlace, error: unknown): void {
+    this.storeFailure(place, error);
     if (isSamePlace(place, this.place)) this.inputs.reveal();
     else showFailureAlert(place, error);
   }
 
-  private fail(place: PublishPlace, error: unknown): void {
+  private storeFailure(place: PublishPlace, error: unknown): void {
     const latestRunId = this.inputs.deployments.latest()?.id;
-    const failure = { message: failureText(error, NOT_QUEUED), latestRunId };
+    const failure = { message: getFailureMessage(error, NOT_QUEUED), latestRunId };
     this.failures.set(getWorkKey(place), failure);
     if (isSamePlace(place, this.place)) this.state.publish((state) => ({ ...state, failure }));
   }
@@ -350,7 +351,7 @@ export class PublishFlow {
 
 function showFailureAlert({ projectName }: PublishPlace, error: unknown): void {
   const name = projectName || 'Your project';
-  showAlert(`${name} was not published\n${failureText(error, NOT_QUEUED)}`);
+  showAlert(`${name} was not published\n${getFailureMessage(error, NOT_QUEUED)}`);
 }
 
 const getWorkKey = ({ cloudConversationId, projectPath }: PublishPlace): string =>

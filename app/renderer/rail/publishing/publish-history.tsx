@@ -24,10 +24,10 @@ import {
   deploymentStatusText,
   deploymentVersionLabel,
   formatRunTimestamp,
-  previewOf,
-  type RunContext,
-  runEnding,
-  runTone,
+  getDeployedAppUrl,
+  getDeploymentTone,
+  getEndDeploymentAction,
+  type PublishingActivity,
 } from './run-texts';
 
 export interface RunHandlers {
@@ -46,7 +46,7 @@ const PENDING_STEPS = buildDeploymentSteps({
 
 interface HistoryProps extends RunHandlers {
   runs: readonly DeploymentRun[];
-  context: RunContext;
+  context: PublishingActivity;
   publisher: RailViewer;
   /** Whether the user has published something whose deployment isn't in the list yet. */
   isQueuing: boolean;
@@ -64,7 +64,7 @@ const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) => (
 );
 
 function RunStatus({ run }: { run: DeploymentRun }) {
-  const tone = runTone(run);
+  const tone = getDeploymentTone(run);
   return (
     <span className="run-status" data-tone={tone}>
       {tone === 'running' && <BusyRing />}
@@ -79,8 +79,8 @@ function RunMenu({
   onOpenPreview,
   onEnd,
 }: Pick<HistoryProps, 'context' | 'onOpenPreview' | 'onEnd'> & { run: DeploymentRun }) {
-  const preview = previewOf(run);
-  const { label, refusal } = runEnding(run, context);
+  const preview = getDeployedAppUrl(run);
+  const { label, refusal } = getEndDeploymentAction(run, context);
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>

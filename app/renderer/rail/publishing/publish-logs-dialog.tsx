@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit';
-import { useFollowedEnd } from '../../kit/use-followed-end';
-import { useLastShown } from '../../kit/use-last-shown';
+import { useScrollWithNewText } from '../../kit/use-followed-end';
+import { useLastValue } from '../../kit/use-last-shown';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
 
@@ -10,7 +10,7 @@ const END_TOLERANCE = 20;
 /** Scrolls to the end, where the reason for a failure is. */
 function PublishLog({ text }: { text: string }) {
   const log = useRef<HTMLPreElement>(null);
-  const watchEnd = useFollowedEnd(log, text, END_TOLERANCE);
+  const watchEnd = useScrollWithNewText(log, text, END_TOLERANCE);
   return (
     <pre
       ref={log}
@@ -33,7 +33,7 @@ export function PublishLogsDialog({
   run: DeploymentRun | null;
   onClose(): void;
 }) {
-  const shown = useLastShown(run);
+  const shown = useLastValue(run);
   return (
     <Dialog open={run !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="publish-logs">

@@ -2,14 +2,14 @@ import { ErrorBanner, Skeleton } from '../../kit';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { type PublishHelp, usePublishFailureRemedy } from './remedies/use-publish-failure-remedy';
 import { useGitHubPublishing } from './use-github-publishing';
-import { type AllowanceState, mayHaveLimit } from './use-publish-allowance';
+import { type AllowanceState, mayHavePublishLimit } from './use-publish-allowance';
 
 /** Shows how many projects the account's plan allows, if there is a limit. */
 export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   if (error) return <ErrorBanner tone="warning" title={error} />;
   if (!allowance) {
     return (
-      mayHaveLimit() && (
+      mayHavePublishLimit() && (
         <div role="status" aria-label="Loading publish allowance">
           <Skeleton className="publish-panel__skeleton" />
         </div>
@@ -79,7 +79,7 @@ export function PublishFailureBanner({
 }
 
 /** Warns about a deployment whose result the cloud service couldn't confirm. */
-export function UnverifiedPublication({ runs }: { runs: readonly DeploymentRun[] }) {
+export function UnverifiedPublishBanner({ runs }: { runs: readonly DeploymentRun[] }) {
   const run = runs.find(({ status }) => status === 'reconciling');
   if (!run) return null;
   const detail =

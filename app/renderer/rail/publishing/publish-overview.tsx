@@ -10,13 +10,13 @@ import {
   GitHubAccessNotice,
   PublishAllowanceBanner,
   PublishFailureBanner,
-  UnverifiedPublication,
+  UnverifiedPublishBanner,
 } from './publish-notices';
 import { PublishedAddress } from './published-address';
 import type { Publishing } from './publishing-context';
-import { type RunContext, VERSION_UNDER_WAY } from './run-texts';
+import { type PublishingActivity, VERSION_IN_PROGRESS } from './run-texts';
 import { SavedFiles } from './saved-files';
-import { hasFreeSlot } from './use-publish-allowance';
+import { hasFreePublishSlot } from './use-publish-allowance';
 
 interface PublishOverviewProps extends RunHandlers {
   projectId: string;
@@ -25,7 +25,7 @@ interface PublishOverviewProps extends RunHandlers {
   isLooking: boolean;
   notice: string | null;
   runs: readonly DeploymentRun[];
-  context: RunContext;
+  context: PublishingActivity;
   /** Why the user's last action failed. */
   actionError: string | null;
   /** Whether a version went live before it could be canceled. */
@@ -54,7 +54,7 @@ export function PublishOverview({
 }: PublishOverviewProps) {
   const { flow, allowance, canPublish, isOwner, help } = publishing;
   const live = runs.find(isPublished);
-  const hasSlot = !allowance.allowance || hasFreeSlot(allowance.allowance, projectId);
+  const hasSlot = !allowance.allowance || hasFreePublishSlot(allowance.allowance, projectId);
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = runs.find(({ id }) => id === selectedId);
   // Shows messages about the selected version first, if there are any.
@@ -75,7 +75,7 @@ export function PublishOverview({
   const helpForProject = {
     ...help,
     ...(repair && {
-      repair: (run: DeploymentRun | null, text: string) => repair(run, text, flow.folderOf(run)),
+      repair: (run: DeploymentRun | null, text: string) => repair(run, text, flow.findFolder(run)),
     }),
     ...(canPublish && { publish: () => void flow.publish() }),
   };
@@ -113,7 +113,7 @@ export function PublishOverview({
           onDismiss={flow.dismissNotice}
         />
       )}
-      <UnverifiedPublication runs={selectedFirst} />
+      <UnverifiedPublishBanner runs={selectedFirst} />
       {isStale && (
         <ErrorBanner
           tone="warning"
@@ -140,7 +140,9 @@ export function PublishOverview({
               size="sm"
               disabled={isWaiting || !hasSlot}
               disabledReason={
-                hasSlot ? VERSION_UNDER_WAY : 'Unpublish the project using your publish slot first.'
+                hasSlot
+                  ? VERSION_IN_PROGRESS
+                  : 'Unpublish the project using your publish slot first.'
               }
               onClick={() => void flow.publish()}
             >

@@ -8,7 +8,7 @@ import { PanelTabsProvider } from '../panel-tabs-context';
 import { PublishPanel } from './publish-panel';
 import type { PublishTab } from './publish-panel-tabs';
 import { PublishingProvider } from './publishing-context';
-import { createPublishing } from './publishing-fixture';
+import { createPublishingState } from './publishing-fixture';
 
 const openSite = vi.fn(async () => true);
 const browser = { subscribe: () => () => {}, getView: () => null };
@@ -37,7 +37,7 @@ afterEach(() => {
 async function show(answer: (path: string) => unknown = () => null, isOwner = true) {
   const service = stubService(({ path }) => answer(path) ?? { runs });
   const repair = vi.fn(async () => {});
-  const { publishing, inputs } = createPublishing({
+  const { publishing, inputs } = createPublishingState({
     isOwner,
     isOffered: isOwner,
     canPublish: isOwner,

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { ConfirmDialog, PanelSkeleton } from '../../kit';
-import { useLastShown } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-shown';
 import type { RightRailBodyProps } from '../../regions';
 import { isDeploymentActive, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
@@ -12,8 +12,13 @@ import { PublishLogsDialog } from './publish-logs-dialog';
 import { PublishOverview } from './publish-overview';
 import { PublishPanelTabs, type PublishTab } from './publish-panel-tabs';
 import { usePublishing } from './publishing-context';
-import { canStillEnd, endingQuestion, type RunEnding, runEnding } from './run-texts';
-import { useRunActions } from './use-run-actions';
+import {
+  canStillEndDeployment,
+  type EndDeploymentAction,
+  getEndDeploymentAction,
+  getEndDeploymentQuestion,
+} from './run-texts';
+import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
 
 /** The name under which the project's members see the person who has published it. */
@@ -28,8 +33,8 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
  */
 interface Ending {
   id: string;
-  kind: RunEnding['kind'];
-  question: ReturnType<typeof endingQuestion>;
+  kind: EndDeploymentAction['kind'];
+  question: ReturnType<typeof getEndDeploymentQuestion>;
 }
 
 function ProjectPublishes(props: PublishPanelProps) {
@@ -38,16 +43,16 @@ function ProjectPublishes(props: PublishPanelProps) {
   const { deployments, flow, focus } = publishing;
   const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
-  const actions = useRunActions(deployments, listed, publish.isPublishing);
+  const actions = useDeploymentActions(deployments, listed, publish.isPublishing);
   const { openSite } = useBrowser();
   const picture = useAccountAvatar(viewer?.picture);
   const [ending, setEnding] = useState<Ending | null>(null);
   // Only the ID is stored, so that the dialog always shows the latest log of the deployment.
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
-  const lastEnding = useLastShown(ending);
+  const lastEnding = useLastValue(ending);
   // Closes the question if the deployment has changed so that the action isn't possible anymore.
-  const isAsking = ending !== null && canStillEnd(find(ending.id), ending.kind);
+  const isAsking = ending !== null && canStillEndDeployment(find(ending.id), ending.kind);
   if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
@@ -91,8 +96,8 @@ function ProjectPublishes(props: PublishPanelProps) {
         publishing.isOwner
           ? (run) => {
               actions.clearOutcome();
-              const { kind } = runEnding(run, actions.context);
-              setEnding({ id: run.id, kind, question: endingQuestion(run, projectName) });
+              const { kind } = getEndDeploymentAction(run, actions.context);
+              setEnding({ id: run.id, kind, question: getEndDeploymentQuestion(run, projectName) });
             }
           : null
       }

@@ -1,9 +1,9 @@
 import { Copy, Globe, Trash2 } from 'lucide-react';
 import { IconButton } from '../../kit';
-import { type DeploymentRun, publicUrlOf } from '../../services/cloud/deployments/deployment-run';
+import { type DeploymentRun, getPublicUrl } from '../../services/cloud/deployments/deployment-run';
 import { CopyButton } from '../../transcript/copy-button';
 import type { RunHandlers } from './publish-history';
-import { type RunContext, unpublishRefusal } from './run-texts';
+import { getUnpublishDisabledReason, type PublishingActivity } from './run-texts';
 
 const PREPARED = 'The published URL is still being prepared.';
 const NO_PREVIEW = 'Your address is being prepared. Preview will be available when it is ready.';
@@ -16,10 +16,10 @@ export function PublishedAddress({
   onEnd,
 }: Pick<RunHandlers, 'onOpenPreview' | 'onEnd'> & {
   run: DeploymentRun | undefined;
-  context: RunContext;
+  context: PublishingActivity;
 }) {
-  const url = run && publicUrlOf(run);
-  const refusal = unpublishRefusal(run, context);
+  const url = run && getPublicUrl(run);
+  const refusal = getUnpublishDisabledReason(run, context);
   return (
     <section aria-label="Published URL">
       <h3 className="publish-panel__heading">Published URL</h3>

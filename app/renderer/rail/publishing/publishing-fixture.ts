@@ -1,14 +1,14 @@
 import { vi } from 'vitest';
-import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
+import type { PublishPlan } from '../../../features/project-source/contract/publishing';
 import { DeploymentStore } from './deployment-store';
 import { PublishFlow } from './publish-flow';
 import type { Publishing } from './publishing-context';
 
 /** Creates the publishing state for a test, before a project has been opened. */
-export function createPublishing(changes: Partial<Publishing> = {}) {
+export function createPublishingState(changes: Partial<Publishing> = {}) {
   const inputs = {
     deployments: new DeploymentStore(async () => {}),
-    look: vi.fn(async (): Promise<PublishOutlook | null> => null),
+    look: vi.fn(async (): Promise<PublishPlan | null> => null),
     listSaved: vi.fn(async (): Promise<string[]> => []),
     confirm: vi.fn(async () => true),
     reveal: vi.fn(),

@@ -2,10 +2,10 @@ import { expect, it } from 'vitest';
 import { parseDeploymentRun } from '../../services/cloud/deployments/read-deployments';
 import {
   deploymentStatusText,
-  previewOf,
-  publishRefusal,
-  runEnding,
-  unpublishRefusal,
+  getDeployedAppUrl,
+  getEndDeploymentAction,
+  getPublishDisabledReason,
+  getUnpublishDisabledReason,
 } from './run-texts';
 
 const runOf = (fields: object) => {
@@ -67,16 +67,18 @@ it.each([
   (fields, context, status, label, refusal) => {
     const run = runOf(fields);
     expect(deploymentStatusText(run)).toBe(status);
-    expect(runEnding(run, context)).toMatchObject({ label, refusal });
+    expect(getEndDeploymentAction(run, context)).toMatchObject({ label, refusal });
   },
 );
 
 it('a published app can’t be opened before it has an address', () => {
-  expect(previewOf(runOf(published))).toBe('http://shop.localhost:1');
+  expect(getDeployedAppUrl(runOf(published))).toBe('http://shop.localhost:1');
   const expecting = { ...published, platform_url_expected: true };
-  expect(previewOf(runOf(expecting))).toBeNull();
+  expect(getDeployedAppUrl(runOf(expecting))).toBeNull();
   expect(deploymentStatusText(runOf(expecting))).toBe('Provisioning URL');
-  expect(unpublishRefusal(runOf({ ...published, target_locked: true }), idle)).toBe(LOCKED);
+  expect(getUnpublishDisabledReason(runOf({ ...published, target_locked: true }), idle)).toBe(
+    LOCKED,
+  );
 });
 
 it.each([
@@ -86,6 +88,8 @@ it.each([
 ])(
   'while the newest deployment is %j, the reason against publishing again is: %s',
   (fields, reason) => {
-    expect(publishRefusal(runOf(fields))).toEqual(reason && expect.stringContaining(reason));
+    expect(getPublishDisabledReason(runOf(fields))).toEqual(
+      reason && expect.stringContaining(reason),
+    );
   },
 );

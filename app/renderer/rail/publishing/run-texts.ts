@@ -1,8 +1,8 @@
 import {
   type DeploymentRun,
+  getPublicUrl,
   isDeploymentActive,
   isPublished,
-  publicUrlOf,
 } from '../../services/cloud/deployments/deployment-run';
 import { formatMessageTimestamp } from '../../transcript/messages/message-timestamp';
 import { isProvisioningUrl, STATUS_LABELS } from './deployment-steps';
@@ -23,7 +23,9 @@ export function deploymentStatusText(run: DeploymentRun): string {
   return STATUS_LABELS[status];
 }
 
-export function runTone(run: DeploymentRun): 'running' | 'failed' | 'success' | undefined {
+export function getDeploymentTone(
+  run: DeploymentRun,
+): 'running' | 'failed' | 'success' | undefined {
   if (isDeploymentActive(run) || isProvisioningUrl(run)) return 'running';
   if (run.status === 'failed') return 'failed';
   return isPublished(run) ? 'success' : undefined;
@@ -35,18 +37,18 @@ export function formatRunTimestamp(text: string, now = Date.now()): string {
   return Number.isNaN(time) ? '' : formatMessageTimestamp(time, Math.max(now, time + MINUTE_MS));
 }
 
-export const VERSION_UNDER_WAY = 'A version is already being prepared or updated.';
+export const VERSION_IN_PROGRESS = 'A version is already being prepared or updated.';
 
 /** Returns why the project can't be published at the moment, based on its newest deployment. */
-export function publishRefusal(newest: DeploymentRun | undefined): string | undefined {
+export function getPublishDisabledReason(newest: DeploymentRun | undefined): string | undefined {
   if (!isDeploymentActive(newest)) return undefined;
   return newest?.inputState
     ? 'A publish waits for values. Enter them in the side panel, under “Publish”.'
-    : VERSION_UNDER_WAY;
+    : VERSION_IN_PROGRESS;
 }
 
 /** What else is going on in the project. Some deployments can't be ended during that time. */
-export interface RunContext {
+export interface PublishingActivity {
   /** Whether an action on a deployment is in progress. */
   isBusy: boolean;
   /** Whether the user has published something, or a deployment is in progress. */
@@ -58,9 +60,9 @@ const WAIT = 'Wait for the current publish to finish before unpublishing.';
 const LOCKED = 'This version is protected and cannot be unpublished.';
 
 /** Returns why the published app can't be taken offline at the moment. */
-export function unpublishRefusal(
+export function getUnpublishDisabledReason(
   run: DeploymentRun | undefined,
-  context: RunContext,
+  context: PublishingActivity,
 ): string | undefined {
   if (context.isBusy) return BUSY;
   if (context.isPublishUnderWay) return WAIT;
@@ -70,14 +72,14 @@ export function unpublishRefusal(
 const MAX_NAMES = 5;
 
 /** Returns a warning for apps that save files next to their code. Each new version starts without these files. */
-export function tellOfSaved(fileNames: readonly string[]): string {
+export function getLostFilesWarning(fileNames: readonly string[]): string {
   if (fileNames.length === 0) return '';
   const more = fileNames.length - MAX_NAMES;
   const others = more > 0 ? ` and ${more} more` : '';
   return `The new version begins without what the live one has saved beside its code: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. That is put aside. Ask the agent to have the app write to DATA_DIR, which lasts.`;
 }
 
-export interface RunEnding {
+export interface EndDeploymentAction {
   kind: 'cancel' | 'undeploy';
   label: string;
   /** Why the action isn't available at the moment. */
@@ -88,10 +90,10 @@ export interface RunEnding {
  * Returns which action can end a deployment in its current state, such as “Unpublish”, and why it is disabled, if it
  * is.
  */
-export function runEnding(
+export function getEndDeploymentAction(
   run: DeploymentRun,
-  { isBusy, isPublishUnderWay }: RunContext,
-): RunEnding {
+  { isBusy, isPublishUnderWay }: PublishingActivity,
+): EndDeploymentAction {
   const isActive = isDeploymentActive(run);
   const canCleanUp = run.providerCleanupAvailable;
   const refusal = () => {
@@ -107,17 +109,20 @@ export function runEnding(
 }
 
 /** Returns whether the action that the user was asked to confirm is still possible. */
-export const canStillEnd = (run: DeploymentRun | null, kind: RunEnding['kind']): boolean =>
+export const canStillEndDeployment = (
+  run: DeploymentRun | null,
+  kind: EndDeploymentAction['kind'],
+): boolean =>
   run !== null &&
   (kind === 'cancel') === isDeploymentActive(run) &&
   (kind === 'cancel' || isPublished(run) || run.providerCleanupAvailable);
 
 /** Returns the address at which the deployed app can be opened, or null if it can't. */
-export const previewOf = (run: DeploymentRun): string | null =>
-  (isPublished(run) && !isProvisioningUrl(run) && publicUrlOf(run)) || null;
+export const getDeployedAppUrl = (run: DeploymentRun): string | null =>
+  (isPublished(run) && !isProvisioningUrl(run) && getPublicUrl(run)) || null;
 
 /** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
-export function endingQuestion(run: DeploymentRun, projectName: string | null) {
+export function getEndDeploymentQuestion(run: DeploymentRun, projectName: string | null) {
   const named = (fallback: string) => projectName || run.projectName || fallback;
   if (isDeploymentActive(run)) {
     return {

@@ -1,4 +1,4 @@
-import type { PublishOutlook } from '../../../features/project-source/contract/publishing';
+import type { PublishPlan } from '../../../features/project-source/contract/publishing';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { platformService } from '../../services/platform/platform-service';
@@ -35,7 +35,7 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
 }
 
 /** Returns what would be published from a folder on this computer, or null if the work is in the cloud. */
-export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlook | null> {
+export async function getPublishSummary(place: PublishPlace): Promise<PublishPlan | null> {
   const { baseBranch, cloudConversationId, projectId, projectPath } = place;
   if (cloudConversationId || !projectPath) return null;
   const answer = await platformService.lookBeforePublish(projectPath, baseBranch, projectId);
@@ -46,11 +46,11 @@ export async function lookAtWorkspace(place: PublishPlace): Promise<PublishOutlo
 const SAVED_FILES_TIMEOUT_MS = 10_000;
 
 /** Returns the names of saved files that the next version won't contain. */
-export const listSavedFiles = (projectId: string): Promise<string[]> =>
+export const listFilesLostByPublishing = (projectId: string): Promise<string[]> =>
   deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_FILES_TIMEOUT_MS));
 
 /** Sends the work to the cloud service. Returns a message for the user, if there is one. */
-export async function sendWorkspace(place: PublishPlace): Promise<string | null> {
+export async function publishWorkspace(place: PublishPlace): Promise<string | null> {
   const { projectId, projectPath, cloudConversationId } = place;
   if (cloudConversationId) {
     await publishCloudWorkspace(projectId, cloudConversationId);

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { GitHubIntegrationStatus } from '../../../features/project-source/contract/github';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 
 const integration = () => platformCapabilities().publish.githubPublishing();
@@ -59,7 +59,7 @@ export function useGitHubPublishing(isOnGitHub: boolean) {
       if (!answer?.success) throw new Error(answer?.error || AUTHORIZATION_FAILED);
       await read();
     } catch (failure) {
-      setError(failureText(failure, AUTHORIZATION_FAILED));
+      setError(getFailureMessage(failure, AUTHORIZATION_FAILED));
     } finally {
       setIsAuthorizing(false);
     }

@@ -10,8 +10,8 @@ import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publis
 import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
 import type { PublishHelp } from './remedies/use-publish-failure-remedy';
-import { listSavedFiles, lookAtWorkspace, sendWorkspace } from './send-workspace';
-import { slotRefusal, usePublishAllowance } from './use-publish-allowance';
+import { getPublishSummary, listFilesLostByPublishing, publishWorkspace } from './send-workspace';
+import { getPublishLimitError, usePublishAllowance } from './use-publish-allowance';
 
 interface PublishingInputs {
   surface: ProjectSurface;
@@ -81,10 +81,10 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         deployments,
         confirm: (...question) => latest().confirm(...question),
         reveal: () => latest().show('overview'),
-        refusalFor: (id) => slotRefusal(latest().allowance, id),
-        look: lookAtWorkspace,
-        listSaved: listSavedFiles,
-        send: sendWorkspace,
+        refusalFor: (id) => getPublishLimitError(latest().allowance, id),
+        look: getPublishSummary,
+        listSaved: listFilesLostByPublishing,
+        send: publishWorkspace,
       }),
   );
   const shown = project?.id === projectId ? project : null;
@@ -98,7 +98,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   });
   useEffect(
     () => () => {
-      flow.leave();
+      flow.handleLogout();
       deployments.enter(null);
     },
     [flow, deployments],

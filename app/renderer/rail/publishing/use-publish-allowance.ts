@@ -3,7 +3,11 @@ import { useMemo } from 'react';
 import { isFailing } from '../../services/cloud/account-query-client';
 import type { PublishAllowance } from '../../services/cloud/deployments/deployment-run';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 
 const TIMEOUT_MS = 15_000;
 const FRESH_MS = 30_000;
@@ -16,15 +20,15 @@ export interface AllowanceState {
 }
 
 /** Returns whether the user's plan may limit the number of published projects. Returns true while that is unknown. */
-export const mayHaveLimit = (): boolean =>
-  readStored(windowStorage('localStorage'), LIMIT_KEY) !== 'no';
+export const mayHavePublishLimit = (): boolean =>
+  readStoredText(getWindowStorage('localStorage'), LIMIT_KEY) !== 'no';
 
 async function loadAllowance(signal: AbortSignal): Promise<PublishAllowance> {
   const allowance = await deploymentsApi.usage(
     AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
   );
   const answer = allowance.limit === null ? 'no' : 'yes';
-  writeStored(windowStorage('localStorage'), LIMIT_KEY, answer);
+  writeStoredText(getWindowStorage('localStorage'), LIMIT_KEY, answer);
   return allowance;
 }
 
@@ -50,17 +54,17 @@ export function usePublishAllowance(isEnabled: boolean) {
   return { allowance, refetch };
 }
 
-export const hasFreeSlot = (
+export const hasFreePublishSlot = (
   { available, projects }: PublishAllowance,
   projectId: string | null,
 ): boolean => available > 0 || projects.some(({ project_id }) => project_id === projectId);
 
 /** Returns why the plan doesn't allow publishing the project, or null if it does. */
-export function slotRefusal(
+export function getPublishLimitError(
   allowance: PublishAllowance | undefined,
   projectId: string,
 ): string | null {
-  if (!allowance || hasFreeSlot(allowance, projectId)) return null;
+  if (!allowance || hasFreePublishSlot(allowance, projectId)) return null;
   const { plan_name, limit, projects } = allowance;
   const holders = projects.map(({ project_name }) => project_name).join(', ');
   const by = holders ? ` by ${holders}` : '';

@@ -6,9 +6,13 @@ import {
   isPublished,
 } from '../../services/cloud/deployments/deployment-run';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { DeploymentStore, Deployments } from './deployment-store';
-import { canStillEnd, type RunEnding, runEnding } from './run-texts';
+import {
+  canStillEndDeployment,
+  type EndDeploymentAction,
+  getEndDeploymentAction,
+} from './run-texts';
 
 const isSameOrNewer = (one: DeploymentRun, other: DeploymentRun): boolean =>
   !(Date.parse(one.updatedAt) < Date.parse(other.updatedAt));
@@ -16,7 +20,7 @@ const isSameOrNewer = (one: DeploymentRun, other: DeploymentRun): boolean =>
 /** A failed action on a deployment, with the reason. */
 interface Refused {
   runId: string;
-  kind: RunEnding['kind'];
+  kind: EndDeploymentAction['kind'];
   reason: string;
 }
 
@@ -24,7 +28,7 @@ interface Refused {
  * Returns the actions on deployments, such as canceling. The result of an action is shown at once, even if the list of
  * deployments still contains the old state.
  */
-export function useRunActions(
+export function useDeploymentActions(
   store: DeploymentStore,
   { runs }: Deployments,
   isPublishing: boolean,
@@ -51,9 +55,14 @@ export function useRunActions(
    * Cancels a deployment, takes it offline or removes its remains. Does nothing if the action that the user has
    * confirmed isn't possible anymore.
    */
-  async function end(runId: string, kind: RunEnding['kind']): Promise<void> {
+  async function end(runId: string, kind: EndDeploymentAction['kind']): Promise<void> {
     const run = latest().shown.find(({ id }) => id === runId);
-    if (!run || !canStillEnd(run, kind) || runEnding(run, latest().context).refusal) return;
+    if (
+      !run ||
+      !canStillEndDeployment(run, kind) ||
+      getEndDeploymentAction(run, latest().context).refusal
+    )
+      return;
     setIsBusy(true);
     clearOutcome();
     try {
@@ -61,7 +70,11 @@ export function useRunActions(
       await store.refresh();
     } catch (failure) {
       await store.refresh();
-      setRefused({ runId, kind, reason: failureText(failure, 'Could not update the publish.') });
+      setRefused({
+        runId,
+        kind,
+        reason: getFailureMessage(failure, 'Could not update the publish.'),
+      });
     } finally {
       setIsBusy(false);
     }

@@ -1,7 +1,7 @@
 import {
-  readStored,
-  type StoredTexts,
-  writeStored,
+  readStoredText,
+  type WindowStorage,
+  writeStoredText,
 } from '../../services/navigation/window-storage';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
@@ -12,7 +12,7 @@ import {
   rightRailReducer,
 } from './rail-state';
 import {
-  projectScopeOf,
+  parseProjectScope,
   readRightRailState,
   rightRailScopeKey,
   rightRailStorageKey,
@@ -48,8 +48,8 @@ export class RightRailOwner {
 
   private readonly lastChat: string | null;
 
-  constructor(private readonly storage: StoredTexts | null) {
-    this.lastChat = readStored(storage, LAST_CHAT_KEY);
+  constructor(private readonly storage: WindowStorage | null) {
+    this.lastChat = readStoredText(storage, LAST_CHAT_KEY);
   }
 
   get current(): RightRailView {
@@ -63,8 +63,8 @@ export class RightRailOwner {
    * Returns the project of the given chat if that was the last one on screen, and null otherwise. At startup, this is
    * known before the chat has been loaded.
    */
-  lastScopeOf(conversationId: string | null): string | null {
-    const scope = conversationId && projectScopeOf(this.lastChat, conversationId);
+  findLastProjectScope(conversationId: string | null): string | null {
+    const scope = conversationId && parseProjectScope(this.lastChat, conversationId);
     return scope || null;
   }
 
@@ -77,7 +77,7 @@ export class RightRailOwner {
     const isSameChat = sessionKey === this.sessionKey && projectScope === this.projectScope;
     this.sessionKey = sessionKey;
     if (scopeKey === this.current.scopeKey) return;
-    writeStored(this.storage, LAST_CHAT_KEY, scopeKey);
+    writeStoredText(this.storage, LAST_CHAT_KEY, scopeKey);
     this.writeNow();
     if (isSameChat) {
       this.view.publish((view) => ({ ...view, scopeKey }));
@@ -91,7 +91,7 @@ export class RightRailOwner {
       ...view,
       scopeKey,
       rail: readRightRailState(this.storage, window.innerWidth, scopeKey, projectScope),
-      isFullscreen: readStored(this.storage, fullscreenKey(projectScope)) === '1',
+      isFullscreen: readStoredText(this.storage, fullscreenKey(projectScope)) === '1',
     }));
   }
 
@@ -113,7 +113,7 @@ export class RightRailOwner {
     if (isFullscreen === this.current.isFullscreen) return;
     this.view.publish((view) => ({ ...view, isFullscreen }));
     const key = fullscreenKey(this.projectScope ?? null);
-    writeStored(this.storage, key, isFullscreen ? '1' : '0');
+    writeStoredText(this.storage, key, isFullscreen ? '1' : '0');
   };
 
   private writeNow = (): void => {
@@ -125,6 +125,6 @@ export class RightRailOwner {
 
   private write(): void {
     const { scopeKey, rail } = this.current;
-    writeStored(this.storage, rightRailStorageKey(scopeKey), JSON.stringify(rail));
+    writeStoredText(this.storage, rightRailStorageKey(scopeKey), JSON.stringify(rail));
   }
 }

@@ -97,9 +97,9 @@ it('after a restart, the project of the last open chat is known before the chat 
   };
   new RightRailOwner(storage).enter('p1', 'c1', 'page');
   const next = new RightRailOwner(storage);
-  expect(next.lastScopeOf('c1')).toBe('p1');
-  expect(next.lastScopeOf('c2')).toBeNull();
-  expect(next.lastScopeOf(null)).toBeNull();
+  expect(next.findLastProjectScope('c1')).toBe('p1');
+  expect(next.findLastProjectScope('c2')).toBeNull();
+  expect(next.findLastProjectScope(null)).toBeNull();
 });
 
 describe('reading a stored panel', () => {

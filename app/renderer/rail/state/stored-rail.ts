@@ -1,8 +1,8 @@
 import { isRecord } from '../../../../base/common/is-record';
 import {
   parseStoredRecord,
-  readStored,
-  type StoredTexts,
+  readStoredText,
+  type WindowStorage,
 } from '../../services/navigation/window-storage';
 import {
   canonicalRightRailTabId,
@@ -25,7 +25,7 @@ export const rightRailScopeKey = (
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
 /** Returns the project that a panel's key contains. Returns null if the key belongs to another chat. */
-export function projectScopeOf(scopeKey: string | null, conversationId: string): string | null {
+export function parseProjectScope(scopeKey: string | null, conversationId: string): string | null {
   try {
     const [projectScope, conversation] = JSON.parse(scopeKey ?? '[]');
     return conversation === conversationId && typeof projectScope === 'string'
@@ -55,15 +55,15 @@ function readTabInstances(stored: unknown): RightRailTabInstance[] {
 
 /** Reads the stored panel of a chat. Invalid parts are ignored. */
 export function readRightRailState(
-  storage: StoredTexts | null,
+  storage: WindowStorage | null,
   windowWidth: number | undefined,
   scopeKey: string,
   projectScope: string | null,
 ): RightRailState {
-  const ownText = readStored(storage, rightRailStorageKey(scopeKey));
+  const ownText = readStoredText(storage, rightRailStorageKey(scopeKey));
   const text =
     ownText ??
-    readStored(storage, PROJECT_PREFIX + encodeURIComponent(projectScope || 'global')) ??
+    readStoredText(storage, PROJECT_PREFIX + encodeURIComponent(projectScope || 'global')) ??
     '';
   const stored = parseStoredRecord(text);
   if (!stored) return defaultRightRailState;

@@ -3,7 +3,7 @@ import {
   createWindowSettingsScript,
   WINDOW_SETTINGS_GLOBAL,
 } from '../../../shared/window-settings';
-import { screenOf } from './screen';
+import { getAnalyticsScreen } from './screen';
 
 const posthog = {
   init: vi.fn(),
@@ -39,7 +39,7 @@ afterEach(() => {
 });
 
 const view = (conversation: string | null) => ({
-  ...screenOf('home', conversation),
+  ...getAnalyticsScreen('home', conversation),
   properties: { has_active_conversation: conversation !== null },
 });
 

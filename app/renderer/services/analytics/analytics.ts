@@ -7,7 +7,7 @@ import type {
 import type { AuthUser } from '../../../shared/channels/auth';
 import { windowSettings } from '../session/window-settings';
 import type { Screen } from './screen';
-import { scrubEvent, trackedScreen } from './scrub-event';
+import { createTrackedScreen, removePrivateUrls } from './scrub-event';
 
 const SUPER_PROPERTIES = { client: 'desktop' };
 /** Selects the elements that show texts and names of users and agents. Session recordings leave them out. */
@@ -25,7 +25,7 @@ const RECORDING_SELECTOR = [
 /** The analytics library while it loads and afterwards, or null if analytics is off. */
 let client: Promise<PostHog> | null = null;
 let hasWarned = false;
-let tracked = trackedScreen('/');
+let tracked = createTrackedScreen('/');
 let lastScreenKey: string | null = null;
 
 const withClient = (call: (posthog: PostHog) => void): void => {
@@ -34,7 +34,7 @@ const withClient = (call: (posthog: PostHog) => void): void => {
 };
 
 export const scrubAnalyticsEvent = (event: CaptureResult | null): CaptureResult | null =>
-  scrubEvent(event, tracked);
+  removePrivateUrls(event, tracked);
 
 const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => ({
   api_host: host,
@@ -103,7 +103,7 @@ export function trackScreenView({
   screenKey,
 }: Screen & { properties: Properties }): void {
   if (!client) return;
-  tracked = trackedScreen(path);
+  tracked = createTrackedScreen(path);
   const key = screenKey ?? `${screenName}:${tracked.path}`;
   if (key === lastScreenKey) return;
   lastScreenKey = key;

@@ -8,7 +8,7 @@ export interface Screen {
   screenKey?: string;
 }
 
-export function screenOf(page: AppRoute['page'], conversationId: string | null): Screen {
+export function getAnalyticsScreen(page: AppRoute['page'], conversationId: string | null): Screen {
   if (page === 'settings' || page === 'agents') {
     return { screenName: page, path: `/${page}`, screenKey: page };
   }

@@ -8,7 +8,7 @@ export interface TrackedScreen {
 }
 
 /** Creates the screen that is reported for a path. The path has no query, no fragment and no slash at its end. */
-export function trackedScreen(path: string): TrackedScreen {
+export function createTrackedScreen(path: string): TrackedScreen {
   const [pathname = ''] = path.split(/[?#]/);
   const normalized = `/${pathname.replace(/^\/+|\/+$/g, '')}`;
   return { path: normalized, url: `https://${APPLICATION_HOST}${normalized}` };
@@ -18,7 +18,7 @@ export function trackedScreen(path: string): TrackedScreen {
  * Replaces the page's address in an analytics event by the screen's, because the real one may contain IDs or local
  * paths.
  */
-export function scrubEvent(
+export function removePrivateUrls(
   event: CaptureResult | null,
   { path, url }: TrackedScreen,
 ): CaptureResult | null {

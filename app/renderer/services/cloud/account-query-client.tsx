@@ -5,8 +5,8 @@ import {
   type QueryObserverResult,
 } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
-import { isInApplication } from '../platform/main-process';
-import { isRefusal } from '../session/api-error';
+import { isDesktopApplication } from '../platform/main-process';
+import { isPermanentRefusal } from '../session/api-error';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
 const RETRY_INTERVAL_MS = 5000;
@@ -15,8 +15,8 @@ const RETRY_INTERVAL_MS = 5000;
  * Returns after how many milliseconds a failed query is repeated. Returns false if the service has refused it, because
  * a repetition wouldn't help. Queries with their own `refetchInterval` have to call this themselves.
  */
-export const againIfUnanswered = ({ state }: Pick<Query, 'state'>) =>
-  state.status === 'error' && !isRefusal(state.error) && RETRY_INTERVAL_MS;
+export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>
+  state.status === 'error' && !isPermanentRefusal(state.error) && RETRY_INTERVAL_MS;
 
 /**
  * Returns whether the last request of a query failed. Stays true while the query is repeated, so that the error message
@@ -33,7 +33,7 @@ export const isFailing = ({
  * The queries whose results stay in memory even for chats that aren't on screen. They include prompts that are still
  * being sent, which would otherwise get lost.
  */
-export const KEPT_QUERIES = {
+export const PERMANENT_QUERIES = {
   conversationBootstrap: 'conversation-bootstrap',
   pendingSubmissions: 'conversation-pending-submissions',
 } as const;
@@ -68,14 +68,14 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
     defaultOptions: {
       queries: {
         retry: false,
-        refetchInterval: againIfUnanswered,
+        refetchInterval: getRetryInterval,
         // In the application, requests also run without a network, because saved copies can answer them.
-        networkMode: isInApplication() ? 'always' : 'online',
+        networkMode: isDesktopApplication() ? 'always' : 'online',
         meta: { accountId },
       },
     },
   });
-  for (const family of Object.values(KEPT_QUERIES)) {
+  for (const family of Object.values(PERMANENT_QUERIES)) {
     // Disabled, because comparing whole chats would take too long. The code that updates these queries reuses unchanged
     // objects.
     client.setQueryDefaults([family], { gcTime: Infinity, structuralSharing: false });

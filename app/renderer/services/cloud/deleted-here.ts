@@ -1,4 +1,4 @@
-import { isRefusal } from '../session/api-error';
+import { isPermanentRefusal } from '../session/api-error';
 
 const deletedIds = new Set<string>();
 
@@ -6,15 +6,18 @@ const deletedIds = new Set<string>();
  * Deletes a chat or project, and remembers its ID. The service reports deletions in the same way as a loss of access,
  * so the window has to know which of them it has caused itself.
  */
-export async function deleteHere(id: string, deleteItem: () => Promise<void>): Promise<void> {
+export async function deleteAndRemember(
+  id: string,
+  deleteItem: () => Promise<void>,
+): Promise<void> {
   deletedIds.add(id);
   try {
     await deleteItem();
   } catch (error) {
     // If there was no response, the service may have deleted the item nevertheless.
-    if (isRefusal(error)) deletedIds.delete(id);
+    if (isPermanentRefusal(error)) deletedIds.delete(id);
     throw error;
   }
 }
 
-export const wasDeletedHere = (id: string): boolean => deletedIds.has(id);
+export const wasDeletedInThisWindow = (id: string): boolean => deletedIds.has(id);

@@ -6,27 +6,27 @@ import { readChatApiError, readErrorMessage, throwBackendError } from './errors/
 type ThrowError = (response: Response) => Promise<never>;
 
 /** Throws an error with everything that the service says about it: message, code and suggested action. */
-export const withDetails =
+export const errorWithDetails =
   (fallback: string): ThrowError =>
   async (response) => {
     throw await readChatApiError(response, fallback);
   };
 
 /** Throws an error with the service's message, but without its code. */
-export const withMessage =
+export const errorWithMessage =
   (fallback: string): ThrowError =>
   async (response) => {
     throw new ApiResponseError(await readErrorMessage(response, fallback), response.status);
   };
 
 /** Throws an error with the service's message, and with its code if there is one. */
-export const withCode =
+export const errorWithCode =
   (fallback: string): ThrowError =>
   (response) =>
     throwBackendError(response, fallback);
 
 /** Throws an error with the given text, followed by the text of the HTTP status. */
-export const withStatus =
+export const errorWithStatus =
   (message: string): ThrowError =>
   async ({ status, statusText }) => {
     // Many servers send the status without a text.
@@ -34,7 +34,7 @@ export const withStatus =
   };
 
 /** Throws an error that always has the given message. */
-export const withSentence =
+export const errorWithFixedMessage =
   (message: string): ThrowError =>
   async ({ status }) => {
     throw new ApiResponseError(message, status);

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authSession } from '../session/auth-session';
-import { snapshotOf, stubBridge } from '../session/session-fixture';
+import { createSessionSnapshot, stubBridge } from '../session/session-fixture';
 import { API_BASE_URL } from '../session/window-settings';
 
 export interface SentRequest {
@@ -33,7 +33,7 @@ export const reply = (body: unknown, status = 200, headers: HeadersInit = {}) =>
 export function stubService(respond: (request: SentRequest) => unknown) {
   const bridge = stubBridge();
   bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
-  authSession.applyDesktopSessionSnapshot(snapshotOf());
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
   const sent: SentRequest[] = [];
   vi.stubGlobal('fetch', async (url: string, { method = 'GET', headers, body }: RequestInit) => {
     const request = {

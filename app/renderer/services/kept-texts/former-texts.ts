@@ -1,12 +1,12 @@
 import { isRecord } from '../../../../base/common/is-record';
-import { currentDraftScopeKey } from '../navigation/chat-session-key';
+import { migrateDraftKey } from '../navigation/chat-session-key';
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../navigation/window-storage';
-import type { KeptTexts } from './kept-texts';
+import type { UnsentTexts } from './kept-texts';
 
 /**
  * The keys under which earlier versions stored unsent texts in `localStorage`. After a crash, `localStorage` may lack
@@ -22,9 +22,9 @@ const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${acc
  * Moves drafts from an earlier version's keys, which contained the chat's project, to the current keys. Joins the
  * drafts of a chat that has several.
  */
-function joinDraftsOfChats(kept: KeptTexts): void {
+function joinDraftsOfChats(kept: UnsentTexts): void {
   for (const [place, text] of kept.list('draft')) {
-    const currentKey = currentDraftScopeKey(place);
+    const currentKey = migrateDraftKey(place);
     if (currentKey === place) continue;
     // The same prompt may be stored under both keys. In this case, it is kept only once.
     const texts = new Set([kept.read('draft', currentKey), text]);
@@ -36,12 +36,12 @@ function joinDraftsOfChats(kept: KeptTexts): void {
 /**
  * Moves the texts that earlier versions have stored for this account to `target`. Ignores entries in an unknown format.
  */
-export async function takeFormerTexts(accountId: string, target: KeptTexts): Promise<void> {
-  const storage = windowStorage('localStorage');
+export async function migrateFormerTexts(accountId: string, target: UnsentTexts): Promise<void> {
+  const storage = getWindowStorage('localStorage');
   const records = (key: string) =>
-    Object.entries(parseStoredRecord(readStored(storage, key)) ?? {});
+    Object.entries(parseStoredRecord(readStoredText(storage, key)) ?? {});
   const movedEntries: [key: string, text: string | null][] = [];
-  const moveText = (...[kind, place, text]: Parameters<KeptTexts['write']>) => {
+  const moveText = (...[kind, place, text]: Parameters<UnsentTexts['write']>) => {
     if (target.read(kind, place) === null) target.write(kind, place, text);
   };
 
@@ -50,7 +50,7 @@ export async function takeFormerTexts(accountId: string, target: KeptTexts): Pro
   const accountPrefix = `${accountId}/`;
   for (const [scopeKey, text] of drafts) {
     if (!scopeKey.startsWith(accountPrefix)) continue;
-    moveText('draft', currentDraftScopeKey(scopeKey.slice(accountPrefix.length)), String(text));
+    moveText('draft', migrateDraftKey(scopeKey.slice(accountPrefix.length)), String(text));
   }
   const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(accountPrefix));
   if (others.length < drafts.length) {
@@ -63,14 +63,14 @@ export async function takeFormerTexts(accountId: string, target: KeptTexts): Pro
     moveText('unsent', conversationId, JSON.stringify(pending));
     movedEntries.push([getUnsentPromptsKey(accountId), null]);
   }
-  const { byConversation } = parseStoredRecord(readStored(storage, SETUPS_KEY)) ?? {};
+  const { byConversation } = parseStoredRecord(readStoredText(storage, SETUPS_KEY)) ?? {};
   for (const [conversationId, setup] of Object.entries(
     isRecord(byConversation) ? byConversation : {},
   )) {
     moveText('setup', conversationId, JSON.stringify(setup));
     movedEntries.push([SETUPS_KEY, null]);
   }
-  const history = readStored(storage, HISTORY_KEY);
+  const history = readStoredText(storage, HISTORY_KEY);
   if (history) {
     moveText('sent', '', history);
     movedEntries.push([HISTORY_KEY, null]);
@@ -78,9 +78,9 @@ export async function takeFormerTexts(accountId: string, target: KeptTexts): Pro
   for (const key of Object.keys(storage ?? {})) {
     if (!key.startsWith(RECALL_PREFIX + JSON.stringify([accountId]).slice(0, -1))) continue;
     const [, conversationId] = JSON.parse(key.slice(RECALL_PREFIX.length));
-    moveText('recall', conversationId, readStored(storage, key));
+    moveText('recall', conversationId, readStoredText(storage, key));
     movedEntries.push([key, null]);
   }
   if (movedEntries.length === 0 || !(await target.save())) return;
-  for (const [key, text] of movedEntries) writeStored(storage, key, text);
+  for (const [key, text] of movedEntries) writeStoredText(storage, key, text);
 }

@@ -1,5 +1,5 @@
 import type { TextKind } from './kept-texts';
-import { keptTexts } from './texts-of-account';
+import { getUnsentTexts } from './texts-of-account';
 
 const KINDS: Record<TextKind, true> = {
   brief: true,
@@ -21,8 +21,8 @@ const KINDS: Record<TextKind, true> = {
 };
 
 /** Deletes all texts of the account, as if its user had never written anything on this computer. */
-export function forgetAllTexts(accountId?: string): void {
-  const kept = keptTexts(accountId);
+export function deleteUnsentTexts(accountId?: string): void {
+  const kept = getUnsentTexts(accountId);
   for (const kind of Object.keys(KINDS) as TextKind[]) {
     for (const [place] of kept.list(kind)) kept.write(kind, place, null);
   }

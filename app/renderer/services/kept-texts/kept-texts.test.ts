@@ -3,7 +3,7 @@ import type { FakeBridge } from '../../../bridge/fake-bridge';
 import { keptTextChannels, type TextChanges } from '../../../shared/channels/kept-texts';
 import { windowClosingChannels } from '../../../shared/channels/window-closing';
 import { stubBridge } from '../session/session-fixture';
-import { keptTexts, openKeptTexts } from './texts-of-account';
+import { getUnsentTexts, loadUnsentTexts } from './texts-of-account';
 
 let bridge: FakeBridge;
 let storedChanges: TextChanges[];
@@ -25,9 +25,9 @@ beforeEach(() => {
 });
 
 it('unsent text is stored after a short delay, or immediately while the window closes', async () => {
-  await openKeptTexts('ada');
+  await loadUnsentTexts('ada');
   vi.useFakeTimers();
-  const kept = keptTexts('ada');
+  const kept = getUnsentTexts('ada');
   expect(kept.list('draft')).toEqual([['chat:c1', 'Before']]);
   kept.write('draft', 'chat:c1', 'Before th');
   kept.write('draft', 'chat:c1', 'Before that');
@@ -37,7 +37,7 @@ it('unsent text is stored after a short delay, or immediately while the window c
   expect(storedChanges).toEqual([{ 'draft/chat:c1': 'Before that' }]);
 
   kept.write('draft', 'chat:c1', 'Before that day');
-  // Simulates an editor that stores its last text while the window closes, after `KeptTexts` has already stored all
+  // Simulates an editor that stores its last text while the window closes, after `UnsentTexts` has already stored all
   // others.
   bridge.bridge.onBeforeClose(() => kept.write('draft', 'chat:c1', 'Before that day!'));
   bridge.emit(windowClosingChannels.onClosing, false);
@@ -48,10 +48,10 @@ it('unsent text is stored after a short delay, or immediately while the window c
 });
 
 it('deleting a chat deletes its unsent texts, and its page can’t store new ones', async () => {
-  await openKeptTexts('bob');
-  const kept = keptTexts('bob');
+  await loadUnsentTexts('bob');
+  const kept = getUnsentTexts('bob');
   kept.write('unsent', 'c1', '[]');
-  kept.forgetChat('c1');
+  kept.deleteTextsOfChat('c1');
   kept.write('draft', 'chat:c1', 'Late');
   expect(kept.read('draft', 'chat:c1')).toBeNull();
   expect(Object.assign({}, ...storedChanges)).toEqual({ 'draft/chat:c1': null, 'unsent/c1': null });
@@ -66,9 +66,9 @@ it('unsent texts from an earlier version are only deleted after they have been c
   localStorage.setItem('chat.queuedRecall:["eve","c6"]', '{}');
   localStorage.setItem('vostrel.unsent-prompts.eve', '{"c7":[]}');
   isSaved = false;
-  await openKeptTexts('eve');
+  await loadUnsentTexts('eve');
   expect(localStorage).toHaveLength(4);
-  const kept = keptTexts('eve');
+  const kept = getUnsentTexts('eve');
   expect([...kept.list('draft'), ...kept.list('recall'), ...kept.list('unsent')]).toEqual([
     ['chat:c1', 'Before'],
     ['chat:c4', 'Plan'],
@@ -86,8 +86,8 @@ it('drafts from an earlier version, whose keys contain a project, get the keys o
     'draft/p:c2': 'Second',
     'draft/p:new-conversation': 'New',
   }));
-  await openKeptTexts('fay');
-  expect(Object.fromEntries(keptTexts('fay').list('draft'))).toEqual({
+  await loadUnsentTexts('fay');
+  expect(Object.fromEntries(getUnsentTexts('fay').list('draft'))).toEqual({
     'chat:c1': 'Sent in haste',
     'chat:c2': 'First\n\nSecond',
     'p:new-conversation': 'New',

@@ -1,6 +1,6 @@
 import type { KeptTexts as Texts } from '../../../shared/channels/kept-texts';
-import { beforeLeaving } from '../before-leaving';
-import { textKeeper } from './text-keeper';
+import { onBeforePageUnload } from '../before-leaving';
+import { getTextStorage } from './text-keeper';
 
 /** How long to wait after a change before it is stored, so that several changes are stored together. */
 const TRANSFER_DELAY_MS = 200;
@@ -35,7 +35,7 @@ const getTextName = (kind: TextKind, place: string) => `${kind}/${place}`;
  * Stores what the user of an account has written but not sent yet, and a few other texts, such as the last route. Reads
  * them from memory, and stores each change after a moment, so that a crash loses very little.
  */
-export class KeptTexts {
+export class UnsentTexts {
   private readonly texts: Map<string, string>;
   private readonly changed = new Set<string>();
   private readonly goneChats = new Set<string>();
@@ -48,10 +48,10 @@ export class KeptTexts {
     texts: Texts = {},
   ) {
     this.texts = new Map(Object.entries(texts).filter(([, text]) => text.trim()));
-    beforeLeaving(() => {
+    onBeforePageUnload(() => {
       // From now on, stores each change at once, because editors may write their last texts while the window closes.
       this.isLeaving = true;
-      return this.handOver();
+      return this.storeChanges();
     });
   }
 
@@ -71,13 +71,13 @@ export class KeptTexts {
   write(kind: TextKind, place: string, text: string | null): void {
     if (text === this.read(kind, place)) return;
     if (text && [...this.goneChats].some((id) => place.endsWith(id))) return;
-    this.change(getTextName(kind, place), text);
-    if (this.isLeaving) void this.handOver();
-    else this.timer ??= setTimeout(this.handOver, TRANSFER_DELAY_MS);
+    this.setText(getTextName(kind, place), text);
+    if (this.isLeaving) void this.storeChanges();
+    else this.timer ??= setTimeout(this.storeChanges, TRANSFER_DELAY_MS);
   }
 
   /** Calls the listener with the ID of each deleted chat, so that other data of the chat can be deleted as well. */
-  onChatForgotten(listener: (conversationId: string) => void): () => void {
+  onChatDeleted(listener: (conversationId: string) => void): () => void {
     this.followers.add(listener);
     return () => void this.followers.delete(listener);
   }
@@ -86,31 +86,31 @@ export class KeptTexts {
    * Deletes all texts of a deleted chat, and ignores new ones for a few seconds, because the chat's page may still be
    * open.
    */
-  forgetChat(conversationId: string): void {
+  deleteTextsOfChat(conversationId: string): void {
     this.goneChats.add(conversationId);
     setTimeout(() => this.goneChats.delete(conversationId), IGNORE_DELETED_CHAT_MS);
     for (const name of Array.from(this.texts.keys())) {
-      if (name.endsWith(conversationId)) this.change(name, null);
+      if (name.endsWith(conversationId)) this.setText(name, null);
     }
     for (const follower of this.followers) follower(conversationId);
-    void this.handOver();
+    void this.storeChanges();
   }
 
   /** Saves all texts to the disk, and returns whether that succeeded. */
   async save(): Promise<boolean> {
-    await this.handOver();
-    return textKeeper()
+    await this.storeChanges();
+    return getTextStorage()
       .save(this.accountId)
       .catch(() => false);
   }
 
-  private change(name: string, text: string | null): void {
+  private setText(name: string, text: string | null): void {
     if (text) this.texts.set(name, text);
     else this.texts.delete(name);
     this.changed.add(name);
   }
 
-  private handOver = async (): Promise<void> => {
+  private storeChanges = async (): Promise<void> => {
     clearTimeout(this.timer);
     this.timer = undefined;
     const names = [...this.changed];
@@ -118,7 +118,7 @@ export class KeptTexts {
     this.changed.clear();
     const changes = names.map((name) => [name, this.texts.get(name) ?? null]);
     try {
-      await textKeeper().keep(this.accountId, Object.fromEntries(changes));
+      await getTextStorage().keep(this.accountId, Object.fromEntries(changes));
     } catch {
       // Stores these changes again together with the next ones. The text storage has already told the user about the
       // failure.

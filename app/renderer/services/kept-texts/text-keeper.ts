@@ -1,13 +1,13 @@
 import type { KeptTexts, TextChanges } from '../../../shared/channels/kept-texts';
 import {
+  getWindowStorage,
   parseStoredRecord,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../navigation/window-storage';
 
 /** Stores the texts of accounts beyond the lifetime of the page. */
-export interface TextKeeper {
+export interface TextStorage {
   read(accountId: string): Promise<KeptTexts>;
   keep(accountId: string, changes: TextChanges): Promise<void>;
   /** Makes sure that all texts would survive a crash, and returns whether that succeeded. */
@@ -17,20 +17,20 @@ export interface TextKeeper {
 const getStorageKey = (accountId: string) => `vostrel.kept-texts.${accountId}`;
 
 const readFromBrowser = (accountId: string) =>
-  (parseStoredRecord(readStored(windowStorage('localStorage'), getStorageKey(accountId))) ??
+  (parseStoredRecord(readStoredText(getWindowStorage('localStorage'), getStorageKey(accountId))) ??
     {}) as KeptTexts;
 
 /** Stores the texts in `localStorage`, for when the window's page runs in an ordinary browser. */
-const browserKeeper: TextKeeper = {
+const browserKeeper: TextStorage = {
   read: async (accountId) => readFromBrowser(accountId),
   async keep(accountId, changes) {
     const kept = Object.entries({ ...readFromBrowser(accountId), ...changes }).filter(
       ([, text]) => text,
     );
     const text = kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : null;
-    writeStored(windowStorage('localStorage'), getStorageKey(accountId), text);
+    writeStoredText(getWindowStorage('localStorage'), getStorageKey(accountId), text);
   },
   save: async () => true,
 };
 
-export const textKeeper = (): TextKeeper => window.DesktopBridge?.keptTexts ?? browserKeeper;
+export const getTextStorage = (): TextStorage => window.DesktopBridge?.keptTexts ?? browserKeeper;

@@ -1,21 +1,21 @@
 import { authSession } from '../session/auth-session';
-import { takeFormerTexts } from './former-texts';
-import { KeptTexts } from './kept-texts';
-import { textKeeper } from './text-keeper';
+import { migrateFormerTexts } from './former-texts';
+import { UnsentTexts } from './kept-texts';
+import { getTextStorage } from './text-keeper';
 
-const openTexts = new Map<string, KeptTexts>();
+const openTexts = new Map<string, UnsentTexts>();
 const pendingReads = new Map<string, Promise<void>>();
 
 /** Loads the texts that the user of this account hasn't sent yet. Must finish before any component reads them. */
-export function openKeptTexts(accountId: string): Promise<void> {
+export function loadUnsentTexts(accountId: string): Promise<void> {
   const read = async () => {
-    const texts = await textKeeper()
+    const texts = await getTextStorage()
       .read(accountId)
       // Starts without texts if they can't be loaded. New ones are still stored, or the user gets an error message.
       .catch(() => ({}));
-    const kept = new KeptTexts(accountId, texts);
+    const kept = new UnsentTexts(accountId, texts);
     openTexts.set(accountId, kept);
-    await takeFormerTexts(accountId, kept).catch((error: unknown) => {
+    await migrateFormerTexts(accountId, kept).catch((error: unknown) => {
       // The texts stay in their old place, and are moved at the next start.
       console.warn('[kept-texts] could not take over earlier texts', error);
     });
@@ -26,8 +26,8 @@ export function openKeptTexts(accountId: string): Promise<void> {
 }
 
 /** Returns the texts of an account, by default those of the signed-in user. */
-export function keptTexts(accountId = authSession.getState().user?.id ?? ''): KeptTexts {
-  const kept = openTexts.get(accountId) ?? new KeptTexts(accountId);
+export function getUnsentTexts(accountId = authSession.getState().user?.id ?? ''): UnsentTexts {
+  const kept = openTexts.get(accountId) ?? new UnsentTexts(accountId);
   openTexts.set(accountId, kept);
   return kept;
 }

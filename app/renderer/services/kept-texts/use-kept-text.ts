@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshotStore } from '../snapshot-store';
 import type { TextKind } from './kept-texts';
-import { keptTexts } from './texts-of-account';
+import { getUnsentTexts } from './texts-of-account';
 
 const writeCount = createSnapshotStore(0);
 
@@ -9,16 +9,16 @@ const writeCount = createSnapshotStore(0);
  * Like `useState` for the text of an input field, but the text is still there after the field was closed, or after a
  * crash. Never use this for passwords or other secrets, because the text is stored on the disk unencrypted.
  */
-export function useKeptText(
+export function useStoredDraft(
   kind: TextKind,
   place: string,
 ): [text: string, write: (text: string) => void] {
   const text = useSyncExternalStore(
     writeCount.subscribe,
-    () => keptTexts().read(kind, place) ?? '',
+    () => getUnsentTexts().read(kind, place) ?? '',
   );
   const write = (next: string) => {
-    keptTexts().write(kind, place, next || null);
+    getUnsentTexts().write(kind, place, next || null);
     writeCount.publish((count) => count + 1);
   };
   return [text, write];

@@ -21,7 +21,7 @@ function splitHost(host: string): [label: string, domain: string] {
 /**
  * Adds the domain of a preview that the cloud service has reported, so that other links to that domain are recognized.
  */
-export function learnPreviewDomain(previewUrl: string): void {
+export function addPreviewDomain(previewUrl: string): void {
   if (!URL.canParse(previewUrl)) return;
   const { protocol, hostname } = new URL(previewUrl);
   const [label, domain] = splitHost(hostname);

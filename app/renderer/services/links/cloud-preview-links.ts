@@ -1,6 +1,6 @@
 import { isLoopbackPreviewHost, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import { isCloudPreviewUrl } from './cloud-preview-hosts';
-import { cloudPreviewOf } from './cloud-preview-registry';
+import { getCloudPreview } from './cloud-preview-registry';
 
 export interface ResolvedPreviewLink {
   url: string;
@@ -28,7 +28,7 @@ export function resolveCloudPreviewLink(
   link: string,
 ): ResolvedPreviewLink | null {
   if (!conversationId) return null;
-  const entry = cloudPreviewOf(conversationId);
+  const entry = getCloudPreview(conversationId);
   if (link === CLOUD_PREVIEW_LINK) return entry ? { url: entry.previewUrl, label: LABEL } : null;
   const url = parseUrl(link);
   if (!url) return null;

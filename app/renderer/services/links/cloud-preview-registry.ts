@@ -1,4 +1,4 @@
-import { learnPreviewDomain } from './cloud-preview-hosts';
+import { addPreviewDomain } from './cloud-preview-hosts';
 
 export interface CloudPreviewEntry {
   /** The address in the sandbox itself, such as `http://localhost:3000`, which the agent uses. */
@@ -16,9 +16,9 @@ function notifyListeners(): void {
   for (const listener of Array.from(listeners)) listener();
 }
 
-export const cloudPreviewOf = (conversationId: string) => entries.get(conversationId);
+export const getCloudPreview = (conversationId: string) => entries.get(conversationId);
 /** A number that increases with every change, so that components can detect changes. */
-export const cloudPreviewRevision = () => revision;
+export const getCloudPreviewRevision = () => revision;
 
 export function subscribeToCloudPreviews(listener: () => void): () => void {
   listeners.add(listener);
@@ -28,7 +28,7 @@ export function subscribeToCloudPreviews(listener: () => void): () => void {
 }
 
 export function registerCloudPreview(conversationId: string, entry: CloudPreviewEntry): void {
-  learnPreviewDomain(entry.previewUrl);
+  addPreviewDomain(entry.previewUrl);
   const known = entries.get(conversationId);
   if (known?.expectedUrl === entry.expectedUrl && known.previewUrl === entry.previewUrl) return;
   entries.set(conversationId, entry);

@@ -11,7 +11,7 @@ type ProjectLocation = Pick<ProjectSurface, 'projectPath' | 'remoteConversationI
  * Opens the link's target in the file manager if it is a folder, and returns whether it is one. If the folder is on
  * another computer, reports an error instead.
  */
-export async function openIfFolder(
+export async function openLinkedFolder(
   platform: Platform,
   { projectPath, remoteConversationId }: ProjectLocation,
   path: string,

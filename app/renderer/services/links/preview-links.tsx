@@ -2,7 +2,7 @@ import { type ReactNode, useCallback } from 'react';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
 import { usePlatform } from '../platform/platform-provider';
 import { CLOUD_PREVIEW_LINK, resolveCloudPreviewLink } from './cloud-preview-links';
-import { cloudPreviewOf } from './cloud-preview-registry';
+import { getCloudPreview } from './cloud-preview-registry';
 import { CloudPreviewLinkProvider } from './use-cloud-preview-links';
 
 const RUNS_ELSEWHERE =
@@ -36,7 +36,7 @@ export function PreviewLinks({
   const { openExternal } = usePlatform();
   const openPreview = useCallback(
     async (link: string) => {
-      if (findCloudPreview && !cloudPreviewOf(conversationId ?? '')) {
+      if (findCloudPreview && !getCloudPreview(conversationId ?? '')) {
         if ((await findCloudPreview()) === null) onError(NOT_RUNNING);
         return;
       }

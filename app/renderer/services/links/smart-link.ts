@@ -28,7 +28,7 @@ export function safeDecodeURIComponent(text: string): string {
 }
 
 /** Returns the line and column of a hash for display, such as `:12:5` for `L12C5`. */
-export function lineSuffix(hash: string | undefined): string {
+export function formatLineSuffix(hash: string | undefined): string {
   const [, line, column] = LINE_HASH.exec(hash ?? '') ?? [];
   return [line, column].map((number) => (number ? `:${number}` : '')).join('');
 }
@@ -36,7 +36,7 @@ export function lineSuffix(hash: string | undefined): string {
 function localLink(link: string): SmartLink {
   const { path, hash } = parseLinkTarget(link);
   const name = path.replace(/\/$/, '').split('/').at(-1) || path;
-  const label = safeDecodeURIComponent(name) + lineSuffix(hash);
+  const label = safeDecodeURIComponent(name) + formatLineSuffix(hash);
   if (path.endsWith('/')) return { kind: 'folder', label };
   return { kind: linkTargetKind(link) === 'markdown' ? 'document' : 'file', label };
 }

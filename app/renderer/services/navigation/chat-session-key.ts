@@ -16,13 +16,14 @@ export const composerDraftScopeKey = (projectId: string | null, conversationId: 
  * Returns a separate key for a new chat's draft while its first prompt is being sent, so that the user can already
  * write another one.
  */
-export const apartScopeKey = (scopeKey: string, commandId: string) => `${commandId} ${scopeKey}`;
+export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
+  `${commandId} ${scopeKey}`;
 
-/** Converts a key from `apartScopeKey` back to the one that all new chats of the project share. */
-export const sharedScopeKey = (key: string) => key.replace(/^.* /, '');
+/** Converts a key from `getDraftKeyWhileSending` back to the one that all new chats of the project share. */
+export const getSharedDraftKey = (key: string) => key.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
-export const currentDraftScopeKey = (key: string) =>
+export const migrateDraftKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 
 export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;

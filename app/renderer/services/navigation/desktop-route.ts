@@ -1,14 +1,14 @@
-import { keptTexts } from '../kept-texts/texts-of-account';
-import { isInApplication } from '../platform/main-process';
+import { getUnsentTexts } from '../kept-texts/texts-of-account';
+import { isDesktopApplication } from '../platform/main-process';
 import { API_BASE_URL } from '../session/window-settings';
-import { readStored, windowStorage } from './window-storage';
+import { getWindowStorage, readStoredText } from './window-storage';
 
 const REMEMBERABLE_ROUTE = /^\/(?:agents|chat\/[A-Za-z0-9_-]+)?$/;
 
 export const isRememberableRoute = (route: string) => REMEMBERABLE_ROUTE.test(route);
 
 /** Returns the `localStorage` key under which earlier versions stored the route. */
-export const formerRouteKey = (userId: string) =>
+export const getFormerRouteStorageKey = (userId: string) =>
   `vostrel.desktop-route.v1:${JSON.stringify([API_BASE_URL, userId])}`;
 
 /**
@@ -17,14 +17,14 @@ export const formerRouteKey = (userId: string) =>
  */
 export function rememberDesktopRoute(userId: string | null, route: string): void {
   const [path = ''] = route.split('?', 1);
-  if (!isInApplication() || !userId || !isRememberableRoute(path)) return;
-  keptTexts(userId).write('route', '', path);
+  if (!isDesktopApplication() || !userId || !isRememberableRoute(path)) return;
+  getUnsentTexts(userId).write('route', '', path);
 }
 
 export function restoreDesktopRoute(userId: string | null, route: string): string {
-  if (!isInApplication() || !userId || route !== '/') return route;
+  if (!isDesktopApplication() || !userId || route !== '/') return route;
   const stored =
-    keptTexts(userId).read('route', '') ??
-    readStored(windowStorage('localStorage'), formerRouteKey(userId));
+    getUnsentTexts(userId).read('route', '') ??
+    readStoredText(getWindowStorage('localStorage'), getFormerRouteStorageKey(userId));
   return stored && isRememberableRoute(stored) ? stored : '/';
 }

@@ -5,7 +5,11 @@ import {
   draftSessionProjectId,
   newDraftSessionKey,
 } from './chat-session-key';
-import { formerRouteKey, rememberDesktopRoute, restoreDesktopRoute } from './desktop-route';
+import {
+  getFormerRouteStorageKey,
+  rememberDesktopRoute,
+  restoreDesktopRoute,
+} from './desktop-route';
 import { deepLinkScheme, inviteDeepLinkUrl } from './invite-deep-link';
 
 afterEach(() => {
@@ -25,7 +29,7 @@ it('after a restart, the application opens the user’s last chat', () => {
   expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
   expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');
   expect(restoreDesktopRoute('bob', '/')).toBe('/');
-  localStorage.setItem(formerRouteKey('bob'), '/chat/of-an-earlier-version');
+  localStorage.setItem(getFormerRouteStorageKey('bob'), '/chat/of-an-earlier-version');
   expect(restoreDesktopRoute('bob', '/')).toBe('/chat/of-an-earlier-version');
 });
 

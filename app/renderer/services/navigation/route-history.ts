@@ -79,7 +79,7 @@ export function replaceRoute(route: string): void {
 }
 
 /** Makes this route the first one in the history, so that the user can't go back to earlier ones. */
-export function restartHistory(route: string): void {
+export function resetHistory(route: string): void {
   replaceRoute(route);
   if (usesHashRouting()) return;
   currentIndex = 0;

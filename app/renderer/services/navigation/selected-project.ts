@@ -1,13 +1,13 @@
-import { readStored, windowStorage, writeStored } from './window-storage';
+import { getWindowStorage, readStoredText, writeStoredText } from './window-storage';
 import { projectTabId } from './workspace-tabs';
 
 const SELECTED_PROJECT_KEY = 'vostrel_active_project_id';
 
 export const readSelectedProjectId = () =>
-  readStored(windowStorage('localStorage'), SELECTED_PROJECT_KEY);
+  readStoredText(getWindowStorage('localStorage'), SELECTED_PROJECT_KEY);
 
 export const writeSelectedProjectId = (projectId: string | null) =>
-  writeStored(windowStorage('localStorage'), SELECTED_PROJECT_KEY, projectId);
+  writeStoredText(getWindowStorage('localStorage'), SELECTED_PROJECT_KEY, projectId);
 
 /**
  * Returns the project to open at startup. Prefers the one that the user has selected last, then that of the last active

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../base/common/is-record';
 
-export type StoredTexts = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+export type WindowStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 /** Returns the browser's storage, or null if the browser denies access to it. */
-export function windowStorage(name: 'localStorage' | 'sessionStorage'): StoredTexts | null {
+export function getWindowStorage(name: 'localStorage' | 'sessionStorage'): WindowStorage | null {
   try {
     return window[name];
   } catch {
@@ -11,7 +11,7 @@ export function windowStorage(name: 'localStorage' | 'sessionStorage'): StoredTe
   }
 }
 
-export function readStored(storage: StoredTexts | null, key: string): string | null {
+export function readStoredText(storage: WindowStorage | null, key: string): string | null {
   try {
     return storage?.getItem(key) ?? null;
   } catch {
@@ -20,7 +20,11 @@ export function readStored(storage: StoredTexts | null, key: string): string | n
 }
 
 /** Stores a text, or removes the entry if `text` is null. */
-export function writeStored(storage: StoredTexts | null, key: string, text: string | null): void {
+export function writeStoredText(
+  storage: WindowStorage | null,
+  key: string,
+  text: string | null,
+): void {
   try {
     if (text === null) storage?.removeItem(key);
     else storage?.setItem(key, text);

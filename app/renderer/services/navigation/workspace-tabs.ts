@@ -1,5 +1,10 @@
 import { nonEmptyText } from '../../../../base/common/non-empty-text';
-import { parseStoredRecord, readStored, type StoredTexts, writeStored } from './window-storage';
+import {
+  parseStoredRecord,
+  readStoredText,
+  type WindowStorage,
+  writeStoredText,
+} from './window-storage';
 
 export interface TabProject {
   id: string;
@@ -25,12 +30,12 @@ export interface SavedWorkspaceTabs {
 }
 
 /** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab to the left. */
-export interface UnreadWorkspaceTabs {
+export interface UnloadedWorkspaceTabs {
   tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
   activeTabId: string | null;
 }
 
-const NO_TABS: UnreadWorkspaceTabs = { tabs: [], activeTabId: null };
+const NO_TABS: UnloadedWorkspaceTabs = { tabs: [], activeTabId: null };
 
 type Tabs<Project extends TabProject> = readonly WorkspaceTab<Project>[];
 
@@ -78,9 +83,9 @@ const getInsertIndex = (ids: readonly unknown[], after: string | null | undefine
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
 
 /** Adds the saved tabs whose projects can be loaded by now, each at its old position. */
-export function addReadTabs<Project extends TabProject>(
+export function restoreLoadedTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
-  unloadedTabs: UnreadWorkspaceTabs['tabs'],
+  unloadedTabs: UnloadedWorkspaceTabs['tabs'],
   projects: readonly Project[],
 ): WorkspaceTab<Project>[] {
   const next = [...tabs];
@@ -93,15 +98,15 @@ export function addReadTabs<Project extends TabProject>(
   return next;
 }
 
-export const readWorkspaceTabs = (storage: StoredTexts | null) =>
-  parseWorkspaceTabs(readStored(storage, WORKSPACE_TABS_KEY));
+export const readWorkspaceTabs = (storage: WindowStorage | null) =>
+  parseWorkspaceTabs(readStoredText(storage, WORKSPACE_TABS_KEY));
 
 /** Saves the tabs. Saved tabs whose projects couldn't be loaded also stay, at their positions. */
 export function writeWorkspaceTabs(
-  storage: StoredTexts | null,
+  storage: WindowStorage | null,
   tabs: Tabs<TabProject>,
   activeTabId: string | null,
-  unloaded: UnreadWorkspaceTabs = NO_TABS,
+  unloaded: UnloadedWorkspaceTabs = NO_TABS,
 ): void {
   const savedTabs = tabs.flatMap(({ project, conversationId }) =>
     project?.id ? [{ projectId: project.id, conversationId }] : [],
@@ -114,7 +119,7 @@ export function writeWorkspaceTabs(
     tabs: savedTabs,
     activeTabId: activeTabId ?? unloaded.activeTabId,
   };
-  writeStored(storage, WORKSPACE_TABS_KEY, JSON.stringify(record));
+  writeStoredText(storage, WORKSPACE_TABS_KEY, JSON.stringify(record));
 }
 
 /** Switches the active tab to another project, or to a new chat without a project. */

@@ -1,10 +1,10 @@
 import { cloudApi } from '../cloud/cloud-api';
-import { browserWorkspaces } from '../platform/main-process';
+import { getBrowserWorkspacesApi } from '../platform/main-process';
 import { isNotFound } from '../session/api-error';
 
 /** Closes the browser tabs of a deleted chat. */
-export function removeBrowser(conversationId: string): void {
-  browserWorkspaces()
+export function closeBrowserTabs(conversationId: string): void {
+  getBrowserWorkspacesApi()
     ?.teardownConversation?.(conversationId)
     .catch(() => {});
 }
@@ -18,7 +18,7 @@ const stoppedChats = new Set<string>();
 /** Stops the development server of an archived chat, unless another chat uses the same server. */
 function stopPreview(conversationId: string): void {
   stoppedChats.add(conversationId);
-  browserWorkspaces()
+  getBrowserWorkspacesApi()
     ?.restConversation?.(conversationId)
     .catch(() => {});
 }
@@ -27,7 +27,7 @@ function stopPreview(conversationId: string): void {
  * Stops the development server of a chat that was archived, possibly on another device. Must also be called when a chat
  * is restored.
  */
-export function followArchiving(conversationId: string, isArchived: boolean): void {
+export function handleArchivedChange(conversationId: string, isArchived: boolean): void {
   if (isArchived) stopPreview(conversationId);
   else stoppedChats.delete(conversationId);
 }
@@ -36,12 +36,12 @@ export function followArchiving(conversationId: string, isArchived: boolean): vo
  * Stops the development servers of chats that were archived or deleted while the window was offline. Keeps their
  * browser tabs: a chat that can't be found may simply belong to another account.
  */
-export async function restLeftBrowsers(): Promise<void> {
-  const answer = await browserWorkspaces()?.listBusyConversations?.();
+export async function stopAbandonedPreviews(): Promise<void> {
+  const answer = await getBrowserWorkspacesApi()?.listBusyConversations?.();
   if (!answer?.success) return;
   for (const id of answer.conversationIds) {
     const isArchived = !(await cloudApi.isConversationActive(id));
-    if (!isArchived || !stoppedChats.has(id)) followArchiving(id, isArchived);
+    if (!isArchived || !stoppedChats.has(id)) handleArchivedChange(id, isArchived);
   }
 }
 
@@ -60,7 +60,7 @@ async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
  */
 export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.deleteConversation(conversationId));
-  removeBrowser(conversationId);
+  closeBrowserTabs(conversationId);
 }
 
 export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
@@ -70,7 +70,10 @@ export async function archiveConversationWithBrowser(conversationId: string): Pr
 
 /** Stops the previews of all chats in a project and closes their browser tabs. Throws an error if that fails. */
 export async function closeProjectBrowsers(projectId: string, path?: string | null): Promise<void> {
-  const answer = await browserWorkspaces()?.teardownProject?.({ projectId, projectPath: path });
+  const answer = await getBrowserWorkspacesApi()?.teardownProject?.({
+    projectId,
+    projectPath: path,
+  });
   if (answer && !answer.success) {
     throw new Error(answer.error || 'Failed to stop the project preview.');
   }

@@ -1,10 +1,10 @@
 import { SharedFlights } from '../../../../base/common/single-flight';
-import { projectFolders } from '../platform/main-process';
+import { getProjectFoldersApi } from '../platform/main-process';
 
 const disconnections = new SharedFlights<void>();
 
 async function disconnect(projectId: string): Promise<void> {
-  const answer = await projectFolders()?.disconnectProject?.(projectId);
+  const answer = await getProjectFoldersApi()?.disconnectProject?.(projectId);
   if (answer && !answer.success) {
     throw new Error(answer.error || 'Local project cleanup is pending. Vostrel will retry.');
   }

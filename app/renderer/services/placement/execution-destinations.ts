@@ -1,5 +1,5 @@
 import type { Conversation } from '../cloud/conversations/conversation';
-import { apiPath, read, withDetails, withQuery } from '../cloud/request';
+import { apiPath, errorWithDetails, read, withQuery } from '../cloud/request';
 import { jsonRequest } from '../session/api-fetch';
 
 interface NamedDevice {
@@ -43,7 +43,7 @@ export interface TransferRequest {
 const readDestinations = (path: string, deviceId?: string | null) =>
   read<ExecutionDestinations>(
     withQuery(path, [['device_id', deviceId || null]]),
-    withDetails('Failed to list the computers for this chat'),
+    errorWithDetails('Failed to list the computers for this chat'),
   );
 
 /** Lists the computers on which chats can work, and moves chats between them. */
@@ -63,7 +63,7 @@ export const executionDestinationsApi = {
   transfer: (conversationId: string, request: TransferRequest) =>
     read<Conversation>(
       apiPath`/chat/conversations/${conversationId}/execution-transfer`,
-      withDetails('Failed to move this chat'),
+      errorWithDetails('Failed to move this chat'),
       jsonRequest('POST', request),
     ),
 };
@@ -72,7 +72,7 @@ export const executionDestinationsApi = {
  * Creates the request to move a chat to another computer. Throws if the chat can't be moved now, or if the other
  * computer has to reconnect first.
  */
-export function transferRequest(
+export function createTransferRequest(
   destinations: ExecutionDestinations | null,
   { device, checkout }: ExecutionDestination,
 ): TransferRequest {

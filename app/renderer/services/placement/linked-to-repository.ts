@@ -6,7 +6,7 @@ import { refreshProjectCheckout } from './refresh-project-checkout';
  * Registers the project's folder again, and checks whether the cloud service has linked the project to the repository.
  * Returns the linked project, or null if it isn't linked or a request has failed.
  */
-export async function linkedToRepository(
+export async function reloadProjectIfLinked(
   project: Project,
   path: string,
   repository: string,

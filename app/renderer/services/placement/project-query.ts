@@ -7,7 +7,7 @@ const FRESH_MS = 5000;
 export const projectQueryKey = (id: string) => ['project', id] as const;
 
 /** Returns the query that loads a project. All components use it, so that they share the result. */
-export const projectQuery = (id: string) =>
+export const getProjectQuery = (id: string) =>
   queryOptions({
     queryKey: projectQueryKey(id),
     queryFn: () => cloudApi.getProject(id),

@@ -1,5 +1,5 @@
 import { cloudApi } from '../cloud/cloud-api';
-import { projectFolders } from '../platform/main-process';
+import { getProjectFoldersApi } from '../platform/main-process';
 
 /**
  * How long to wait for this computer's runtime ID. It is missing until the agent runtime has registered after its
@@ -11,7 +11,7 @@ const RETRY_INTERVAL_MS = 500;
 async function describeFolder(path: string, maxWaitMs: number) {
   const end = performance.now() + maxWaitMs;
   for (;;) {
-    const folder = await projectFolders()?.getProjectCheckoutRegistration(path);
+    const folder = await getProjectFoldersApi()?.getProjectCheckoutRegistration(path);
     if (!folder?.success) {
       throw new Error(folder?.error || 'Selected folder could not be inspected.');
     }

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { credentialChannels } from '../../../shared/channels/credentials';
 import { stubService } from '../cloud/service-fixture';
 import { authSession } from '../session/auth-session';
-import { snapshotOf } from '../session/session-fixture';
+import { createSessionSnapshot } from '../session/session-fixture';
 import { localKeys } from './local-keys';
 
 describe('localKeys.saveApiKeys', () => {
@@ -51,7 +51,9 @@ describe('localKeys.saveApiKeys', () => {
 
   it('stores nothing if another user has signed in during the validation', async () => {
     const saved = stubKeys(() => {
-      authSession.applyDesktopSessionSnapshot(snapshotOf({ user: { id: 'bob' }, generation: 2 }));
+      authSession.applyDesktopSessionSnapshot(
+        createSessionSnapshot({ user: { id: 'bob' }, generation: 2 }),
+      );
       return true;
     });
     await expect(localKeys.saveApiKeys({ openai_api_key: 'a' })).rejects.toThrow('Account changed');

@@ -5,7 +5,7 @@ import type {
   ProviderValidation,
 } from '../../../shared/channels/credentials';
 import { authSession } from '../session/auth-session';
-import { machineCredentials } from './main-process';
+import { getCredentialsApi } from './main-process';
 
 /** The API keys in the order in which they are validated. */
 const API_KEYS = [
@@ -22,7 +22,7 @@ async function validateProvider(
   provider: string,
   { apiKey, useSaved = apiKey === undefined }: { useSaved?: boolean; apiKey?: string } = {},
 ): Promise<ProviderValidation> {
-  const validate = machineCredentials()?.validateProvider;
+  const validate = getCredentialsApi()?.validateProvider;
   if (!validate) {
     throw new Error(
       'Local provider validation is unavailable until the local validation RPC is available.',
@@ -34,7 +34,7 @@ async function validateProvider(
 
 /** Validates all keys that aren't empty, and stores them only if all of them are valid. */
 async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promise<void> {
-  const save = machineCredentials()?.saveApiKeys;
+  const save = getCredentialsApi()?.saveApiKeys;
   if (!save) throw new Error(NO_KEY_STORE);
   const isSameAccount = createFence(() => authSession.getState().user?.id);
   const checked: Record<string, KeyValidation> = {};
@@ -63,7 +63,7 @@ export const localKeys = {
   saveApiKeys,
 
   async deleteApiKey(provider: string): Promise<void> {
-    const remove = machineCredentials()?.deleteApiKey;
+    const remove = getCredentialsApi()?.deleteApiKey;
     if (!remove) throw new Error(NO_KEY_STORE);
     await remove(provider);
   },

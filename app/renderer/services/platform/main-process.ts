@@ -5,7 +5,7 @@
  */
 type Bridge = NonNullable<Window['DesktopBridge']>;
 
-export const isInApplication = (): boolean => window.DesktopBridge !== undefined;
+export const isDesktopApplication = (): boolean => window.DesktopBridge !== undefined;
 
 /** Restarts the whole application. In an ordinary browser, reloads the page. */
 export async function restartApplication(): Promise<void> {
@@ -27,7 +27,7 @@ export async function openInBrowser(url: string): Promise<void> {
   if (!answer.success) throw new Error(answer.error);
 }
 
-export const applicationWindow = () => window.DesktopBridge?.window;
+export const getWindowApi = () => window.DesktopBridge?.window;
 
 /** Sets whether native elements such as the window's frame are light, dark, or follow the system. */
 export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): void {
@@ -47,12 +47,12 @@ export const onOpenSettingsShortcut = (listener: () => void): (() => void) | und
   window.DesktopBridge?.onOpenSettingsShortcut?.(listener);
 
 /** Signs the user in through an external browser. */
-export const desktopAuth = () => window.DesktopBridge?.auth;
+export const getSignInApi = () => window.DesktopBridge?.auth;
 
 export const diagnostics = () => window.DesktopBridge?.diagnostics;
 
 /** The API keys and sign-ins for model providers on this computer. */
-export const machineCredentials = () => window.DesktopBridge?.credentials;
+export const getCredentialsApi = () => window.DesktopBridge?.credentials;
 
 /** Prepares this computer for running agents. */
 export const desktopSetup = () => window.DesktopBridge?.desktopSetup;
@@ -70,10 +70,10 @@ export type LocalRuntime = Pick<
   | 'registerToolCallOwner'
 >;
 
-export const localRuntime = (): LocalRuntime | undefined => window.DesktopBridge;
+export const getAgentRuntimeApi = (): LocalRuntime | undefined => window.DesktopBridge;
 
 /** The commands that agents have left running in the background on this computer. */
-export const backgroundCommands = ():
+export const getBackgroundCommandsApi = ():
   | Pick<
       Bridge,
       | 'listBackgroundTasks'
@@ -86,7 +86,7 @@ export const backgroundCommands = ():
 
 /** Calls the listener each time a connection to the agent runtime is established, including the first time. */
 export function onRuntimeConnected(listener: () => void): () => void {
-  const runtime = localRuntime();
+  const runtime = getAgentRuntimeApi();
   const unsubscribers = runtime ? [runtime.onReady(listener), runtime.onReconnected(listener)] : [];
   return () => {
     for (const unsubscribe of unsubscribers) unsubscribe();
@@ -94,7 +94,7 @@ export function onRuntimeConnected(listener: () => void): () => void {
 }
 
 /** Registers, connects and disconnects the folders of the user's projects. */
-export const projectFolders = ():
+export const getProjectFoldersApi = ():
   | Pick<
       Bridge,
       | 'registerProjectPath'
@@ -106,21 +106,21 @@ export const projectFolders = ():
   | undefined => window.DesktopBridge;
 
 /** Lets the user choose a folder for a new project, or creates one. */
-export const newProjectFolders = ():
+export const getNewProjectFoldersApi = ():
   | Pick<Bridge['session'], 'pickFolder' | 'createProjectFolder' | 'validateProjectName'>
   | undefined => window.DesktopBridge?.session;
 
 /** The tabs of the built-in browser. */
-export const browserWorkspaces = () => window.DesktopBridge?.browserWorkspace;
+export const getBrowserWorkspacesApi = () => window.DesktopBridge?.browserWorkspace;
 
 /** The previews that run in the cloud sandboxes of chats. */
-export const cloudPreviews = () => window.DesktopBridge?.cloudPreview;
+export const getCloudPreviewsApi = () => window.DesktopBridge?.cloudPreview;
 
 /** Moves chats between this computer and the cloud. */
-export const runtimeHandoffs = () => window.DesktopBridge?.runtimeHandoff;
+export const getRuntimeHandoffsApi = () => window.DesktopBridge?.runtimeHandoff;
 
 /** Reports where the code of projects is stored, and backs it up. */
-export const codeBackups = ():
+export const getCodeBackupsApi = ():
   | Pick<
       Bridge,
       | 'custodyProbe'
@@ -134,8 +134,9 @@ export const codeBackups = ():
   | undefined => window.DesktopBridge;
 
 /** Follows merges, and reports what happens to project folders because of them. */
-export const mergedWork = (): Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'> | undefined =>
-  window.DesktopBridge;
+export const getMergesApi = ():
+  | Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'>
+  | undefined => window.DesktopBridge;
 
 /** Checks for new versions of the application and installs them. */
-export const appUpdates = () => window.DesktopBridge?.updates;
+export const getAppUpdatesApi = () => window.DesktopBridge?.updates;

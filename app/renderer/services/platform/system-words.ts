@@ -25,7 +25,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
 };
 
 /** Returns the names of keys, shortcuts and places that users of this operating system know. */
-export function systemWords(isMac: boolean = platformService.isMac()) {
+export function getSystemTerms(isMac: boolean = platformService.isMac()) {
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
     ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
     key === 'Esc' ? { label: key, name: 'Escape' } : { label: key },

@@ -1,26 +1,26 @@
 import type { CreditWallet } from '../cloud/credentials/credits';
 import {
   type CredentialReadiness,
-  hasWorkingKey,
+  hasValidApiKey,
 } from '../cloud/credentials/provider-configuration';
 import type { UserPreferences, UserPreferencesState } from '../session/user-preferences';
 
 /** Determines an account's default settings, depending on which AI providers it can use. */
 
-export const isSubscriptionConnected = ({ machine }: CredentialReadiness): boolean =>
+export const isCodexSubscriptionConnected = ({ machine }: CredentialReadiness): boolean =>
   machine?.codex?.subscription_connected === true;
 
 /**
  * Returns the settings that make Codex the default agent, if the user has just connected a subscription for it. Returns
  * null otherwise, so that the user can still choose another agent.
  */
-export function codingAgentToAdopt(
+export function getDefaultsForNewCodexSubscription(
   readiness: CredentialReadiness,
   { preferences, isPersisted }: Pick<UserPreferencesState, 'preferences' | 'isPersisted'>,
   wasConnected: boolean | null,
 ): Partial<UserPreferences> | null {
   const isNew = !isPersisted || wasConnected === false;
-  if (!isSubscriptionConnected(readiness) || preferences.default_coding_agent === 'codex') {
+  if (!isCodexSubscriptionConnected(readiness) || preferences.default_coding_agent === 'codex') {
     return null;
   }
   return isNew
@@ -40,13 +40,13 @@ export function needsIncludedCredits(
   { default_funding_mode }: Pick<UserPreferences, 'default_funding_mode'>,
 ): boolean {
   const isUsable =
-    hasWorkingKey(readiness) ||
-    isSubscriptionConnected(readiness) ||
+    hasValidApiKey(readiness) ||
+    isCodexSubscriptionConnected(readiness) ||
     readiness.machine?.claude?.valid === true;
   return !readiness.onboarding_complete && !isUsable && default_funding_mode !== 'managed';
 }
 
-export function includedCreditsDefaults(
+export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,
 ): Partial<UserPreferences> {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { PromptLinkPayload } from '../../../shared/channels/auth';
 import { navigateTo } from '../navigation/route-history';
-import { desktopAuth } from '../platform/main-process';
+import { getSignInApi } from '../platform/main-process';
 
 const openInvite = (token: string) => navigateTo(`/invite/${encodeURIComponent(token)}`);
 
@@ -14,9 +14,9 @@ const ignoreFailure = () => {};
  * Opens links to invitations and prompts that the user has clicked in another program. The main process keeps each link
  * until this component has confirmed it, so that none is lost while the page is loading.
  */
-export function useDesktopLinks(): void {
+export function useDeepLinkNavigation(): void {
   useEffect(() => {
-    const auth = desktopAuth();
+    const auth = getSignInApi();
     if (!auth) return;
     const stopInvites = auth.onInviteLink(({ token }) => {
       openInvite(token);

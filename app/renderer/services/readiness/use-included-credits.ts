@@ -2,10 +2,10 @@ import { useEffect, useRef } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
-import { includedCreditsDefaults, needsIncludedCredits } from './first-defaults';
+import { getDefaultsForIncludedCredits, needsIncludedCredits } from './first-defaults';
 
 /** Makes the included credits the default for an account without credentials of its own. Does this only once. */
-export function useIncludedCredits(
+export function useIncludedCreditsDefault(
   readiness: CredentialReadiness | null,
   { preferences, isUsingFallback, savePreferences }: UserPreferencesState,
 ): void {
@@ -17,7 +17,7 @@ export function useIncludedCredits(
     void cloudApi
       .getManagedInferenceCredits(true)
       .catch(() => null)
-      .then((credits) => savePreferences(includedCreditsDefaults(readiness, credits)))
+      .then((credits) => savePreferences(getDefaultsForIncludedCredits(readiness, credits)))
       .catch(() => {});
   });
 }

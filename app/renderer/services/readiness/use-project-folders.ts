@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
-import { projectFolders } from '../platform/main-process';
+import { getProjectFoldersApi } from '../platform/main-process';
 
 /** Registers the folders of the account's projects with the main process, which refuses to work in any other folder. */
-export function useProjectFolders(): void {
+export function useRegisterProjectFolders(): void {
   useEffect(() => {
-    const register = projectFolders()?.registerProjectPath;
+    const register = getProjectFoldersApi()?.registerProjectPath;
     if (!register) return;
     cloudApi.listProjects().then(
       (projects) => {

@@ -1,13 +1,13 @@
 import { useEffect, useRef } from 'react';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
-import { codingAgentToAdopt, isSubscriptionConnected } from './first-defaults';
+import { getDefaultsForNewCodexSubscription, isCodexSubscriptionConnected } from './first-defaults';
 
 /**
  * Makes Codex the default agent after the user has connected a subscription for it. The user can choose another agent
  * afterwards.
  */
-export function useSubscriptionAgent(
+export function useCodexSubscriptionDefault(
   readiness: CredentialReadiness | null,
   preferences: UserPreferencesState,
 ): void {
@@ -16,8 +16,8 @@ export function useSubscriptionAgent(
     const before = lastSeen.current;
     if (!readiness || readiness === before || preferences.isUsingFallback) return;
     lastSeen.current = readiness;
-    const wasConnected = before && isSubscriptionConnected(before);
-    const changes = codingAgentToAdopt(readiness, preferences, wasConnected);
+    const wasConnected = before && isCodexSubscriptionConnected(before);
+    const changes = getDefaultsForNewCodexSubscription(readiness, preferences, wasConnected);
     if (changes) preferences.savePreferences(changes).catch(() => {});
   });
 }

@@ -25,18 +25,18 @@ export class ConversationTransportPool {
   retain(key: string, transport: ConversationRealtimeTransport): void {
     if (this.pool.get(key) !== transport) return;
     this.cancelClose(key);
-    this.retainCounts.set(key, this.countOf(key) + 1);
+    this.retainCounts.set(key, this.getRetainCount(key) + 1);
   }
 
   release(key: string, transport: ConversationRealtimeTransport): void {
     if (this.pool.get(key) !== transport) return;
-    const count = Math.max(0, this.countOf(key) - 1);
+    const count = Math.max(0, this.getRetainCount(key) - 1);
     this.retainCounts.set(key, count);
     if (count > 0 || this.pendingClose.has(key)) return;
     // Waits before closing the connection, because React may unmount a component and mount it again immediately.
     const close = () => {
       this.pendingClose.delete(key);
-      if (this.countOf(key) === 0) this.close(key);
+      if (this.getRetainCount(key) === 0) this.close(key);
     };
     this.pendingClose.set(key, setTimeout(close, 0));
   }
@@ -45,7 +45,7 @@ export class ConversationTransportPool {
    * Calls `setUp` with the chat's realtime connection and keeps the connection open. After a reset, does the same with
    * the new connection. Returns a function that ends this, and calls the cleanup function from `setUp`.
    */
-  hold(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
+  attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {
       const transport = this.get(key);
       this.retain(key, transport);
@@ -80,7 +80,7 @@ export class ConversationTransportPool {
     for (const listener of Array.from(this.resetListeners)) listener();
   }
 
-  private countOf(key: string): number {
+  private getRetainCount(key: string): number {
     return this.retainCounts.get(key) ?? 0;
   }
 

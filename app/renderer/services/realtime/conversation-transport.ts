@@ -115,7 +115,7 @@ export class ConversationRealtimeTransport
   }
 
   handleOwnerDisconnected(): void {
-    this.loseConnection();
+    this.handleConnectionLoss();
   }
 
   /** Called after a reset of the realtime connection, which has ended all subscriptions. */
@@ -123,7 +123,7 @@ export class ConversationRealtimeTransport
     this.following?.settle();
     this.following = null;
     this.reconnecting = false;
-    this.loseConnection();
+    this.handleConnectionLoss();
   }
 
   private follow(conversationId: string, isReplacement: boolean): FollowedChannel {
@@ -156,7 +156,7 @@ export class ConversationRealtimeTransport
       if (this.connected) {
         console.warn(`[Centrifugo] Unsubscribed from ${channel} code=${code} reason=${reason}`);
       }
-      this.loseConnection();
+      this.handleConnectionLoss();
     });
     return following;
   }
@@ -187,7 +187,7 @@ export class ConversationRealtimeTransport
     }
   }
 
-  private loseConnection(): void {
+  private handleConnectionLoss(): void {
     const wasReconnecting = this.reconnecting;
     const wasConnected = this.connected;
     this.connected = false;

@@ -1,7 +1,7 @@
 import { metadataToPrompt } from '../../../../base/common/prompt-metadata';
 import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import type { ActorCommand } from '../cloud/actors/actor-records';
-import { type AcceptedCommand, millisecondsSinceAction } from '../cloud/actors/collaborator-prompt';
+import { type AcceptedCommand, getCommandAgeMs } from '../cloud/actors/collaborator-prompt';
 import { logStructured } from '../session/structured-log';
 import { promptSubmissionError } from './prompt-submission-error';
 import { requireRuntimeAdmission } from './runtime-admission';
@@ -17,7 +17,7 @@ const createPayload = (command: ActorCommand): PromptSubmissionPayload => ({
     targetCommandId: command.target_command_id,
   },
   actionStartedAt: command.created_at,
-  effectivePreparationElapsedMs: millisecondsSinceAction(command),
+  effectivePreparationElapsedMs: getCommandAgeMs(command),
 });
 
 /** Sends a prompt to a chat through this computer's agent runtime. */

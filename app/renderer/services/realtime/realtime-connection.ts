@@ -1,5 +1,5 @@
 import { Centrifuge, type Subscription } from 'centrifuge';
-import { localRuntime } from '../platform/main-process';
+import { getAgentRuntimeApi } from '../platform/main-process';
 import { apiFetch } from '../session/api-fetch';
 import { logStructured } from '../session/structured-log';
 import { windowSettings } from '../session/window-settings';
@@ -49,7 +49,7 @@ export class RealtimeConnectionOwner {
 
   constructor() {
     // Events of this computer's agent runtime reach the chats in the same way as those of the cloud service.
-    localRuntime()?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
+    getAgentRuntimeApi()?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
   }
 
   bindIdentity(): void {

@@ -3,7 +3,7 @@ import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { isActorProjectionFrame } from './actor-projection-frame';
 import { readProjectionSignal } from './conversation-events';
 import { promptSubmissionError } from './prompt-submission-error';
-import { admitsToRuntime } from './runtime-admission';
+import { canRuntimeAcceptRequests } from './runtime-admission';
 import { readUserChannelEvent } from './user-channel-events';
 
 describe('readUserChannelEvent', () => {
@@ -181,7 +181,7 @@ it.each([
 ])(
   'an agent runtime with the status %j can accept a request with the options %j: %s',
   (status, options, isAdmitted) => {
-    expect(admitsToRuntime(status, options)).toBe(isAdmitted);
+    expect(canRuntimeAcceptRequests(status, options)).toBe(isAdmitted);
   },
 );
 

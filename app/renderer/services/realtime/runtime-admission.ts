@@ -1,6 +1,6 @@
 import type { BackendStatus } from '../../../shared/channels/backend';
 import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
-import { localRuntime } from '../platform/main-process';
+import { getAgentRuntimeApi } from '../platform/main-process';
 
 export interface AdmissionOptions {
   /** Accepts a runtime that can take prompts although it is still reconnecting to the cloud service. */
@@ -9,7 +9,10 @@ export interface AdmissionOptions {
   allowLocalCancellation?: boolean;
 }
 
-export function admitsToRuntime(status: BackendStatus | null, options: AdmissionOptions): boolean {
+export function canRuntimeAcceptRequests(
+  status: BackendStatus | null,
+  options: AdmissionOptions,
+): boolean {
   if (status?.ready !== true || status.sidecarStatus !== 'ready') return false;
   return (
     options.allowLocalCancellation === true ||
@@ -20,10 +23,10 @@ export function admitsToRuntime(status: BackendStatus | null, options: Admission
 
 /** Returns the interface to this computer's agent runtime. Throws if the runtime can't accept the request now. */
 export async function requireRuntimeAdmission(options: AdmissionOptions = {}) {
-  const runtime = localRuntime();
+  const runtime = getAgentRuntimeApi();
   if (!runtime?.sidecar) throw new Error('The local runtime is offline or unavailable.');
   const status = await runtime.getStatus().catch(() => null);
-  if (!admitsToRuntime(status, options)) {
+  if (!canRuntimeAcceptRequests(status, options)) {
     throw new RuntimeAdmissionError(
       'The backend connection is unavailable. Your draft is preserved.',
     );

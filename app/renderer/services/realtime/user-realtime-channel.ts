@@ -48,7 +48,7 @@ export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
       if (event) this.emit(...event);
     });
     subscription.on('subscribed', ({ wasRecovering, recovered }) => {
-      if (isReplacement || (wasRecovering && !recovered)) this.reconcileSoon();
+      if (isReplacement || (wasRecovering && !recovered)) this.scheduleReconciliation();
     });
     subscription.on('unsubscribed', () => {
       this.hasEnded = true;
@@ -67,7 +67,7 @@ export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
   }
 
   /** Emits `reconcileRequired` after a short delay, and only once for several resubscriptions in a row. */
-  private reconcileSoon(): void {
+  private scheduleReconciliation(): void {
     this.reconcileTimer ??= setTimeout(() => {
       this.reconcileTimer = undefined;
       this.emit('reconcileRequired');

@@ -4,8 +4,8 @@ import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authChannels } from '../../../shared/channels/auth';
 import { apiFetch, apiJson } from './api-fetch';
 import { authSession } from './auth-session';
-import { beginDrawing } from './page-drawing';
-import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+import { delayRequestsUntilRendered } from './page-drawing';
+import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 
 const DEVICE = {
   device_id: 'device-1',
@@ -33,7 +33,7 @@ const sentTokens = () =>
 beforeEach(() => {
   bridge = stubBridge();
   bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => DEVICE);
-  authSession.applyDesktopSessionSnapshot(snapshotOf());
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
   replies = [];
   request.mockClear();
   vi.stubGlobal('fetch', request);
@@ -66,7 +66,7 @@ describe('apiFetch', () => {
   });
 
   it('delays read requests while a page is rendering, but sends changes at once', async () => {
-    const end = beginDrawing();
+    const end = delayRequestsUntilRendered();
     replies.push(reply([]), reply([]));
     const question = apiFetch('/chat/other');
     await apiFetch('/chat/other', { method: 'POST' });
@@ -88,7 +88,7 @@ describe('apiFetch after a 401 response', () => {
     let renewals = 0;
     bridge.answer(authChannels.reportUnauthorized, () => {
       renewals++;
-      return snapshotOf({ accessToken: 'token-2', generation: 2 });
+      return createSessionSnapshot({ accessToken: 'token-2', generation: 2 });
     });
     replies.push(reply({}, 401), reply({}, 401), reply({}), reply({}, 401));
     const answers = await Promise.all([apiFetch('/one'), apiFetch('/two')]);
@@ -101,7 +101,7 @@ describe('apiFetch after a 401 response', () => {
     const reported: unknown[] = [];
     bridge.answer(authChannels.reportUnauthorized, (generation) => {
       reported.push(generation);
-      return snapshotOf({ accessToken: `token-${reported.length + 1}`, generation: 2 });
+      return createSessionSnapshot({ accessToken: `token-${reported.length + 1}`, generation: 2 });
     });
     let refuseLate = (_reply: Response) => {};
     const lateRefusal = new Promise<Response>((resolve) => {
@@ -129,7 +129,7 @@ describe('apiFetch after a 401 response', () => {
 
   it('says in its error when the token can be renewed again', async () => {
     bridge.answer(authChannels.reportUnauthorized, () =>
-      snapshotOf({ refreshStatus: 'transient', retryAt: 42 }),
+      createSessionSnapshot({ refreshStatus: 'transient', retryAt: 42 }),
     );
     replies.push(reply({}, 401));
     await expect(apiFetch('/one')).rejects.toMatchObject({
@@ -141,7 +141,7 @@ describe('apiFetch after a 401 response', () => {
 
   it('doesn’t repeat the request if another user has signed in', async () => {
     bridge.answer(authChannels.reportUnauthorized, () =>
-      snapshotOf({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
+      createSessionSnapshot({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
     );
     replies.push(reply({}, 401), reply({}));
     expect((await apiFetch('/chat/conversations', { method: 'POST' })).status).toBe(401);
@@ -151,11 +151,13 @@ describe('apiFetch after a 401 response', () => {
 
 describe('apiFetch with an expired token', () => {
   beforeEach(() => {
-    authSession.applyDesktopSessionSnapshot(snapshotOf({ expiresAt: null }));
+    authSession.applyDesktopSessionSnapshot(createSessionSnapshot({ expiresAt: null }));
   });
 
   it('renews the token before it sends the request', async () => {
-    bridge.answer(authChannels.acquireAccessToken, () => snapshotOf({ accessToken: 'token-2' }));
+    bridge.answer(authChannels.acquireAccessToken, () =>
+      createSessionSnapshot({ accessToken: 'token-2' }),
+    );
     replies.push(reply({}));
     await apiFetch('/one');
     expect(sentTokens()).toEqual(['Bearer token-2']);
@@ -163,7 +165,7 @@ describe('apiFetch with an expired token', () => {
 
   it('sends the old token if no new one is available', async () => {
     bridge.answer(authChannels.acquireAccessToken, () =>
-      snapshotOf({ refreshStatus: 'transient' }),
+      createSessionSnapshot({ refreshStatus: 'transient' }),
     );
     replies.push(reply({}));
     await apiFetch('/one');
@@ -172,7 +174,7 @@ describe('apiFetch with an expired token', () => {
 
   it('sends nothing if another user signs in while the token is renewed', async () => {
     bridge.answer(authChannels.acquireAccessToken, () =>
-      snapshotOf({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
+      createSessionSnapshot({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
     );
     await expect(apiFetch('/one', { method: 'DELETE' })).rejects.toThrow('Account changed');
     expect(request).not.toHaveBeenCalled();
@@ -180,7 +182,7 @@ describe('apiFetch with an expired token', () => {
 });
 
 it('apiFetch sends no token if no user is signed in', async () => {
-  authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT));
   replies.push(reply({}));
   await apiFetch('/one');
   expect(sentTokens()).toEqual([null]);

@@ -5,7 +5,7 @@ import { readApiError, TransientAuthenticationError } from './api-error';
 import { authSession } from './auth-session';
 import { loadDeviceIdentity } from './device-identity';
 import { fetchWithOfflineCache } from './offline-read-cache';
-import { whenDrawn } from './page-drawing';
+import { waitUntilPageRendered } from './page-drawing';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
@@ -99,7 +99,7 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
     (signal): signal is AbortSignal => Boolean(signal),
   );
   const signal = limits.length > 0 ? AbortSignal.any(limits) : undefined;
-  if (!request.method && request.priority !== 'high') await whenDrawn();
+  if (!request.method && request.priority !== 'high') await waitUntilPageRendered();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),
     signal ?? AbortSignal.timeout(IDENTITY_TIMEOUT_MS),

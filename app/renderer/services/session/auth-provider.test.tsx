@@ -4,7 +4,7 @@ import { authChannels } from '../../../shared/channels/auth';
 import { AuthProvider, useAuth } from './auth-provider';
 import { authSession } from './auth-session';
 import { useOnAuthRecovered } from './on-auth-recovered';
-import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 
 function Status() {
   const { status, user } = useAuth();
@@ -18,16 +18,16 @@ afterEach(() => {
 
 it('AuthProvider shows the session of the main process, and updates it until it is unmounted', async () => {
   const { answer, emit, listenerCount } = stubBridge();
-  answer(authChannels.bootstrapSession, () => snapshotOf(SIGNED_OUT));
-  answer(authChannels.getSession, () => snapshotOf(SIGNED_OUT));
-  answer(authChannels.logout, () => snapshotOf(SIGNED_OUT));
+  answer(authChannels.bootstrapSession, () => createSessionSnapshot(SIGNED_OUT));
+  answer(authChannels.getSession, () => createSessionSnapshot(SIGNED_OUT));
+  answer(authChannels.logout, () => createSessionSnapshot(SIGNED_OUT));
   const { unmount } = render(
     <AuthProvider>
       <Status />
     </AuthProvider>,
   );
   await screen.findByText('unauthenticated nobody');
-  act(() => emit(authChannels.onSessionChanged, snapshotOf()));
+  act(() => emit(authChannels.onSessionChanged, createSessionSnapshot()));
   expect(screen.getByText('authenticated ada')).toBeDefined();
   unmount();
   expect(listenerCount(authChannels.onSessionChanged)).toBe(0);
@@ -40,9 +40,9 @@ it('useAuth throws an error outside of AuthProvider', () => {
 
 it('useOnAuthRecovered calls back when the token can be renewed again, or the network returns', () => {
   stubBridge();
-  const apply = (changes: Parameters<typeof snapshotOf>[0]) =>
+  const apply = (changes: Parameters<typeof createSessionSnapshot>[0]) =>
     act(() => {
-      authSession.applyDesktopSessionSnapshot(snapshotOf(changes));
+      authSession.applyDesktopSessionSnapshot(createSessionSnapshot(changes));
     });
   apply({});
   const reload = vi.fn();

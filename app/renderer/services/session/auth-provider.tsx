@@ -1,16 +1,16 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
 import type { AuthErrorProvider } from '../../../shared/auth-error';
-import { desktopAuth } from '../platform/main-process';
+import { getSignInApi } from '../platform/main-process';
 import { authApi } from './auth-api';
 import { type AuthState, authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
 import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
-import { useTellOutsideServices } from './use-tell-outside-services';
+import { useReportUserToServices } from './use-tell-outside-services';
 
 const actions = {
   /** Opens the sign-in page in the browser. In the application, the result arrives later as a change of the session. */
   async startLogin(provider: AuthErrorProvider): Promise<void> {
-    const auth = desktopAuth();
+    const auth = getSignInApi();
     if (auth?.beginLogin) return auth.beginLogin(provider);
     const { pathname, search } = window.location;
     const { authorization_url } = await authApi.startOAuth({
@@ -22,7 +22,7 @@ const actions = {
   },
 
   async retryAuthentication(): Promise<void> {
-    const auth = desktopAuth();
+    const auth = getSignInApi();
     if (auth?.retrySession) {
       authSession.applyDesktopSessionSnapshot(await auth.retrySession());
       return;
@@ -32,7 +32,7 @@ const actions = {
   },
 
   async logout(): Promise<void> {
-    const auth = desktopAuth();
+    const auth = getSignInApi();
     if (auth?.logout) authSession.applyDesktopSessionSnapshot(await auth.logout());
     else await authApi.logout();
   },
@@ -53,7 +53,7 @@ async function initializeSession(isMounted: () => boolean): Promise<void> {
  * changed before this function was called.
  */
 function followDesktopSession(): () => void {
-  const auth = desktopAuth();
+  const auth = getSignInApi();
   if (!auth?.onSessionChanged) return () => {};
   let isFollowing = true;
   const apply = (snapshot: Parameters<typeof authSession.applyDesktopSessionSnapshot>[0]) => {
@@ -87,7 +87,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run again after each change of the session
   useEffect(() => keepSessionAlive(), [state.status, state.user]);
 
-  useTellOutsideServices(state);
+  useReportUserToServices(state);
 
   const auth = useMemo(() => ({ ...state, ...actions }), [state]);
   return <AuthContext value={auth}>{children}</AuthContext>;

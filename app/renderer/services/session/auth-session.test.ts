@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
 import { AuthSessionStore, type AuthState } from './auth-session';
-import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 
 const USER = { id: 'ada', display_name: 'Ada' };
 
@@ -24,27 +24,31 @@ afterEach(() => {
 
 describe('AuthSessionStore in the application', () => {
   it('doesn’t notify its listeners if only the token has changed', () => {
-    store.applyDesktopSessionSnapshot(snapshotOf());
+    store.applyDesktopSessionSnapshot(createSessionSnapshot());
     expect(seen).toMatchObject([{ user: USER, status: 'authenticated' }]);
 
     const { user } = store.getState();
     store.applyDesktopSessionSnapshot(
-      snapshotOf({ accessToken: 'token-2', user: { ...USER, plan: 'other' } }),
+      createSessionSnapshot({ accessToken: 'token-2', user: { ...USER, plan: 'other' } }),
     );
     expect(seen).toHaveLength(1);
     expect(store.getAccessToken()).toBe('token-2');
     expect(store.getState().user).toBe(user);
 
-    store.applyDesktopSessionSnapshot(snapshotOf({ refreshStatus: 'transient', retryAt: 5 }));
+    store.applyDesktopSessionSnapshot(
+      createSessionSnapshot({ refreshStatus: 'transient', retryAt: 5 }),
+    );
     expect(seen).toHaveLength(2);
     expect(store.getLastRefreshState()).toEqual({ status: 'transient', retryAt: 5 });
   });
 
   it('chooses the request to the main process by the given options', async () => {
     const { answer, sent } = stubBridge();
-    answer(authChannels.acquireAccessToken, () => snapshotOf({ generation: 7 }));
-    answer(authChannels.reportUnauthorized, () => snapshotOf({ accessToken: 'token-8' }));
-    answer(authChannels.retrySession, () => snapshotOf({ refreshStatus: 'transient' }));
+    answer(authChannels.acquireAccessToken, () => createSessionSnapshot({ generation: 7 }));
+    answer(authChannels.reportUnauthorized, () =>
+      createSessionSnapshot({ accessToken: 'token-8' }),
+    );
+    answer(authChannels.retrySession, () => createSessionSnapshot({ refreshStatus: 'transient' }));
 
     expect(await store.refresh()).toBe('token-1');
     expect(await store.refresh({ force: true })).toBe('token-8');
@@ -58,8 +62,10 @@ describe('AuthSessionStore in the application', () => {
 
   it('sends one request for several callers, and another one if some force it', async () => {
     const { answer, sent } = stubBridge();
-    answer(authChannels.acquireAccessToken, () => snapshotOf());
-    answer(authChannels.reportUnauthorized, () => snapshotOf({ accessToken: 'token-2' }));
+    answer(authChannels.acquireAccessToken, () => createSessionSnapshot());
+    answer(authChannels.reportUnauthorized, () =>
+      createSessionSnapshot({ accessToken: 'token-2' }),
+    );
     const tokens = await Promise.all([
       store.refresh(),
       store.refresh(),
@@ -72,7 +78,7 @@ describe('AuthSessionStore in the application', () => {
 
   it('requests nothing after the session has ended', async () => {
     const { sent } = stubBridge();
-    store.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+    store.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT));
     expect(await store.refresh({ force: true })).toBeNull();
     expect(sent).toEqual([]);
   });

@@ -7,7 +7,7 @@ import type {
   SessionStatus,
 } from '../../../shared/channels/auth';
 import { readRefreshFailure } from '../../../shared/token-refresh-failure';
-import { desktopAuth } from '../platform/main-process';
+import { getSignInApi } from '../platform/main-process';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
@@ -111,20 +111,20 @@ export class AuthSessionStore {
     this.user = user;
     this.status = 'authenticated';
     this.reauthenticationReason = null;
-    desktopAuth()
+    getSignInApi()
       ?.updateUser?.(user)
       .catch(() => {});
     this.emit();
   }
 
   clear(): void {
-    this.forget('unauthenticated', null);
+    this.resetSession('unauthenticated', null);
     this.recordRefresh('no_session');
     this.emit();
   }
 
   requireReauthentication(reason: string): void {
-    this.forget('reauthentication_required', reason);
+    this.resetSession('reauthentication_required', reason);
     this.emit();
   }
 
@@ -137,11 +137,11 @@ export class AuthSessionStore {
   }
 
   async refresh(options: RefreshOptions = {}): Promise<string | null> {
-    if (this.isRefreshHeld(options)) return null;
+    if (this.isRefreshBlocked(options)) return null;
     return this.refreshFlight.run(options.force === true, async () =>
-      this.isRefreshHeld(options)
+      this.isRefreshBlocked(options)
         ? null
-        : (this.renewedSince(options.refusedToken) ?? this.doRefresh(options)),
+        : (this.getNewerToken(options.refusedToken) ?? this.doRefresh(options)),
     );
   }
 
@@ -171,18 +171,18 @@ export class AuthSessionStore {
     return snapshot.accessToken;
   }
 
-  private isRefreshHeld({ bypassBackoff }: RefreshOptions): boolean {
+  private isRefreshBlocked({ bypassBackoff }: RefreshOptions): boolean {
     return this.refreshDisabled || (!bypassBackoff && Date.now() < this.nextRefreshAllowedAt);
   }
 
-  private renewedSince(refusedToken: string | null | undefined): string | null {
+  private getNewerToken(refusedToken: string | null | undefined): string | null {
     return refusedToken === undefined || refusedToken === this.accessToken
       ? null
       : this.accessToken;
   }
 
   private async doRefresh({ force, bypassBackoff }: RefreshOptions): Promise<string | null> {
-    const auth = desktopAuth();
+    const auth = getSignInApi();
     if (!auth?.acquireAccessToken) return this.refreshAsBrowser();
     const requestSnapshot = () => {
       if (bypassBackoff) return auth.retrySession();
@@ -245,7 +245,7 @@ export class AuthSessionStore {
     return token;
   }
 
-  private forget(status: AuthStatus, reason: string | null): void {
+  private resetSession(status: AuthStatus, reason: string | null): void {
     this.user = null;
     this.accessToken = null;
     this.accessExpiresAt = 0;

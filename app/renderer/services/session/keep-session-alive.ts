@@ -1,4 +1,4 @@
-import { desktopAuth } from '../platform/main-process';
+import { getSignInApi } from '../platform/main-process';
 import { authSession } from './auth-session';
 import { recoverAuthSession } from './session-recovery';
 
@@ -28,7 +28,7 @@ let isResuming = false;
 
 /** Notifies the main process that the user is back, so that it renews the session if necessary. */
 async function resumeDesktopSession(): Promise<void> {
-  const auth = desktopAuth();
+  const auth = getSignInApi();
   if (!auth || isResuming) return;
   isResuming = true;
   try {
@@ -86,7 +86,7 @@ function checkRegularly(): () => void {
 export function keepSessionAlive(): () => void {
   const { status } = authSession.getState();
   if (status === 'unauthenticated' || status === 'reauthentication_required') return () => {};
-  if (desktopAuth()?.resumeSession) return onWake(resumeDesktopSession);
+  if (getSignInApi()?.resumeSession) return onWake(resumeDesktopSession);
   const stops = [
     onWake(checkSession),
     status === 'unknown' ? retryWhileUnknown() : checkRegularly(),

@@ -11,18 +11,18 @@ const CACHEABLE_PATHS = [
 
 const SINGLE_RECORD_PATH = /^\/(projects|chat\/conversations)\/[^/]+$/;
 
-export const withoutQuery = (path: string) => path.split('?', 1)[0] ?? path;
+export const removeQueryString = (path: string) => path.split('?', 1)[0] ?? path;
 
-export const isProjectionPath = (path: string) => PROJECTION_PATH.test(withoutQuery(path));
+export const isProjectionPath = (path: string) => PROJECTION_PATH.test(removeQueryString(path));
 export const isSingleRecordPath = (path: string) => SINGLE_RECORD_PATH.test(path);
 export const isCacheablePath = (path: string) =>
-  CACHEABLE_PATHS.some((form) => form.test(withoutQuery(path)));
+  CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
 /**
  * Returns whether the path requests the latest state of a chat's commands, with any `limit`. All such requests share
  * one saved copy.
  */
-export function isWholeProjection(path: string): boolean {
+export function isLatestProjectionPath(path: string): boolean {
   const names = [...new URLSearchParams(path.split('?')[1] ?? '').keys()];
   return isProjectionPath(path) && names.every((name) => name === 'limit');
 }
@@ -31,7 +31,8 @@ export function isWholeProjection(path: string): boolean {
  * Returns whether the path asks which features the service supports. Older services respond with 404, which doesn't
  * mean that projects were deleted.
  */
-export const isCapabilitiesPath = (path: string) => withoutQuery(path) === '/projects/capabilities';
+export const isCapabilitiesPath = (path: string) =>
+  removeQueryString(path) === '/projects/capabilities';
 
 /** Returns the beginning of all cache keys that belong to this account and this service. */
 export function offlineAccountPrefix(apiBase: string, userId: string): string {
@@ -45,11 +46,11 @@ export function offlineCacheKey(
 ): string {
   const isForDevice = path.startsWith('/projects') && path.includes('local_view=true');
   const device = isForDevice ? `device:${deviceId ?? 'unavailable'}:` : '';
-  return accountPrefix + device + (isWholeProjection(path) ? withoutQuery(path) : path);
+  return accountPrefix + device + (isLatestProjectionPath(path) ? removeQueryString(path) : path);
 }
 
 /** Returns the beginnings of all cache keys that are outdated after a change at this path. */
-export function staleKeyPrefixes(changedPath: string): string[] {
+export function getOutdatedCacheKeyPrefixes(changedPath: string): string[] {
   const conversation = /^\/(?:chat\/conversations|agents\/conversation-actors)\/([^/?]+)/.exec(
     changedPath,
   );
@@ -60,7 +61,7 @@ export function staleKeyPrefixes(changedPath: string): string[] {
       `/chat/conversations/${conversation[1]}`,
       `/agents/conversation-actors/${conversation[1]}/projection`,
     );
-  } else if (withoutQuery(changedPath) === '/chat/conversations') {
+  } else if (removeQueryString(changedPath) === '/chat/conversations') {
     stale.push('/chat/conversations?');
   }
   if (changedPath.startsWith('/projects'))

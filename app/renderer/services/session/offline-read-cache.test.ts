@@ -7,7 +7,7 @@ import {
   writeOfflineProjection,
 } from './offline-read-cache';
 import type { OfflineReadCache } from './read-store';
-import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 import { API_BASE_URL } from './window-settings';
 
 const service = vi.hoisted(() => ({
@@ -65,7 +65,7 @@ const goOffline = () => vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(fal
 beforeEach(() => {
   texts.clear();
   stubBridge();
-  authSession.applyDesktopSessionSnapshot(snapshotOf());
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
 });
 
 afterEach(() => {
@@ -124,7 +124,7 @@ describe('fetchWithOfflineCache for a read request', () => {
   it('throws an error and saves nothing if the account changes during the request', async () => {
     saveCopies('/projects');
     const switching = async () => {
-      authSession.applyDesktopSessionSnapshot(snapshotOf({ user: { id: 'bob' } }));
+      authSession.applyDesktopSessionSnapshot(createSessionSnapshot({ user: { id: 'bob' } }));
       return reply(['of ada']);
     };
     await expect(fetchPath('/projects', switching)).rejects.toThrow(
@@ -138,7 +138,7 @@ describe('fetchWithOfflineCache for a read request', () => {
     [
       'if no user is signed in',
       '/projects',
-      () => authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT)),
+      () => authSession.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT)),
     ],
     ['outside the application', '/projects', () => vi.unstubAllGlobals()],
     ['for other paths', '/billing', () => {}],

@@ -2,20 +2,20 @@ import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
 import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { isLoopbackUrl } from '../../../shared/loopback-url';
-import { isInApplication } from '../platform/main-process';
+import { isDesktopApplication } from '../platform/main-process';
 import { READ_TIMED_OUT } from './api-error';
 import { authSession } from './auth-session';
 import { currentDeviceId } from './device-identity';
 import {
+  getOutdatedCacheKeyPrefixes,
   isCacheablePath,
   isCapabilitiesPath,
+  isLatestProjectionPath,
   isProjectionPath,
   isSingleRecordPath,
-  isWholeProjection,
   offlineAccountPrefix,
   offlineCacheKey,
-  staleKeyPrefixes,
-  withoutQuery,
+  removeQueryString,
 } from './offline-cache-key';
 import { type OfflineReadCache, offlineReadCache } from './read-store';
 import { API_BASE_URL } from './window-settings';
@@ -55,7 +55,7 @@ const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;
 /** Called with the request's path whenever a saved copy is used because the service didn't respond. */
 const copyListeners = new Set<(path: string) => void>();
 
-export function onCopyUsed(listener: (path: string) => void): () => void {
+export function onOfflineCopyUsed(listener: (path: string) => void): () => void {
   copyListeners.add(listener);
   return () => void copyListeners.delete(listener);
 }
@@ -66,7 +66,7 @@ const writeQueue = new KeyedQueue();
 /** Returns the ID of the signed-in user, or null outside the application, where no copies are saved. */
 export function currentAccountUserId(): string | null {
   const { status, user } = authSession.getState();
-  return isInApplication() && status === 'authenticated' ? (user?.id ?? null) : null;
+  return isDesktopApplication() && status === 'authenticated' ? (user?.id ?? null) : null;
 }
 
 /** Returns whether the service can't be reached. A service on this computer needs no network. */
@@ -81,7 +81,7 @@ export async function invalidateOfflineReads(
   userId: string,
   path: string,
 ): Promise<void> {
-  for (const prefix of staleKeyPrefixes(path))
+  for (const prefix of getOutdatedCacheKeyPrefixes(path))
     await cache.remove(getAccountPrefix(userId) + prefix);
 }
 
@@ -111,7 +111,7 @@ export async function fetchWithOfflineCache(
       await invalidateOfflineReads(cache, userId, path);
     }
     const isWrittenThrough =
-      path === '/auth/me/preferences' || isSingleRecordPath(withoutQuery(path));
+      path === '/auth/me/preferences' || isSingleRecordPath(removeQueryString(path));
     if ((method === 'PATCH' || method === 'PUT') && isWrittenThrough) {
       const text = await response.clone().text();
       if (isSameAccount()) await cache.write(keyOf(path), text);
@@ -125,7 +125,7 @@ export async function fetchWithOfflineCache(
   const readCopy = async (): Promise<Response | null> => {
     let copyKey = key;
     let text = await cache.read(key);
-    if (text === undefined && isWholeProjection(path)) {
+    if (text === undefined && isLatestProjectionPath(path)) {
       copyKey = `${key}?limit=50`;
       text = await cache.read(copyKey);
     }

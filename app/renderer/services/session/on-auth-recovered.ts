@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isInApplication } from '../platform/main-process';
+import { isDesktopApplication } from '../platform/main-process';
 import { authSession } from './auth-session';
 
 const refreshStatus = () => authSession.getLastRefreshState().status;
@@ -13,7 +13,7 @@ export function useOnAuthRecovered(callback: () => void): void {
   const onRecovered = useEffectEvent(callback);
 
   useEffect(() => {
-    if (!isInApplication()) return;
+    if (!isDesktopApplication()) return;
     let lastStatus = refreshStatus();
     let lastUserId = userId();
     const unsubscribe = authSession.subscribe(() => {

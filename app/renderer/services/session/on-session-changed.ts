@@ -1,4 +1,4 @@
-import { desktopAuth } from '../platform/main-process';
+import { getSignInApi } from '../platform/main-process';
 
 /**
  * Calls the listener after each change of the session. The main process also reports the session when somebody requests
@@ -7,7 +7,7 @@ import { desktopAuth } from '../platform/main-process';
  */
 export function onSessionChanged(listener: () => void): () => void {
   let lastSnapshot = '';
-  const unsubscribe = desktopAuth()?.onSessionChanged((snapshot) => {
+  const unsubscribe = getSignInApi()?.onSessionChanged((snapshot) => {
     const serialized = JSON.stringify(snapshot);
     if (serialized === lastSnapshot) return;
     lastSnapshot = serialized;

@@ -8,7 +8,7 @@ let rendered = Promise.resolve();
  * Delays most read requests until the page has been rendered. React renders a page in pieces, and has to start again
  * when a response changes the state. Returns a function that must be called when the page is complete.
  */
-export function beginDrawing(): () => void {
+export function delayRequestsUntilRendered(): () => void {
   let finish = () => {};
   rendered = new Promise((resolve) => {
     finish = resolve;
@@ -17,4 +17,4 @@ export function beginDrawing(): () => void {
   return () => void setTimeout(finish, FRAMES_MS);
 }
 
-export const whenDrawn = () => rendered;
+export const waitUntilPageRendered = () => rendered;

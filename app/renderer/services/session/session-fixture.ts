@@ -3,7 +3,9 @@ import { createFakeBridge } from '../../../bridge/fake-bridge';
 import type { DesktopSessionSnapshot } from '../../../shared/channels/auth';
 
 /** Creates a session as reported by the main process. Tests pass only the fields that matter to them. */
-export function snapshotOf(changes: Partial<DesktopSessionSnapshot> = {}): DesktopSessionSnapshot {
+export function createSessionSnapshot(
+  changes: Partial<DesktopSessionSnapshot> = {},
+): DesktopSessionSnapshot {
   return {
     status: 'authenticated',
     refreshStatus: 'ok',

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
 import { authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
-import { SIGNED_OUT, snapshotOf, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 import { bootstrapAuthSession, recoverAuthSession, takeHashAccessToken } from './session-recovery';
 
 const ADA = { id: 'ada', display_name: 'Ada' };
@@ -20,7 +20,9 @@ const request = vi.fn(async (url: string, _request?: RequestInit) => {
 });
 
 const reset = () => {
-  authSession.applyDesktopSessionSnapshot(snapshotOf({ ...SIGNED_OUT, status: 'unknown' }));
+  authSession.applyDesktopSessionSnapshot(
+    createSessionSnapshot({ ...SIGNED_OUT, status: 'unknown' }),
+  );
 };
 
 beforeEach(() => {
@@ -91,7 +93,7 @@ describe('bootstrapAuthSession', () => {
     const { answer } = stubBridge();
     expect(await bootstrapAuthSession()).toBeNull();
     expect(authSession.getState().status).toBe('unknown');
-    answer(authChannels.bootstrapSession, () => snapshotOf());
+    answer(authChannels.bootstrapSession, () => createSessionSnapshot());
     expect(await bootstrapAuthSession()).toEqual(ADA);
     expect(request).not.toHaveBeenCalled();
   });
@@ -121,15 +123,15 @@ describe('the session', () => {
 
   it('is checked by the main process when the user returns to the window', async () => {
     const { answer, sent } = stubBridge();
-    let resume = (_snapshot: ReturnType<typeof snapshotOf>) => {};
-    const resumed = new Promise<ReturnType<typeof snapshotOf>>((resolve) => {
+    let resume = (_snapshot: ReturnType<typeof createSessionSnapshot>) => {};
+    const resumed = new Promise<ReturnType<typeof createSessionSnapshot>>((resolve) => {
       resume = resolve;
     });
     answer(authChannels.resumeSession, () => resumed);
     const stop = keepSessionAlive();
     for (const name of ['focus', 'online', 'focus']) window.dispatchEvent(new Event(name));
     expect(sent).toHaveLength(1);
-    resume(snapshotOf());
+    resume(createSessionSnapshot());
     await vi.waitFor(() => expect(authSession.getState().status).toBe('authenticated'));
     stop();
     window.dispatchEvent(new Event('focus'));

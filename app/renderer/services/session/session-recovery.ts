@@ -1,5 +1,5 @@
 import type { AuthUser } from '../../../shared/channels/auth';
-import { desktopAuth } from '../platform/main-process';
+import { getSignInApi } from '../platform/main-process';
 import { isAuthRejection } from './api-error';
 import { authApi } from './auth-api';
 import { authSession } from './auth-session';
@@ -63,7 +63,7 @@ async function beginSession(accessToken: string, expiresIn: number): Promise<Aut
 
 /** Determines at startup which user is signed in. */
 export async function bootstrapAuthSession(): Promise<AuthUser | null> {
-  const auth = desktopAuth();
+  const auth = getSignInApi();
   if (auth?.bootstrapSession) {
     try {
       const snapshot = await auth.bootstrapSession();
@@ -87,7 +87,7 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
  * attempt.
  */
 export async function recoverAuthSession(force = false): Promise<void> {
-  const auth = desktopAuth();
+  const auth = getSignInApi();
   if (auth?.acquireAccessToken) {
     try {
       authSession.applyDesktopSessionSnapshot(

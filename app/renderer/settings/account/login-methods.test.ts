@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { authChannels, loginErrorChannels } from '../../../shared/channels/auth';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { authSession } from '../../services/session/auth-session';
-import { snapshotOf } from '../../services/session/session-fixture';
+import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { createLoginMethods } from './login-methods';
 
 const OFFERED = { github: true, google: true };
@@ -37,7 +37,7 @@ it('shows a login method as being linked until the service confirms the link', a
   await shows({ known: { linked: { google: false }, offered: OFFERED } });
   // The main process also reports the session when linking begins, long before the login method is linked.
   bridge.answer(authChannels.beginLink, async () => {
-    bridge.emit(authChannels.onSessionChanged, snapshotOf());
+    bridge.emit(authChannels.onSessionChanged, createSessionSnapshot());
     await new Promise((resolve) => setTimeout(resolve, 50));
   });
   // Clicking on the button also focuses the window, which requests the methods before the new one is linked.
@@ -46,14 +46,14 @@ it('shows a login method as being linked until the service confirms the link', a
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(methods.getSnapshot().connecting).toBe('google');
   service.linked.google = true;
-  bridge.emit(authChannels.onSessionChanged, snapshotOf({ generation: 2 }));
+  bridge.emit(authChannels.onSessionChanged, createSessionSnapshot({ generation: 2 }));
   await shows({ known: { linked: { google: true } }, connecting: null, error: null });
 });
 
 it('stops requesting tokens while an expired one can’t be renewed', async () => {
   const { bridge, sent, shows } = openSection();
   await shows({ known: { offered: OFFERED } });
-  const waiting = snapshotOf({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
+  const waiting = createSessionSnapshot({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
   let tokenRequests = 0;
   bridge.answer(authChannels.acquireAccessToken, () => {
     // Whenever a token is requested, the main process reports the session again. This must not cause another request.

@@ -5,7 +5,7 @@ import {
   parseAuthLoginError,
 } from '../../../shared/auth-error';
 import { linkLoginMethodErrorMessage } from '../../../shared/auth-login-error-message';
-import { desktopAuth } from '../../services/platform/main-process';
+import { getSignInApi } from '../../services/platform/main-process';
 import { authApi, type LoginProviders } from '../../services/session/auth-api';
 import { onSessionChanged } from '../../services/session/on-session-changed';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -47,7 +47,7 @@ function takeLinkErrorFromAddress(): { error: AuthLoginError | null } | null {
 }
 
 async function beginLink(provider: AuthErrorProvider): Promise<void> {
-  const auth = desktopAuth();
+  const auth = getSignInApi();
   if (auth) return auth.beginLink(provider);
   const { pathname, search } = window.location;
   const { authorization_url } = await authApi.startLinkOAuth({
@@ -107,7 +107,7 @@ export function createLoginMethods(email: string) {
       reload();
       window.addEventListener('focus', reload);
       const unsubscribeSession = onSessionChanged(reload);
-      const unsubscribeErrors = desktopAuth()?.onLoginError(showLinkError);
+      const unsubscribeErrors = getSignInApi()?.onLoginError(showLinkError);
       return () => {
         window.removeEventListener('focus', reload);
         unsubscribeSession();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { authSession } from '../../services/session/auth-session';
-import { SIGNED_OUT, snapshotOf } from '../../services/session/session-fixture';
+import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
 import { createProfileDraft } from './profile-draft';
 
 const ADA = { id: 'ada', display_name: 'Ada', primary_email: 'ada@example.com' };
@@ -79,7 +79,7 @@ it('ignores the saved record if the user has signed out in the meantime', async 
   const arrive = delayAnswers();
   const saved = draft.save();
   await vi.waitFor(() => expect(sent).toHaveLength(1));
-  authSession.applyDesktopSessionSnapshot(snapshotOf(SIGNED_OUT));
+  authSession.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT));
   arrive();
   await saved;
   expect(authSession.getState()).toMatchObject({ user: null, status: 'unauthenticated' });

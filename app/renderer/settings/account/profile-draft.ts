@@ -1,14 +1,14 @@
 import { createFence } from '../../../../base/common/fence';
 import type { AuthUser } from '../../../shared/channels/auth';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { authApi } from '../../services/session/auth-api';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { runLater, SAVED_MARK_MS } from '../run-later';
 import {
-  fieldsAfterChange,
+  getProfileChanges,
+  getProfileFields,
+  mergeProfileFields,
   type ProfileFields,
-  profileChangesOf,
-  profileFieldsOf,
 } from './profile-fields';
 
 const LARGEST_PICTURE = 350_000;
@@ -34,7 +34,7 @@ const readDataUrl = (file: File) =>
 
 /** Manages the user's changes to their profile until they are saved. */
 export function createProfileDraft(user: AuthUser) {
-  const record = profileFieldsOf(user);
+  const record = getProfileFields(user);
   const { getSnapshot, subscribe, publish } = createSnapshotStore<ProfileDraft>({
     record,
     fields: record,
@@ -54,11 +54,11 @@ export function createProfileDraft(user: AuthUser) {
     change({ fields: { ...getSnapshot().fields, ...fields } });
 
   function follow(account: AuthUser): void {
-    const next = profileFieldsOf(account);
+    const next = getProfileFields(account);
     publish((held) => ({
       ...held,
       record: next,
-      fields: fieldsAfterChange(held.fields, sent ? [held.record, sent] : [held.record], next),
+      fields: mergeProfileFields(held.fields, sent ? [held.record, sent] : [held.record], next),
     }));
   }
 
@@ -89,14 +89,14 @@ export function createProfileDraft(user: AuthUser) {
       cancelSavedMarkTimer();
       change({ isSaving: true });
       try {
-        const { user: saved } = await authApi.updateMe(profileChangesOf(fields, record));
+        const { user: saved } = await authApi.updateMe(getProfileChanges(fields, record));
         follow(saved);
         publish((held) => ({ ...held, isSaving: false, isSaved: true }));
         cancelSavedMarkTimer = runLater(SAVED_MARK_MS, () =>
           publish((held) => ({ ...held, isSaved: false })),
         );
       } catch (failure) {
-        const error = failureText(failure, 'Failed to save account settings');
+        const error = getFailureMessage(failure, 'Failed to save account settings');
         change({ isSaving: false, error, isSaveRefused: true });
       }
       sent = null;

@@ -17,7 +17,7 @@ export const accountProfessions = [
   'Other',
 ] as const;
 
-export function profileFieldsOf(user: AuthUser): ProfileFields {
+export function getProfileFields(user: AuthUser): ProfileFields {
   return {
     name: user.display_name?.trim() || user.primary_email?.split('@')[0] || 'Account',
     profession: user.profession ?? '',
@@ -26,7 +26,7 @@ export function profileFieldsOf(user: AuthUser): ProfileFields {
 }
 
 /** Returns only the fields that the user has changed, because another computer may have changed the rest. */
-export const profileChangesOf = (fields: ProfileFields, savedFields: ProfileFields) => ({
+export const getProfileChanges = (fields: ProfileFields, savedFields: ProfileFields) => ({
   ...(fields.name !== savedFields.name && { display_name: fields.name.trim() || null }),
   ...(fields.profession !== savedFields.profession && {
     profession: fields.profession.trim() || null,
@@ -42,7 +42,7 @@ export const isSameProfile = (one: ProfileFields, other: ProfileFields): boolean
  * field counts as edited if its value is in none of the `knownProfiles`: the previous profile, and those sent for
  * saving.
  */
-export function fieldsAfterChange(
+export function mergeProfileFields(
   editedFields: ProfileFields,
   knownProfiles: ProfileFields[],
   savedFields: ProfileFields,

@@ -1,6 +1,6 @@
 import { Moon, Sun, SunMoon } from 'lucide-react';
 import { Icon, type IconGlyph, type ThemeMode, useTheme } from '../../kit';
-import { systemWords } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-words';
 import { SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './appearance-settings.css';
@@ -34,7 +34,7 @@ const themeModeOptions = (): readonly ThemeModeOption[] => [
   {
     mode: 'system',
     label: 'System',
-    description: `Match ${systemWords().appearance}`,
+    description: `Match ${getSystemTerms().appearance}`,
     icon: SunMoon,
     surfaces: ['light', 'dark'],
   },

@@ -1,14 +1,14 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
-import { useFocusAfter } from '../../kit/use-focus-after';
+import { useReturnFocusAfter } from '../../kit/use-focus-after';
 import { useLatest } from '../../kit/use-latest';
 import { EmptySection, SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { ArchivedChats } from './archived-chats';
 import './archived-chats-settings.css';
 import { ArchivedGroupBlock } from './archived-group-block';
-import { archivedGroups } from './archived-groups';
+import { groupArchivedChats } from './archived-groups';
 
 const READING_LABELS = {
   begun: 'Loading archived chats…',
@@ -25,8 +25,11 @@ function useArchivedChats({ active, onConversationsChanged }: SettingsSectionPro
 export function ArchivedChatsSettings(section: SettingsSectionProps) {
   const { archive, state } = useArchivedChats(section);
   const { conversations, projects, reading, projectNamesError, restoringIds } = state;
-  useFocusAfter(restoringIds.size > 0);
-  const groups = useMemo(() => archivedGroups(conversations, projects), [conversations, projects]);
+  useReturnFocusAfter(restoringIds.size > 0);
+  const groups = useMemo(
+    () => groupArchivedChats(conversations, projects),
+    [conversations, projects],
+  );
   const [openGroups, setOpenGroups] = useState<ReadonlySet<string | null>>(new Set());
   const toggle = (projectId: string | null) => {
     const next = new Set(openGroups);

@@ -3,7 +3,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { ArchivedChats } from './archived-chats';
-import { archivedGroups } from './archived-groups';
+import { groupArchivedChats } from './archived-groups';
 
 const chat = (id: string, more: Partial<Conversation> = {}): Conversation => ({
   id,
@@ -27,7 +27,7 @@ beforeEach(() => {
 
 it('groups chats by project name, and puts those without a project last', () => {
   const theirs = chat('3', { project_id: 'shop', access_role: 'collaborator' });
-  const groups = archivedGroups(
+  const groups = groupArchivedChats(
     [chat('1'), chat('2', { project_id: 'shop' }), theirs, chat('4', { project_id: 'gone' })],
     projects,
   );

@@ -4,12 +4,12 @@ import {
   type Conversation,
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { chatCount, isOwnChat } from './archived-groups';
+import { formatChatCount, isOwnChat } from './archived-groups';
 
 const REQUESTS_AT_A_TIME = 4;
 
@@ -107,7 +107,7 @@ export class ArchivedChats {
       this.change({ conversations: conversations.filter(isListed), reading: 'complete' });
     } catch (error) {
       if (this.current !== reading) return;
-      const loadError = failureText(error, 'Could not load archived chats.');
+      const loadError = getFailureMessage(error, 'Could not load archived chats.');
       this.change({ reading: 'failed', loadError });
     }
   };
@@ -120,7 +120,7 @@ export class ArchivedChats {
       if (this.current === reading) this.change({ projects });
     } catch (error) {
       if (this.current !== reading) return;
-      this.change({ projectNamesError: failureText(error, 'Could not load project names.') });
+      this.change({ projectNamesError: getFailureMessage(error, 'Could not load project names.') });
     }
   };
 
@@ -150,9 +150,11 @@ export class ArchivedChats {
     this.change({
       conversations: this.getSnapshot().conversations.filter(({ id }) => !restored.has(id)),
       restoringIds: NONE,
-      restoreNotice: restored.size > 0 ? `${chatCount(restored.size)} unarchived.` : null,
+      restoreNotice: restored.size > 0 ? `${formatChatCount(restored.size)} unarchived.` : null,
       restoreError:
-        failures > 0 ? `${chatCount(failures)} could not be unarchived. Please try again.` : null,
+        failures > 0
+          ? `${formatChatCount(failures)} could not be unarchived. Please try again.`
+          : null,
     });
   };
 }

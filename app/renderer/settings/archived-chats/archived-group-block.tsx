@@ -3,7 +3,7 @@ import { Button, Icon, OverflowTooltip } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ArchivedChatList } from './archived-chat-list';
 import { ArchivedChatRow } from './archived-chat-row';
-import { type ArchivedGroup, chatCount } from './archived-groups';
+import { type ArchivedGroup, formatChatCount } from './archived-groups';
 
 export function ArchivedGroupBlock({
   group: { projectId, name, chats, ownChats },
@@ -40,7 +40,7 @@ export function ArchivedGroupBlock({
           </OverflowTooltip>
           <span
             role="img"
-            aria-label={chatCount(chats.length, 'archived ')}
+            aria-label={formatChatCount(chats.length, 'archived ')}
             className="archived-group__count tabular-figures"
           >
             {chats.length}

@@ -1,5 +1,5 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { nameAmong, type Project } from '../../services/cloud/projects/project';
+import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
 
 export interface ArchivedGroup {
   /** Null for chats without a project. */
@@ -13,11 +13,13 @@ export interface ArchivedGroup {
 export const isOwnChat = ({ access_role }: Conversation) => access_role !== 'collaborator';
 
 /** Groups chats by project. The groups are sorted by name, with chats that have no project last. */
-export function archivedGroups(
+export function groupArchivedChats(
   conversations: readonly Conversation[],
   projects: readonly Project[],
 ): ArchivedGroup[] {
-  const names = new Map(projects.map((project) => [project.id, nameAmong(project, projects)]));
+  const names = new Map(
+    projects.map((project) => [project.id, getDistinctProjectName(project, projects)]),
+  );
   const groups = new Map<string | null, ArchivedGroup>();
   for (const chat of conversations) {
     const projectId = chat.project_id;
@@ -34,5 +36,5 @@ export function archivedGroups(
   );
 }
 
-export const chatCount = (count: number, kind = '') =>
+export const formatChatCount = (count: number, kind = '') =>
   `${count} ${kind}${count === 1 ? 'chat' : 'chats'}`;

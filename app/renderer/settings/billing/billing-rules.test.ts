@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { connectionMethodLabels, joinAlternatives } from './connection-methods';
 import { formatCouponAmount } from './dollars';
-import { planFeatures } from './plan-features';
-import { centsOf, topUpOf, topUpQuote } from './top-up';
+import { getPlanFeatures } from './plan-features';
+import { describeTopUp, getCheckoutArguments, parseCents } from './top-up';
 import { remainingPercent, usageResetText } from './usage-allowance';
 
 it.each([
@@ -18,15 +18,15 @@ it.each([
   [' 5', null],
   ['', null],
 ])('parses the amount %j as %j cents', (amount, cents) => {
-  expect(centsOf(amount)).toBe(cents);
+  expect(parseCents(amount)).toBe(cents);
 });
 
 it('describes a payment to the cent, and returns null for an invalid amount', () => {
-  expect(topUpQuote('25.50', 5)).toBe(
+  expect(describeTopUp('25.50', 5)).toBe(
     'Payment: $25.50 · Platform fee: $1.28 · Credits received: $24.22',
   );
-  expect(topUpQuote('1000', 0)).toMatch(/fee: \$0\.00 · Credits received: \$1,000\.00$/);
-  expect(topUpQuote('10.', 5)).toBeNull();
+  expect(describeTopUp('1000', 0)).toMatch(/fee: \$0\.00 · Credits received: \$1,000\.00$/);
+  expect(describeTopUp('10.', 5)).toBeNull();
 });
 
 it('accepts only payments within the limits, and only if the prices are known', () => {
@@ -35,14 +35,14 @@ it('accepts only payments within the limits, and only if the prices are known', 
     maximum_top_up_cents: 50_000,
     top_up_pricing_version: 'v1',
   };
-  expect(topUpOf('5', terms)).toEqual([500, 'v1']);
-  expect(topUpOf('500.00', terms)).toEqual([50_000, 'v1']);
+  expect(getCheckoutArguments('5', terms)).toEqual([500, 'v1']);
+  expect(getCheckoutArguments('500.00', terms)).toEqual([50_000, 'v1']);
   for (const amount of ['4.99', '500.01', '10.']) {
-    expect(() => topUpOf(amount, terms)).toThrow(
+    expect(() => getCheckoutArguments(amount, terms)).toThrow(
       'Enter an amount between $5.00 and $500.00, with at most two decimal places.',
     );
   }
-  expect(() => topUpOf('5', { ...terms, top_up_pricing_version: null })).toThrow(
+  expect(() => getCheckoutArguments('5', { ...terms, top_up_pricing_version: null })).toThrow(
     'Refresh billing before paying.',
   );
 });
@@ -97,7 +97,7 @@ it('lists the ways to connect a provider, without unknown ones', () => {
 
 it('lists the same features for each plan, and whether they are included', () => {
   const lines = (plan: object, isActive = true) =>
-    planFeatures({ key: 'p', name: 'P', ...plan }, isActive).map(
+    getPlanFeatures({ key: 'p', name: 'P', ...plan }, isActive).map(
       ({ included, paused, detail }) => `${paused ? 'paused' : included}: ${detail}`,
     );
   expect(lines({})).toEqual([

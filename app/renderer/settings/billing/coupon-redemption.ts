@@ -3,7 +3,7 @@ import {
   type CouponBenefit,
   type CouponResult,
 } from '../../account/billing/billing-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { ApiResponseError } from '../../services/session/api-error';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { runLater } from '../run-later';
@@ -73,7 +73,7 @@ export function createCouponRedemption(onRedeemed: () => void) {
         attempt = null;
         change({ isPending: false });
       }
-      change({ error: failureText(failure, 'Could not redeem coupon. Try again.') });
+      change({ error: getFailureMessage(failure, 'Could not redeem coupon. Try again.') });
     }
     change({ isSubmitting: false });
   }

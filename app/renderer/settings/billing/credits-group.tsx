@@ -3,7 +3,7 @@ import type { BillingSummary } from '../../account/billing/billing-api';
 import { Button, ErrorBanner, Input, Switch } from '../../kit';
 import { SettingRow, SettingsBlock } from '../section-layout';
 import { formatCredits } from './dollars';
-import { topUpBounds, topUpQuote } from './top-up';
+import { describeTopUp, formatTopUpLimits } from './top-up';
 import { PAGE_OPENING } from './use-billing-actions';
 
 interface TopUpProps {
@@ -16,7 +16,7 @@ interface TopUpProps {
 
 function TopUp({ summary, amount, onAmountChange, opening, addFunds }: TopUpProps) {
   const { top_up_fee_percent = 0, top_up_pricing_version } = summary;
-  const { minimum, maximum } = topUpBounds(summary);
+  const { minimum, maximum } = formatTopUpLimits(summary);
   return (
     <div className="top-up">
       <SettingRow
@@ -52,7 +52,7 @@ function TopUp({ summary, amount, onAmountChange, opening, addFunds }: TopUpProp
       </SettingRow>
       <p className="top-up__terms">
         {`${minimum}–${maximum} per payment.`}
-        <span role="status">{topUpQuote(amount, top_up_fee_percent)}</span>
+        <span role="status">{describeTopUp(amount, top_up_fee_percent)}</span>
       </p>
     </div>
   );

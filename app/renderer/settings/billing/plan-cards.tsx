@@ -2,7 +2,7 @@ import { Check, Gem, Leaf, Minus, Pause } from 'lucide-react';
 import type { BillingPlanOption } from '../../account/billing/billing-api';
 import { Button, Card, classNames, ErrorBanner, Icon } from '../../kit';
 import { formatPrice } from './dollars';
-import { type PlanFeature, planFeatures } from './plan-features';
+import { getPlanFeatures, type PlanFeature } from './plan-features';
 import './plan-cards.css';
 import { PAGE_OPENING } from './use-billing-actions';
 
@@ -61,7 +61,7 @@ function PlanCard({
           {plan.action_label}
         </Button>
         <ul>
-          {planFeatures(plan, includedActive).map((feature) => (
+          {getPlanFeatures(plan, includedActive).map((feature) => (
             <PlanFeatureItem key={feature.label} {...feature} />
           ))}
         </ul>

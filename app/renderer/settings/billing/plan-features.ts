@@ -14,7 +14,7 @@ const publishedSites = (sites: number | null) =>
     : `${sites} published ${sites === 1 ? 'site' : 'sites'}`;
 
 /** Returns the features of a plan. Each plan has the same list, including features that it lacks. */
-export function planFeatures(
+export function getPlanFeatures(
   plan: BillingPlanOption,
   isIncludedUsageActive: boolean,
 ): PlanFeature[] {

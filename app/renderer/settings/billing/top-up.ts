@@ -4,7 +4,7 @@ import { formatCredits } from './dollars';
 const AMOUNT = /^(\d+)(?:\.(\d{1,2}))?$/;
 
 /** Converts an amount typed in dollars to cents. Returns null if it isn't a valid amount. */
-export function centsOf(amount: string): number | null {
+export function parseCents(amount: string): number | null {
   const [, dollars, cents = ''] = AMOUNT.exec(amount) ?? [];
   return dollars === undefined ? null : Number(dollars) * 100 + Number(cents.padEnd(2, '0'));
 }
@@ -13,8 +13,8 @@ export function centsOf(amount: string): number | null {
  * Describes a payment: the amount, the fee, and the credits that the user receives. Returns null if the amount is
  * invalid.
  */
-export function topUpQuote(amount: string, feePercent: number): string | null {
-  const payment = centsOf(amount);
+export function describeTopUp(amount: string, feePercent: number): string | null {
+  const payment = parseCents(amount);
   if (payment === null) return null;
   const fee = Math.floor((payment * feePercent + 50) / 100);
   const [paid, kept, received] = [payment, fee, payment - fee].map((cents) =>
@@ -28,7 +28,10 @@ type TopUpTerms = Pick<
   'minimum_top_up_cents' | 'maximum_top_up_cents' | 'top_up_pricing_version'
 >;
 
-export function topUpBounds({ minimum_top_up_cents = 0, maximum_top_up_cents = 0 }: TopUpTerms) {
+export function formatTopUpLimits({
+  minimum_top_up_cents = 0,
+  maximum_top_up_cents = 0,
+}: TopUpTerms) {
   return {
     minimum: formatCredits(minimum_top_up_cents / 100),
     maximum: formatCredits(maximum_top_up_cents / 100),
@@ -39,11 +42,14 @@ export function topUpBounds({ minimum_top_up_cents = 0, maximum_top_up_cents = 0
  * Returns the amount and the version of the prices for the checkout request. Throws an error with a message for the
  * user if the amount isn't allowed or the prices are unknown.
  */
-export function topUpOf(amount: string, terms: TopUpTerms): [cents: number, version: string] {
+export function getCheckoutArguments(
+  amount: string,
+  terms: TopUpTerms,
+): [cents: number, version: string] {
   const { minimum_top_up_cents = 0, maximum_top_up_cents = 0, top_up_pricing_version } = terms;
-  const cents = centsOf(amount);
+  const cents = parseCents(amount);
   if (cents === null || cents < minimum_top_up_cents || cents > maximum_top_up_cents) {
-    const { minimum, maximum } = topUpBounds(terms);
+    const { minimum, maximum } = formatTopUpLimits(terms);
     throw new Error(
       `Enter an amount between ${minimum} and ${maximum}, with at most two decimal places.`,
     );

@@ -6,9 +6,9 @@ import {
 } from '../../account/billing/billing-api';
 import { openPaymentPage } from '../../account/billing/payment-page';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { windowSettings } from '../../services/session/window-settings';
-import { topUpOf } from './top-up';
+import { getCheckoutArguments } from './top-up';
 
 /** The reason why all payment buttons are disabled while a page is being opened. */
 export const PAGE_OPENING = 'A payment page is about to open';
@@ -43,7 +43,7 @@ export function useBillingActions(summary: BillingSummary | undefined, refreshCr
     try {
       await action();
     } catch (failure) {
-      if (isMounted()) setError(failureText(failure, fallback));
+      if (isMounted()) setError(getFailureMessage(failure, fallback));
     }
     if (isMounted()) setBusy(false);
   }
@@ -66,7 +66,8 @@ export function useBillingActions(summary: BillingSummary | undefined, refreshCr
     forgetError: () => setError(null),
     addFunds: (amount: string) =>
       void openHostedBillingPage(
-        async () => billingApi.checkout(...topUpOf(amount, summary ?? { enabled: false })),
+        async () =>
+          billingApi.checkout(...getCheckoutArguments(amount, summary ?? { enabled: false })),
         checkoutHost,
       ),
     purchase: (lookupKey: string) =>

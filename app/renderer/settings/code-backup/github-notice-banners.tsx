@@ -1,5 +1,5 @@
 import { ErrorBanner } from '../../kit';
-import { githubNotices, type NoticeRemedy } from './github-notices';
+import { getGitHubNotices, type NoticeRemedy } from './github-notices';
 import type { GitHubConnection } from './use-github-connection';
 
 /** Shows problems with the user's GitHub connections, each with a button to solve it. */
@@ -39,7 +39,7 @@ export function GitHubNoticeBanners({
   } satisfies Record<NoticeRemedy, object>;
   return (
     status &&
-    githubNotices(status).map(({ remedy, ...notice }) => (
+    getGitHubNotices(status).map(({ remedy, ...notice }) => (
       <ErrorBanner
         key={notice.title}
         className="github-notice"

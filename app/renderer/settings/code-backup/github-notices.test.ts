@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { GitHubIntegrationStatus } from '../../../features/project-source/contract/github';
-import { githubNotices } from './github-notices';
+import { getGitHubNotices } from './github-notices';
 
 const cli = { installed: true, connected: true, login: 'ada' };
 const app = { configured: true, connected: true, login: 'ada' };
@@ -46,6 +46,6 @@ it.each<[string, Partial<GitHubIntegrationStatus>, [title: string, remedy?: stri
     [['GitHub App needs attention', 'refresh']],
   ],
 ])('shows what to do when %s', (_case, facts, expected) => {
-  const notices = githubNotices({ ...status, ...facts });
+  const notices = getGitHubNotices({ ...status, ...facts });
   expect(notices.map(({ title, remedy }) => [title, remedy])).toEqual(expected);
 });

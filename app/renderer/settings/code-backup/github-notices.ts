@@ -17,7 +17,7 @@ const GIT_IDENTITY_REQUIRED = 'Configure Git user.name and user.email, then refr
 const REFRESH_REQUIRED = 'Refresh your GitHub connections before creating a GitHub-backed project.';
 
 /** Returns notices about problems with the user's GitHub connections, in the order in which they are shown. */
-export function githubNotices({
+export function getGitHubNotices({
   app,
   cli,
   projectCreation,

@@ -1,13 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { codeBackups } from '../../services/platform/main-process';
+import { getCodeBackupsApi } from '../../services/platform/main-process';
 
 const NOT_LOADED = 'Could not load code backup settings.';
 
 export const STATUS_QUERY = ['code-backup-status'];
 
 async function readStatus() {
-  const answer = await codeBackups()?.githubIntegration.status();
+  const answer = await getCodeBackupsApi()?.githubIntegration.status();
   if (!answer?.success) throw new Error(answer?.error || NOT_LOADED);
   return answer.status;
 }
@@ -17,7 +17,7 @@ async function readStatus() {
  * gets the focus.
  */
 export function useCodeBackupStatus(isSectionOpen: boolean, mayRead: boolean) {
-  const isOffered = codeBackups()?.githubIntegration !== undefined;
+  const isOffered = getCodeBackupsApi()?.githubIntegration !== undefined;
   const canRead = isSectionOpen && isOffered && mayRead;
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: STATUS_QUERY,

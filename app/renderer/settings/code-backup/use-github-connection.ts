@@ -5,7 +5,7 @@ import type {
   GitHubIntegrationStatus,
 } from '../../../features/project-source/contract/github';
 import { useLatest } from '../../kit/use-latest';
-import { codeBackups } from '../../services/platform/main-process';
+import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { STATUS_QUERY, useCodeBackupStatus } from './use-code-backup-status';
 
 export type GitHubOperation = 'connect-app' | 'disconnect-app' | 'manage-app';
@@ -33,7 +33,7 @@ export function useGitHubConnection(isSectionOpen: boolean) {
     operation === null,
   );
   const latest = useLatest({ active: isSectionOpen, isCommitted });
-  const github = codeBackups()?.githubIntegration;
+  const github = getCodeBackupsApi()?.githubIntegration;
 
   useEffect(() => {
     const ends = [

@@ -15,7 +15,7 @@ const NEEDS_CONFIRMATION =
  * Returns the texts for a consent status. `status` is null until it is known. If it can't be read, the button disables
  * sharing, because sharing may be enabled.
  */
-export function sharingTexts(
+export function getSharingTexts(
   status: DiagnosticsConsentStatus | null,
   isUnreadable = false,
 ): SharingTexts {

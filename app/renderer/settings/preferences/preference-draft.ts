@@ -4,7 +4,7 @@ import {
   type ProviderAvailability,
   resolveModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { UserPreferences } from '../../services/session/user-preferences';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type RunLater, SAVED_MARK_MS } from '../run-later';
@@ -98,7 +98,7 @@ export function createPreferenceDraft(
     } catch (failure) {
       if (!isWanted()) return;
       forgetUnsaved();
-      change({ isSaving: false, error: failureText(failure, 'Failed to save preferences') });
+      change({ isSaving: false, error: getFailureMessage(failure, 'Failed to save preferences') });
     }
   }
 
@@ -148,7 +148,7 @@ export function createPreferenceDraft(
       try {
         await refresh();
       } catch (failure) {
-        change({ error: failureText(failure, 'Failed to reload preferences') });
+        change({ error: getFailureMessage(failure, 'Failed to reload preferences') });
       }
       change({ isReloading: false });
     },

@@ -2,14 +2,14 @@ import { Check, RefreshCw } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { createFence } from '../../../../base/common/fence';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
-import { keepUnsavedDefaults } from '../../account/preferences/unsaved-defaults';
+import { storeUnsavedPreferences } from '../../account/preferences/unsaved-defaults';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';
 import { storeRoutingIntent } from '../../composer/models/routing-intent';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import {
+  excludeRehearsalModel,
   type ProviderAvailability,
-  withoutRehearsal,
 } from '../../services/cloud/credentials/model-selection';
 import { authSession } from '../../services/session/auth-session';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
@@ -37,7 +37,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
       if (!isSameAccount()) throw new Error('The account has changed.');
       return (await savePreferences(defaults)).preferences;
     };
-    return createPreferenceDraft(stored, save, keepUnsavedDefaults, runLater);
+    return createPreferenceDraft(stored, save, storeUnsavedPreferences, runLater);
   });
   useEffect(() => draft.follow(stored), [draft, stored]);
   useEffect(() => draft.close, [draft]);
@@ -71,7 +71,7 @@ export function PreferencesSettings({
   availableProviders,
   openSection,
 }: SettingsSectionProps) {
-  const providers = useMemo(() => withoutRehearsal(availableProviders), [availableProviders]);
+  const providers = useMemo(() => excludeRehearsalModel(availableProviders), [availableProviders]);
   const {
     error: loadError,
     isSavedCopy,

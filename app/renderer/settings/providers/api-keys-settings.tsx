@@ -1,11 +1,11 @@
 import { ArrowLeft } from 'lucide-react';
 import { useState, useSyncExternalStore } from 'react';
-import { createApiKeys } from '../../account/provider-keys/api-keys';
+import { createApiKeyForm } from '../../account/provider-keys/api-keys';
 import { ErrorBanner, IconButton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import {
-  offeredAccounts,
-  offersChatGpt,
+  canConnectChatGpt,
+  getConnectableAccountNames,
 } from '../../services/cloud/credentials/provider-configuration';
 import { SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
@@ -23,14 +23,14 @@ export function ApiKeysSettings({
   onCredentialStateChanged,
 }: SettingsSectionProps) {
   const latest = useLatest({ onCredentialStateChanged });
-  const [keys] = useState(() => createApiKeys(() => latest().onCredentialStateChanged()));
+  const [keys] = useState(() => createApiKeyForm(() => latest().onCredentialStateChanged()));
   const state = useSyncExternalStore(keys.subscribe, keys.getSnapshot);
   const keyProps = { state, readiness, keys };
   return (
     <>
       <SectionHeader
         title="Bring your own AI"
-        description={`Manage how Vostrel connects to AI. Use ${offeredAccounts(readiness)} without entering an API key, or connect another provider with your own key.`}
+        description={`Manage how Vostrel connects to AI. Use ${getConnectableAccountNames(readiness)} without entering an API key, or connect another provider with your own key.`}
         leading={
           <IconButton
             icon={ArrowLeft}
@@ -45,7 +45,7 @@ export function ApiKeysSettings({
         description="Connect an existing account without entering an API key."
       >
         <CodexOAuthControl
-          isOffered={offersChatGpt(readiness)}
+          isOffered={canConnectChatGpt(readiness)}
           onCredentialStateChanged={onCredentialStateChanged}
           reconnectRequest={reconnectRequest}
         />

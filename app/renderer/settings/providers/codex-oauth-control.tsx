@@ -2,14 +2,14 @@ import { useEffect, useRef } from 'react';
 import { CleanUps } from '../../../../base/common/clean-ups';
 import type { CodexOAuthStatus } from '../../../shared/channels/credentials';
 import { OpenAILogo } from '../../kit';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { onRuntimeConnected } from '../../services/platform/main-process';
 import { onSessionChanged } from '../../services/session/on-session-changed';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ReconnectRequest } from '../settings-page-props';
-import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
+import type { ProviderSignInOptions, SignInRequests } from './provider-sign-in';
 import { SignInRow } from './sign-in-row';
-import { chatGptRow } from './sign-in-rows';
+import { createChatGptRowView } from './sign-in-rows';
 import { useProviderSignIn } from './use-provider-sign-in';
 
 const FALLBACKS = {
@@ -22,7 +22,7 @@ const CHATGPT: ProviderSignInOptions = {
   name: 'Codex OAuth',
   cancelled: 'ChatGPT connection was canceled. Please try again.',
   describeFailure: (step, failure) =>
-    failureText(failure, FALLBACKS[step === 'recheck' ? 'finish' : step]),
+    getFailureMessage(failure, FALLBACKS[step === 'recheck' ? 'finish' : step]),
   retryDelays: [250, 500],
   listen(read) {
     const cleanUps = new CleanUps();
@@ -43,7 +43,7 @@ function ChatGptRow({
   isOffered,
   onCredentialStateChanged,
   reconnectRequest,
-}: CodexOAuthControlProps & { family: SignInFamily<CodexOAuthStatus> }) {
+}: CodexOAuthControlProps & { family: SignInRequests<CodexOAuthStatus> }) {
   const { signIn, state } = useProviderSignIn(family, CHATGPT, onCredentialStateChanged);
   const { connect, read, toggle } = signIn;
   const handledRequest = useRef<number>(null);
@@ -56,7 +56,7 @@ function ChatGptRow({
   }, [reconnectRequest, connect]);
 
   if (!isOffered && !state.status?.connected) return null;
-  const view = chatGptRow(state);
+  const view = createChatGptRowView(state);
   return (
     <SignInRow
       mark={<OpenAILogo size={20} />}

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
-import { modelGroups } from './model-visibility';
+import { groupModelsByProvider } from './model-visibility';
 
 const model = (provider: string, model_id: string): CatalogModel => ({
   model_selection: { provider, model_id },
@@ -17,7 +17,7 @@ it.each([
   [['opus'], 'opus'],
   [[], null],
 ])('if the models %j are enabled, prevents disabling: %j', (enabled, last) => {
-  const groups = modelGroups(CATALOG, ({ model_id }) => enabled.includes(model_id));
+  const groups = groupModelsByProvider(CATALOG, ({ model_id }) => enabled.includes(model_id));
   expect(groups.map(({ heading, models }) => [heading, ...models.map(({ id }) => id)])).toEqual([
     ['OpenAI', 'gpt', 'mini'],
     ['Claude', 'opus'],

@@ -1,6 +1,6 @@
 import {
   type CatalogModel,
-  shownProviderOf,
+  getDisplayedProvider,
 } from '../../services/cloud/credentials/model-selection';
 
 const PROVIDER_NAMES: Readonly<Record<string, string>> = {
@@ -25,7 +25,7 @@ export interface ModelGroup {
 }
 
 /** Groups the models that a user can enable or disable by provider, in the order of the catalog. */
-export function modelGroups(
+export function groupModelsByProvider(
   models: readonly CatalogModel[],
   isEnabled: (model: CatalogModel) => boolean,
 ): ModelGroup[] {
@@ -33,7 +33,7 @@ export function modelGroups(
   const groups = new Map<string, ModelGroup>();
   for (const model of models) {
     const { model_id, label, help } = model;
-    const provider = shownProviderOf(model);
+    const provider = getDisplayedProvider(model);
     const heading = PROVIDER_NAMES[provider] ?? provider;
     const group = groups.get(provider) ?? { provider, heading, models: [] };
     groups.set(provider, group);

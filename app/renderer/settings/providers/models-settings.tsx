@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { isModelEnabled } from '../../services/cloud/credentials/model-selection';
 import type { SettingsSectionProps } from '../settings-section';
-import { modelGroups } from './model-visibility';
+import { groupModelsByProvider } from './model-visibility';
 import { ModelVisibilityList } from './model-visibility-list';
 
 /** Lets the user choose which models are offered. */
@@ -38,7 +38,7 @@ export function ModelsSettings({
     setPending(null);
   };
 
-  const groups = modelGroups(
+  const groups = groupModelsByProvider(
     model_catalog.filter(({ user_selectable }) => user_selectable !== false),
     (model) => pending?.[model.model_id] ?? isModelEnabled(model, { enabled_model_ids }),
   );

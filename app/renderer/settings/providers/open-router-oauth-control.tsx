@@ -1,10 +1,10 @@
 import type { OpenRouterOAuthStatus } from '../../../shared/channels/credentials';
 import { OpenRouterLogo } from '../../kit';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
-import type { ProviderSignInOptions, SignInFamily } from './provider-sign-in';
+import type { ProviderSignInOptions, SignInRequests } from './provider-sign-in';
 import { SignInRow } from './sign-in-row';
-import { openRouterRow } from './sign-in-rows';
+import { createOpenRouterRowView } from './sign-in-rows';
 import { useProviderSignIn } from './use-provider-sign-in';
 
 const CANCELLED = 'OpenRouter connection was canceled. Please try again.';
@@ -16,7 +16,7 @@ const OPENROUTER: ProviderSignInOptions = {
     if (step === 'recheck') return 'Could not check OpenRouter credits. Please try again.';
     const fallback =
       step === 'disconnect' ? 'Could not disconnect OpenRouter.' : 'Could not connect OpenRouter.';
-    const message = failureText(failure, fallback);
+    const message = getFailureMessage(failure, fallback);
     return /cancel|closed|abort/i.test(message) ? CANCELLED : message;
   },
 };
@@ -28,13 +28,13 @@ interface OpenRouterOAuthControlProps {
 function OpenRouterRow({
   family,
   onCredentialStateChanged,
-}: OpenRouterOAuthControlProps & { family: SignInFamily<OpenRouterOAuthStatus> }) {
+}: OpenRouterOAuthControlProps & { family: SignInRequests<OpenRouterOAuthStatus> }) {
   const { signIn, state } = useProviderSignIn(family, OPENROUTER, onCredentialStateChanged);
   return (
     <SignInRow
       mark={<OpenRouterLogo size={20} />}
       title="OpenRouter"
-      view={openRouterRow(state)}
+      view={createOpenRouterRowView(state)}
       onAction={signIn.toggle}
       onRemedy={signIn.recheck}
     />

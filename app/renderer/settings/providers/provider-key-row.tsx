@@ -3,11 +3,11 @@ import { useId, useState } from 'react';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
 import type { ApiKeys } from '../../account/provider-keys/api-keys';
 import {
+  createKeyRowView,
   type KeyProvider,
   type KeyRowView,
   type KeysState,
   keyFields,
-  keyRow,
 } from '../../account/provider-keys/key-rows';
 import { Badge, Button, ConfirmDialog, Icon, IconButton, Input, ProviderLogo } from '../../kit';
 import type { CredentialReadiness } from '../../services/cloud/credentials/provider-configuration';
@@ -78,7 +78,7 @@ export function ProviderKeyRow({
 }) {
   const noteId = useId();
   const [isAsking, setIsAsking] = useState(false);
-  const { saved, placeholder, error, action } = keyRow(provider, state, readiness);
+  const { saved, placeholder, error, action } = createKeyRowView(provider, state, readiness);
   const { label, description, docs } = keyFields[provider];
   const isShown = state.shown[provider];
   return (

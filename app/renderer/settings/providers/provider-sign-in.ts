@@ -20,7 +20,7 @@ export interface SignInState<Status> {
   isUnavailable: boolean;
 }
 
-export type SignInFamily<Status> = Record<
+export type SignInRequests<Status> = Record<
   'status' | 'connect' | 'disconnect',
   () => Promise<Status>
 >;
@@ -43,7 +43,7 @@ export interface ProviderSignInOptions {
 
 /** Manages the connection with the user's account at a provider. */
 export function createProviderSignIn<Status extends SignInStatus>(
-  requests: SignInFamily<Status>,
+  requests: SignInRequests<Status>,
   options: ProviderSignInOptions,
   onChanged: () => Promise<unknown>,
 ) {

@@ -2,10 +2,10 @@ import { expect, it } from 'vitest';
 import type { CodexOAuthStatus, OpenRouterOAuthStatus } from '../../../shared/channels/credentials';
 import type { SignInState } from './provider-sign-in';
 import {
-  chatGptRow,
+  createChatGptRowView,
+  createOpenRouterRowView,
   NO_CHATGPT_ACCOUNT,
   NO_OPENROUTER_ACCOUNT,
-  openRouterRow,
   type SignInRowView,
 } from './sign-in-rows';
 
@@ -72,7 +72,7 @@ it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
   ],
   ['being disconnected', state(plus, { busy: 'disconnect' }), { action: 'Disconnect' }],
 ])('describes a ChatGPT account whose status is: %s', (_case, shown, expected) =>
-  expect(chatGptRow(shown)).toMatchObject(expected),
+  expect(createChatGptRowView(shown)).toMatchObject(expected),
 );
 
 const key: OpenRouterOAuthStatus = {
@@ -116,5 +116,8 @@ it.each<[string, SignInState<OpenRouterOAuthStatus>, string, SignInRowView['acti
   ],
   ['being checked', state(key, { busy: 'recheck' }), 'connected', 'Cancel'],
 ])('describes an OpenRouter account whose status is: %s', (_case, shown, detail, action) => {
-  expect(openRouterRow(shown)).toMatchObject({ detail: expect.stringContaining(detail), action });
+  expect(createOpenRouterRowView(shown)).toMatchObject({
+    detail: expect.stringContaining(detail),
+    action,
+  });
 });

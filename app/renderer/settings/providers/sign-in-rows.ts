@@ -52,7 +52,7 @@ export const NO_CHATGPT_ACCOUNT: CodexOAuthStatus = {
   expiresAt: null,
 };
 
-export function chatGptRow(state: SignInState<CodexOAuthStatus>): SignInRowView {
+export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): SignInRowView {
   const { busy, error, isUnavailable } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
   const isKnown = state.status !== null || busy !== null;
@@ -78,7 +78,7 @@ export const NO_OPENROUTER_ACCOUNT: OpenRouterOAuthStatus = {
   remoteRevocationSupported: false,
 };
 
-export function openRouterRow(state: SignInState<OpenRouterOAuthStatus>): SignInRowView {
+export function createOpenRouterRowView(state: SignInState<OpenRouterOAuthStatus>): SignInRowView {
   const { busy, error } = state;
   const status = state.status ?? NO_OPENROUTER_ACCOUNT;
   return {

@@ -3,12 +3,12 @@ import { useLatest } from '../../kit/use-latest';
 import {
   createProviderSignIn,
   type ProviderSignInOptions,
-  type SignInFamily,
+  type SignInRequests,
   type SignInStatus,
 } from './provider-sign-in';
 
 export function useProviderSignIn<Status extends SignInStatus>(
-  requests: SignInFamily<Status>,
+  requests: SignInRequests<Status>,
   options: ProviderSignInOptions,
   onChanged: () => Promise<unknown>,
 ) {

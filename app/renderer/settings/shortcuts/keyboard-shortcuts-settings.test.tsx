@@ -4,7 +4,11 @@ import { readKeyboardShortcuts } from '../../composer/shortcuts/keyboard-shortcu
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import type { SettingsSectionProps } from '../settings-section';
 import { KeyboardShortcutsSettings } from './keyboard-shortcuts-settings';
-import { applicationShortcutRows, customShortcutRows, matchingShortcuts } from './shortcut-rows';
+import {
+  applicationShortcutRows,
+  createCustomShortcutRows,
+  filterShortcuts,
+} from './shortcut-rows';
 
 const pressedInWindow = vi.fn();
 document.addEventListener('keydown', pressedInWindow);
@@ -23,8 +27,8 @@ it.each([
   ['control shift', true, ['composer']],
   ['dictation', false, ['dictation', 'cancel-dictation']],
 ])('for the query %j (on a Mac: %s), finds the shortcuts %j', (query, isMac, found) => {
-  const rows = [...customShortcutRows(), ...applicationShortcutRows];
-  expect(matchingShortcuts(rows, query, isMac).map(({ id }) => id)).toEqual(found);
+  const rows = [...createCustomShortcutRows(), ...applicationShortcutRows];
+  expect(filterShortcuts(rows, query, isMac).map(({ id }) => id)).toEqual(found);
 });
 
 const draw = (active: boolean) => (

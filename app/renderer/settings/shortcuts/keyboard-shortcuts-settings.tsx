@@ -7,14 +7,14 @@ import {
 } from '../../composer/shortcuts/keyboard-shortcuts';
 import { Button, SearchInput } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
-import { useVoiceOffer } from '../../services/voice-offer';
+import { useIsVoiceInputAvailable } from '../../services/voice-offer';
 import { EmptySection, SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './keyboard-shortcuts-settings.css';
 import {
   applicationShortcutRows,
-  customShortcutRows,
-  matchingShortcuts,
+  createCustomShortcutRows,
+  filterShortcuts,
   type ShortcutRow,
 } from './shortcut-rows';
 import { ShortcutSetting } from './shortcut-setting';
@@ -32,10 +32,10 @@ export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
     saveKeyboardShortcuts(next);
     setEditedId(null);
   };
-  const hasVoice = useVoiceOffer();
+  const hasVoice = useIsVoiceInputAvailable();
   const find = <Row extends ShortcutRow>(rows: readonly Row[]) =>
-    matchingShortcuts(rows, query, isMac).filter((row) => hasVoice || !row.isForVoice);
-  const custom = find(customShortcutRows(shortcuts));
+    filterShortcuts(rows, query, isMac).filter((row) => hasVoice || !row.isForVoice);
+  const custom = find(createCustomShortcutRows(shortcuts));
   const application = find(applicationShortcutRows);
 
   return (

@@ -1,11 +1,11 @@
 import { Fragment } from 'react';
 import type { KeyCap } from '../../services/platform/system-words';
-import { capName } from './shortcut-rows';
+import { getKeyCapName } from './shortcut-rows';
 
 /** Shows keys with the labels that they have on a keyboard. Screen readers read them as one name. */
 export function ShortcutKeys({ caps }: { caps: readonly KeyCap[] }) {
   return (
-    <span role="img" aria-label={caps.map(capName).join(' plus ')} className="shortcut-keys">
+    <span role="img" aria-label={caps.map(getKeyCapName).join(' plus ')} className="shortcut-keys">
       {caps.map(({ label }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two keys can have the same label
         <Fragment key={index}>

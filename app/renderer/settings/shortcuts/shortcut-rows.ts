@@ -5,7 +5,7 @@ import {
   type KeyboardShortcuts,
   type ShortcutModifier,
 } from '../../composer/shortcuts/keyboard-shortcuts';
-import { type KeyCap, systemWords } from '../../services/platform/system-words';
+import { getSystemTerms, type KeyCap } from '../../services/platform/system-words';
 
 export interface ShortcutRow {
   id: string;
@@ -22,7 +22,7 @@ export interface CustomShortcutRow extends ShortcutRow {
 
 const keys = (key: string, ...modifiers: ShortcutModifier[]) => ({ modifiers, key });
 
-export const customShortcutRows = (
+export const createCustomShortcutRows = (
   shortcuts: KeyboardShortcuts = DEFAULT_KEYBOARD_SHORTCUTS,
 ): CustomShortcutRow[] => [
   {
@@ -98,19 +98,22 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
   },
 ];
 
-export const keyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] =>
-  systemWords(isMac).keyCaps(key, modifiers);
+export const getKeyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] =>
+  getSystemTerms(isMac).keyCaps(key, modifiers);
 
-export const capName = ({ label, name = label }: KeyCap) => name;
+export const getKeyCapName = ({ label, name = label }: KeyCap) => name;
 
 /** Returns the shortcuts whose label, description or key names match the query. */
-export function matchingShortcuts<Row extends ShortcutRow>(
+export function filterShortcuts<Row extends ShortcutRow>(
   rows: readonly Row[],
   query: string,
   isMac: boolean,
 ): Row[] {
   const wanted = createSearchPattern(query.trim());
   return rows.filter(({ label, description, binding }) =>
-    containsMatch([label, description, ...keyCaps(binding, isMac).map(capName)].join(' '), wanted),
+    containsMatch(
+      [label, description, ...getKeyCaps(binding, isMac).map(getKeyCapName)].join(' '),
+      wanted,
+    ),
   );
 }

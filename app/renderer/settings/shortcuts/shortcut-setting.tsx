@@ -5,7 +5,7 @@ import { IconButton } from '../../kit';
 import { SettingRow } from '../section-layout';
 import { ShortcutKeys } from './shortcut-keys';
 import { ShortcutRecorder } from './shortcut-recorder';
-import { keyCaps, type ShortcutRow } from './shortcut-rows';
+import { getKeyCaps, type ShortcutRow } from './shortcut-rows';
 
 /** The state and functions for changing a shortcut. Built-in shortcuts don't have them. */
 export interface ShortcutEditing {
@@ -45,7 +45,7 @@ export function ShortcutSetting({
           <ShortcutRecorder label={label} isMac={isMac} {...editing} />
         ) : (
           <>
-            <ShortcutKeys caps={keyCaps(binding, isMac)} />
+            <ShortcutKeys caps={getKeyCaps(binding, isMac)} />
             {editing && (
               <IconButton
                 icon={Pencil}

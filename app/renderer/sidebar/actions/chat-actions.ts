@@ -1,6 +1,6 @@
 import { Archive, FolderOpen, PenLine, Pin, PinOff, Trash2 } from 'lucide-react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { systemWords } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-words';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarAction } from '../sidebar-action';
 import { openFolder } from './open-folder';
@@ -16,7 +16,7 @@ interface ChatActionInputs {
 }
 
 /** Returns the entries of a chat's menu, in their order. */
-export const chatActions = ({
+export const createChatActions = ({
   isPinned,
   togglePinned,
   startRename,
@@ -33,7 +33,7 @@ export const chatActions = ({
   { id: 'rename', label: 'Rename chat', icon: PenLine, isOffered: canManageChat, run: startRename },
   {
     id: 'folder',
-    label: systemWords().openFolder,
+    label: getSystemTerms().openFolder,
     icon: FolderOpen,
     isOffered: (chat) => folderOf(chat) !== null,
     run: (chat) => openFolder(folderOf(chat)),

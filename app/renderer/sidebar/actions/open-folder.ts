@@ -21,7 +21,7 @@ export async function openFolder(path: string | null | undefined): Promise<void>
 }
 
 /** Returns the folder in which a chat's agents work, or null if it is on another computer. */
-export const chatFolder = (
+export const getChatFolder = (
   conversation: Conversation,
   project: Project | null | undefined,
 ): string | null =>

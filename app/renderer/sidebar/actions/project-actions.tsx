@@ -10,9 +10,9 @@ import {
 } from 'lucide-react';
 import { SharingUnavailableHint } from '../../projects/sharing/sharing-unavailable-hint';
 import type { Project } from '../../services/cloud/projects/project';
-import { systemWords } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-words';
 import type { SidebarAction } from '../sidebar-action';
-import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
+import { getSharingHint, type SharingState, shareActionDisabledReason } from './share-offer';
 
 export interface ProjectActionInputs {
   /** Whether the project whose menu is open can be shared. */
@@ -39,7 +39,7 @@ const isOwn = ({ access_role }: Project) => access_role !== 'member';
  * Returns the entries of a project's menu, in their order. The menu in the project selector shows more hints than the
  * one in the header.
  */
-export function projectActions(
+export function createProjectActions(
   inputs: ProjectActionInputs,
   menu: 'header' | 'selector',
 ): SidebarAction<Project>[] {
@@ -54,7 +54,7 @@ export function projectActions(
       isBusy: () => sharing.isChecking,
       disabledReason: (project) => shareActionDisabledReason(project, sharing),
       aside(project) {
-        const hint = shareHint(project, sharing, menu);
+        const hint = getSharingHint(project, sharing, menu);
         return (
           hint && (
             <SharingUnavailableHint
@@ -86,7 +86,7 @@ export function projectActions(
     },
     {
       id: 'folder',
-      label: systemWords().openFolder,
+      label: getSystemTerms().openFolder,
       icon: FolderOpen,
       isDisabled: ({ path }) => !path,
       run: inputs.openFolder,

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { renameConversation } from '../../conversation/records/conversation-metadata';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { isNotFound } from '../../services/session/api-error';
 import { showAlert } from '../../services/show-alert';
 
@@ -16,6 +16,6 @@ export async function renameChat(
     // The chat has been deleted on another computer, so its row will disappear.
     if (isNotFound(error)) return;
     console.error('Failed to rename conversation:', error);
-    showAlert(failureText(error, 'Failed to rename this chat. Please try again.'));
+    showAlert(getFailureMessage(error, 'Failed to rename this chat. Please try again.'));
   }
 }

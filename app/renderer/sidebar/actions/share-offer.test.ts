@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
-import { type SharingState, shareActionDisabledReason, shareHint } from './share-offer';
+import { getSharingHint, type SharingState, shareActionDisabledReason } from './share-offer';
 
 const project = (facts: Partial<Project>) => ({ id: 'p', name: 'Shop', ...facts }) as Project;
 const local = project({ path: '/shop', shareable: false });
@@ -26,10 +26,13 @@ it.each<[Project, SharingState, RegExp | null]>([
 );
 
 it('if the check whether a project can be shared fails, its menu offers a retry', () => {
-  expect(shareHint(local, failed, 'header')).toEqual({ reason: 'No answer', canRetry: true });
-  expect(shareHint(local, blocked, 'header')).toEqual({ reason: 'Not this one', canRetry: false });
+  expect(getSharingHint(local, failed, 'header')).toEqual({ reason: 'No answer', canRetry: true });
+  expect(getSharingHint(local, blocked, 'header')).toEqual({
+    reason: 'Not this one',
+    canRetry: false,
+  });
   const again = { ...failed, isChecking: true };
-  expect(shareHint(local, again, 'header')).toBeNull();
-  expect(shareHint(local, again, 'selector')?.canRetry).toBe(true);
-  expect(shareHint(project({ shareable: true }), failed, 'selector')).toBeNull();
+  expect(getSharingHint(local, again, 'header')).toBeNull();
+  expect(getSharingHint(local, again, 'selector')?.canRetry).toBe(true);
+  expect(getSharingHint(project({ shareable: true }), failed, 'selector')).toBeNull();
 });

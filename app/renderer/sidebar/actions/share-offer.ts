@@ -31,7 +31,7 @@ export function shareActionDisabledReason(
  * Returns additional information on why the project can't be shared. The header's menu shows none while a check is
  * running.
  */
-export function shareHint(
+export function getSharingHint(
   project: Project,
   { isChecking, result }: SharingState,
   menu: 'header' | 'selector',

@@ -1,12 +1,12 @@
 import { act, renderHook } from '@testing-library/react';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { notePrompt } from '../../conversation/sending/sent-prompts';
+import { incrementSentPromptCount } from '../../conversation/sending/sent-prompts';
 import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
 import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services/action-snackbar';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
-import { useIsLeaving } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/leaving-rows';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarOperations } from './sidebar-operations';
 
@@ -67,7 +67,7 @@ beforeEach(() => {
 
 it('removeChat asks first, and deletes the chat only if the user doesn’t undo it', async () => {
   inputs.confirm.mockResolvedValueOnce(false);
-  const rows = renderHook(() => ['c1', 'c2'].map(useIsLeaving));
+  const rows = renderHook(() => ['c1', 'c2'].map(useIsBeingRemoved));
   await operations.removeChat(chats[0] as never);
   expect(snackbar).toBeNull();
 
@@ -117,7 +117,7 @@ it('removeChat keeps the chat if the user has sent a prompt since the question',
   for (const running of [false, true]) {
     statuses.mockResolvedValue({ c1: { running } } as never);
     await operations.removeChat(chats[0] as never);
-    notePrompt('c1');
+    incrementSentPromptCount('c1');
     // The agent has finished its answer to the prompt by now.
     statuses.mockResolvedValue({});
     await closeSnackbars();

@@ -1,19 +1,19 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { archiveChat } from '../../conversation/records/archive-chat';
 import { askToArchive, mayStillArchive } from '../../conversation/records/ask-to-archive';
-import { countPrompts } from '../../conversation/sending/sent-prompts';
+import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
+  CHECKING_UNMERGED_WORK,
+  describeUnmergedWork,
   hasActiveRuntimeHandoff,
-  LOOKING_FOR_WORK,
   removeChatConfirmText,
   SANDBOX_WARNING,
-  tellUnmergedWork,
 } from '../../handoff/remove-chat-confirm-text';
-import { tellIfLate } from '../../kit';
+import { showMessageIfSlow } from '../../kit';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { scheduleRemoval } from '../../services/leaving-rows';
 import {
@@ -25,7 +25,7 @@ import { disconnectLocalProject } from '../../services/placement/disconnect-loca
 import { announceProjectLeft } from '../../services/placement/left-here';
 import { isNotFound } from '../../services/session/api-error';
 import { showAlert } from '../../services/show-alert';
-import { mayBeAtWork, WORK_ENDS } from '../../services/work-under-way';
+import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../../services/work-under-way';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 
@@ -100,8 +100,8 @@ async function hasPublishedApp({ id }: Project): Promise<boolean> {
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
   const [isPublished, unmerged, areAtWork, sandboxes] = await Promise.all([
     hasPublishedApp(project),
-    tellUnmergedWork(chats),
-    mayBeAtWork(chats),
+    describeUnmergedWork(chats),
+    mayHaveRunningAgents(chats),
     mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const remaining = 'Your local project folder and any remote Git repository will remain.';
@@ -110,7 +110,7 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
   if (chats.length === 0) {
     return `${heading}\nThis will remove the project from Vostrel. ${consequences}`;
   }
-  const deleted = `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.${areAtWork ? ` ${WORK_ENDS}` : ''}`;
+  const deleted = `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.${areAtWork ? ` ${RUNNING_AGENTS_WARNING}` : ''}`;
   const end = sandboxes.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.';
   return `${heading}\n${unmerged}${deleted} ${consequences} ${end}`;
 }
@@ -126,7 +126,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
 
   const showError = (error: unknown, fallback: string) => {
     console.error(fallback, error);
-    showAlert(failureText(error, fallback));
+    showAlert(getFailureMessage(error, fallback));
   };
   const attempt = async (fallback: string, work: () => Promise<void>) => {
     try {
@@ -150,16 +150,16 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   ): Promise<void> => {
     if (removing.has(id)) return;
     removing.add(id);
-    const prompts = new Map(chats.map((chat) => [chat.id, countPrompts(chat.id)]));
+    const prompts = new Map(chats.map((chat) => [chat.id, getSentPromptCount(chat.id)]));
     const finish = () => void removing.delete(id);
     try {
       const question = await createQuestion();
       if (!(await confirm(question, 'Remove'))) return finish();
-      const isUserWarned = question.includes(WORK_ENDS);
+      const isUserWarned = question.includes(RUNNING_AGENTS_WARNING);
       const hasNewWork = async () => {
         const all = await listChats();
-        const isNew = (chat: Conversation) => prompts.get(chat.id) !== countPrompts(chat.id);
-        return all.some(isNew) || (!isUserWarned && mayBeAtWork(all));
+        const isNew = (chat: Conversation) => prompts.get(chat.id) !== getSentPromptCount(chat.id);
+        return all.some(isNew) || (!isUserWarned && mayHaveRunningAgents(all));
       };
       const removeUnlessBusy = async () => {
         if (!(await hasNewWork())) return remove();
@@ -213,7 +213,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;
     const ids = chats.map(({ id }) => id);
     scheduleRemoval(ids, message, async () => {
-      const outcomes = await tellIfLate(message, runForEach(chats, archive));
+      const outcomes = await showMessageIfSlow(message, runForEach(chats, archive));
       const isArchived = (index: number) => outcomes[index]?.status === 'fulfilled';
       if (!chats.every((_chat, index) => isArchived(index))) showAlert(CHATS_NOT_ARCHIVED);
       const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
@@ -254,7 +254,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const chats = await list();
     const remove = async () => {
       try {
-        await tellIfLate(message, removeListedProject(project, chats));
+        await showMessageIfSlow(message, removeListedProject(project, chats));
       } catch (error) {
         showError(error, PROJECT_NOT_REMOVED);
         // Lists the chats that couldn't be deleted again, so that the user can retry.
@@ -263,7 +263,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     };
     await askToRemove(
       { id, name, message, failure: PROJECT_NOT_REMOVED },
-      () => tellIfLate(LOOKING_FOR_WORK, removeProjectText(project, chats)),
+      () => showMessageIfSlow(CHECKING_UNMERGED_WORK, removeProjectText(project, chats)),
       chats,
       list,
       remove,
@@ -294,7 +294,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       .sidebar()
       .listAllProjectConversations(projectId)
       .catch(() => []);
-    return tellUnmergedWork(chats.filter(canManageChat));
+    return describeUnmergedWork(chats.filter(canManageChat));
   }
 
   async function leaveProject(project: Project): Promise<void> {
@@ -302,7 +302,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     if (access_role === 'owner' || leaving.has(id)) return;
     leaving.add(id);
     const finish = () => void leaving.delete(id);
-    const unmerged = await tellIfLate(LOOKING_FOR_WORK, describeOwnUnmergedWork(id));
+    const unmerged = await showMessageIfSlow(CHECKING_UNMERGED_WORK, describeOwnUnmergedWork(id));
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
     if (!(await confirm(question.trim(), 'Leave project'))) return finish();
     const leave = () => endMembership(project).finally(finish);

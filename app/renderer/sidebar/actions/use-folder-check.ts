@@ -5,7 +5,7 @@ import { platformService } from '../../services/platform/platform-service';
 /**
  * Returns whether the folder of the project whose menu is open doesn't exist anymore, because it was renamed or moved.
  */
-export function useFolderCheck(project: Project | null): boolean {
+export function useIsFolderMissing(project: Project | null): boolean {
   const path = project?.path;
   const [missing, setMissing] = useState<string | null>(null);
   useEffect(() => {

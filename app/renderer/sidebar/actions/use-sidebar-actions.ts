@@ -11,11 +11,11 @@ import type { Project } from '../../services/cloud/projects/project';
 import type { AppSidebarProps } from '../app-sidebar-props';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarState } from '../sidebar-state';
-import { chatActions } from './chat-actions';
-import { chatFolder, openFolder } from './open-folder';
-import { projectActions } from './project-actions';
+import { createChatActions } from './chat-actions';
+import { getChatFolder, openFolder } from './open-folder';
+import { createProjectActions } from './project-actions';
 import { createSidebarOperations } from './sidebar-operations';
-import { useFolderCheck } from './use-folder-check';
+import { useIsFolderMissing } from './use-folder-check';
 import { useSharingCheck } from './use-sharing-check';
 
 interface SidebarActionInputs {
@@ -48,7 +48,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
   const menuProject =
     state.projects.find(({ id }) => id === subjectId) ??
     (activeProject?.id === subjectId ? activeProject : null);
-  const isFolderMissing = useFolderCheck(menuProject);
+  const isFolderMissing = useIsFolderMissing(menuProject);
   const sharing = useSharingCheck(menuProject, onProjectUpdated);
   const setups = useSyncExternalStore(checkoutSetups.subscribe, checkoutSetups.getSnapshot);
   const isCheckoutBusy = useSyncExternalStore(subscribeProjectCheckoutLock, isProjectCheckoutBusy);
@@ -70,18 +70,18 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
   return {
     menuChat,
     menuProject,
-    chatActions: chatActions({
+    chatActions: createChatActions({
       ...operations,
       isPinned: state.pinnedConversations.some(({ id }) => id === subjectId),
       togglePinned: state.togglePinnedConversation,
       startRename,
       folderOf: (chat) =>
-        chatFolder(
+        getChatFolder(
           chat,
           state.projects.find(({ id }) => id === chat.project_id),
         ),
     }),
-    headerActions: projectActions(actionInputs, 'header'),
-    selectorActions: projectActions(actionInputs, 'selector'),
+    headerActions: createProjectActions(actionInputs, 'header'),
+    selectorActions: createProjectActions(actionInputs, 'selector'),
   };
 }

@@ -9,8 +9,8 @@ import {
   attentionSlotKey,
   type ConversationAttention,
   conversationResultAttention,
-  inputAttention,
-  permissionAttention,
+  createInputAttention,
+  createPermissionAttention,
 } from './conversation-attention';
 import type { SeenAttention } from './seen-attention';
 
@@ -58,9 +58,9 @@ export class AttentionTracker {
     this.openId = openId;
     if (added.length > 0) {
       void this.check(added.map(({ id }) => id));
-      void mapWithConcurrency(MAX_CONCURRENT_READS, added, this.checkInput);
+      void mapWithConcurrency(MAX_CONCURRENT_READS, added, this.loadInputRequest);
     }
-    for (const id of ended) this.readNews(id);
+    for (const id of ended) this.handleActivity(id);
     this.publish();
   }
 
@@ -75,23 +75,23 @@ export class AttentionTracker {
         this.waiting.add(id);
       }
     }
-    this.readNext();
+    this.loadNextResults();
   };
 
   /** Loads the latest result of a chat in which something has just happened, unless an agent is still running in it. */
-  readNews(id: string): void {
+  handleActivity(id: string): void {
     const chat = this.chats.get(id);
     if (!chat) return;
     this.seen.observe(`${id}:result`, null, true, getCreationTime(chat));
     if (this.running.has(id)) return;
     this.waiting.add(id);
-    this.readNext();
+    this.loadNextResults();
   }
 
-  takePermissions(prompts: readonly PermissionPrompt[]): void {
+  setPermissionRequests(prompts: readonly PermissionPrompt[]): void {
     const requested = new Map<string, AttentionItem>();
     for (const { conversationId, requestId } of prompts) {
-      if (conversationId) requested.set(conversationId, permissionAttention(requestId));
+      if (conversationId) requested.set(conversationId, createPermissionAttention(requestId));
     }
     for (const id of new Set([...this.chats.keys(), ...requested.keys()])) {
       const item = requested.get(id) ?? null;
@@ -110,18 +110,18 @@ export class AttentionTracker {
   }
 
   /** Updates the chat's request for environment values, or removes it if `requestId` is null. */
-  takeInput = (id: string, requestId: string | null): void => {
+  setInputRequest = (id: string, requestId: string | null): void => {
     const chat = this.chats.get(id);
     this.seen.observe(`${id}:input`, null, true, chat ? getCreationTime(chat) : null);
-    this.inputs.set(id, requestId === null ? null : inputAttention(requestId));
+    this.inputs.set(id, requestId === null ? null : createInputAttention(requestId));
     this.publish();
   };
 
-  private checkInput = async (chat: Chat): Promise<void> => {
+  private loadInputRequest = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
     // An event has set a newer value during the request.
     if (this.inputs.has(chat.id)) return;
-    const item = requestId === null ? null : inputAttention(requestId);
+    const item = requestId === null ? null : createInputAttention(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
     this.inputs.set(chat.id, item);
     this.publish();
@@ -136,7 +136,7 @@ export class AttentionTracker {
       if (!item) continue;
       const slotKey = attentionSlotKey(id, item);
       if (id === this.openId && document.visibilityState === 'visible') {
-        this.seen.see(slotKey, item.key);
+        this.seen.markAsSeen(slotKey, item.key);
       }
       const unread = this.seen.isUnread(slotKey, item.key);
       const known = before.get(id);
@@ -147,20 +147,20 @@ export class AttentionTracker {
     this.attention.publish(next);
   };
 
-  private readNext(): void {
+  private loadNextResults(): void {
     for (const id of this.waiting) {
       if (this.reading.size >= MAX_CONCURRENT_READS) return;
       if (this.reading.has(id)) continue;
       this.waiting.delete(id);
       this.reading.add(id);
-      void this.readResult(id).finally(() => {
+      void this.loadResult(id).finally(() => {
         this.reading.delete(id);
-        this.readNext();
+        this.loadNextResults();
       });
     }
   }
 
-  private async readResult(id: string): Promise<void> {
+  private async loadResult(id: string): Promise<void> {
     const chat = this.chats.get(id);
     if (!chat) return;
     try {

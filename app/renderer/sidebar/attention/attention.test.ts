@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { AttentionTracker } from './attention-tracker';
-import { conversationResultAttention, isWaiting } from './conversation-attention';
+import { conversationResultAttention, needsAttention } from './conversation-attention';
 import { SeenAttention } from './seen-attention';
 
 const projection = (status: string, { phase = 'idle', revision = 1, id = 'k' } = {}) =>
@@ -34,7 +34,7 @@ const createTracker = () =>
   new AttentionTracker(new SeenAttention('u', localStorage), async () => pendingRequestId);
 const getMarker = (tracker: AttentionTracker) => {
   const item = tracker.attention.getSnapshot().get('c');
-  return item && `${item.label}${isWaiting(item) ? '' : ', seen'}`;
+  return item && `${item.label}${needsAttention(item) ? '' : ', seen'}`;
 };
 
 it.each([
@@ -83,11 +83,11 @@ it('a chat with a permission request and an unread response shows the marker for
   tracker.list([chat], idle, null);
   await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));
   const ask = (requestId: string) => [{ conversationId: 'c', requestId }] as never;
-  tracker.takePermissions(ask('1'));
+  tracker.setPermissionRequests(ask('1'));
   tracker.list([chat], idle, 'c');
   tracker.list([chat], idle, null);
   expect(getMarker(tracker)).toBe('Permission required');
-  tracker.takePermissions([]);
+  tracker.setPermissionRequests([]);
   expect(getMarker(tracker)).toBe('Unread response, seen');
 });
 
@@ -96,8 +96,8 @@ it('a chat has a marker while its agent waits for environment values', async () 
   const tracker = createTracker();
   tracker.list([chat], idle, null);
   await vi.waitFor(() => expect(getMarker(tracker)).toBe('Input required'));
-  tracker.takeInput('c', null);
+  tracker.setInputRequest('c', null);
   await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));
-  tracker.takeInput('c', 'r2');
+  tracker.setInputRequest('c', 'r2');
   expect(getMarker(tracker)).toBe('Input required');
 });

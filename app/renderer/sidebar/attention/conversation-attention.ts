@@ -13,18 +13,18 @@ export interface ConversationAttention {
  * Returns whether the marker should be shown. A question has one until it is answered, everything else until the user
  * has opened the chat.
  */
-export const isWaiting = ({ tone, unread }: ConversationAttention): boolean =>
+export const needsAttention = ({ tone, unread }: ConversationAttention): boolean =>
   unread || tone === 'yellow';
 
 export type AttentionItem = Omit<ConversationAttention, 'unread'>;
 
-export const permissionAttention = (requestId: string): AttentionItem => ({
+export const createPermissionAttention = (requestId: string): AttentionItem => ({
   tone: 'yellow',
   key: `permission:${requestId}`,
   label: 'Permission required',
 });
 
-export const inputAttention = (requestId: string): AttentionItem => ({
+export const createInputAttention = (requestId: string): AttentionItem => ({
   tone: 'yellow',
   key: `input:${requestId}`,
   label: 'Input required',

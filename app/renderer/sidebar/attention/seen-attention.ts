@@ -1,14 +1,14 @@
 import {
   parseStoredRecord,
-  readStored,
-  type StoredTexts,
-  writeStored,
+  readStoredText,
+  type WindowStorage,
+  writeStoredText,
 } from '../../services/navigation/window-storage';
 
 const KEY = 'vostrel:sidebar-seen-v2:';
 
-function readTexts(storage: StoredTexts | null, key: string): Map<string, string> {
-  const entries = Object.entries(parseStoredRecord(readStored(storage, key)) ?? {});
+function readTexts(storage: WindowStorage | null, key: string): Map<string, string> {
+  const entries = Object.entries(parseStoredRecord(readStoredText(storage, key)) ?? {});
   return new Map(
     entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
   );
@@ -26,21 +26,21 @@ export class SeenAttention {
 
   constructor(
     private readonly userId: string,
-    private readonly storage: StoredTexts | null,
+    private readonly storage: WindowStorage | null,
     now = Date.now(),
   ) {
-    this.seen = readTexts(storage, this.keyOf('seen'));
-    this.baseline = readTexts(storage, this.keyOf('baseline'));
+    this.seen = readTexts(storage, this.getStorageKey('seen'));
+    this.baseline = readTexts(storage, this.getStorageKey('baseline'));
     const startedKey = `${KEY}${userId}:started`;
-    const started = Number(readStored(storage, startedKey));
+    const started = Number(readStoredText(storage, startedKey));
     this.startedAt = started > 0 ? started : now;
-    if (!(started > 0)) writeStored(storage, startedKey, String(now));
+    if (!(started > 0)) writeStoredText(storage, startedKey, String(now));
   }
 
   isUnread = (slotKey: string, itemKey: string): boolean =>
     this.seen.get(slotKey) !== itemKey && this.baseline.get(slotKey) !== itemKey;
 
-  see(slotKey: string, itemKey: string): void {
+  markAsSeen(slotKey: string, itemKey: string): void {
     if (this.seen.get(slotKey) === itemKey) return;
     this.seen.set(slotKey, itemKey);
     this.save('seen');
@@ -62,7 +62,7 @@ export class SeenAttention {
     this.save('baseline');
   }
 
-  private keyOf = (map: 'seen' | 'baseline') =>
+  private getStorageKey = (map: 'seen' | 'baseline') =>
     `${KEY}${this.userId}${map === 'baseline' ? ':baseline' : ''}`;
 
   /** Writes all changes together in a microtask, because many chats change at once. */
@@ -73,7 +73,11 @@ export class SeenAttention {
 
   private write = () => {
     for (const map of this.unsaved) {
-      writeStored(this.storage, this.keyOf(map), JSON.stringify(Object.fromEntries(this[map])));
+      writeStoredText(
+        this.storage,
+        this.getStorageKey(map),
+        JSON.stringify(Object.fromEntries(this[map])),
+      );
     }
     this.unsaved.clear();
   };

@@ -6,10 +6,10 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { useOpenQuestions } from '../../conversation/permissions/use-open-questions';
+import { usePermissionRequests } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { windowStorage } from '../../services/navigation/window-storage';
-import { browserWorkspaces } from '../../services/platform/main-process';
+import { getWindowStorage } from '../../services/navigation/window-storage';
+import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { AttentionTracker } from './attention-tracker';
 import type { ConversationAttention } from './conversation-attention';
@@ -18,7 +18,7 @@ import { SeenAttention } from './seen-attention';
 const CHECK_MS = 60_000;
 
 async function readInput(conversationId: string): Promise<string | null> {
-  const answer = await browserWorkspaces()?.getPendingEnvRequest(conversationId);
+  const answer = await getBrowserWorkspacesApi()?.getPendingEnvRequest(conversationId);
   return (answer?.success && answer.request?.requestId) || null;
 }
 
@@ -42,11 +42,12 @@ export function ConversationAttentionTracker({
   children,
 }: ConversationAttentionTrackerProps) {
   const [tracker] = useState(
-    () => new AttentionTracker(new SeenAttention(userId, windowStorage('localStorage')), readInput),
+    () =>
+      new AttentionTracker(new SeenAttention(userId, getWindowStorage('localStorage')), readInput),
   );
-  const questions = useOpenQuestions();
+  const questions = usePermissionRequests();
   useEffect(() => {
-    if (questions) tracker.takePermissions(questions);
+    if (questions) tracker.setPermissionRequests(questions);
   }, [tracker, questions]);
   useEffect(() => {
     const running = Object.keys(busyMap).filter((id) => busyMap[id]);
@@ -56,9 +57,10 @@ export function ConversationAttentionTracker({
   useEffect(() => {
     const check = () => void tracker.check();
     const handleActivity = ({ conversationId }: { conversationId: string }) =>
-      tracker.readNews(conversationId);
-    const unsubscribe = browserWorkspaces()?.onEnvRequestChanged(({ conversationId, request }) =>
-      tracker.takeInput(conversationId, request?.requestId ?? null),
+      tracker.handleActivity(conversationId);
+    const unsubscribe = getBrowserWorkspacesApi()?.onEnvRequestChanged(
+      ({ conversationId, request }) =>
+        tracker.setInputRequest(conversationId, request?.requestId ?? null),
     );
     userRealtimeChannel.on('reconcileRequired', check);
     userRealtimeChannel.on('conversationActivityChanged', handleActivity);

@@ -7,7 +7,7 @@ const NO_CHATS: readonly Conversation[] = [];
  * Returns the chats that are checked for markers: those in the visible lists, and all that have been running since the
  * start. Checking takes a request for each chat, and there may be thousands.
  */
-export function useFollowedChats(
+export function useWatchedChats(
   pinned: readonly Conversation[],
   recent: readonly Conversation[] = NO_CHATS,
   loaded: readonly Conversation[],

@@ -18,7 +18,7 @@ interface Activity {
 }
 
 /** Tracks which of the loaded chats are running, and calls `onChatEnded` when one of them has finished. */
-export function createActivityMap(getLoadedIds: () => string[], onChatEnded: () => void) {
+export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEnded: () => void) {
   const store = createSnapshotStore<BusyMap>({});
   const awaiting = createSnapshotStore<BusyMap>({});
   let known = new Map<string, Activity>();

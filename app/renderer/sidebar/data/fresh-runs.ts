@@ -1,5 +1,5 @@
 /** Makes sure that an asynchronous function doesn't run twice at the same time. Simultaneous callers share a run. */
-export function createFreshRuns(work: () => Promise<void>) {
+export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
   let next: Promise<void> | null = null;
 

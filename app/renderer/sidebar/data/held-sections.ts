@@ -1,6 +1,6 @@
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { SidebarSectionState } from '../sidebar-state';
-import { changeSections, emptySectionState, PINNED, type Sections } from './section-pages';
+import { emptySectionState, PINNED, type Sections, updateSections } from './section-pages';
 
 interface ShownSections {
   sections: Sections;
@@ -9,7 +9,7 @@ interface ShownSections {
 }
 
 /** Creates a store with the sidebar's lists of chats. */
-export function createHeldSections() {
+export function createChatListStore() {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<ShownSections>({
     sections: { [PINNED]: emptySectionState() },
     pinnedScope: null,
@@ -26,7 +26,7 @@ export function createHeldSections() {
     sections: () => getSnapshot().sections,
     take,
     changeAll: (keys: readonly string[], change: Partial<SidebarSectionState>) =>
-      take((sections) => changeSections(sections, keys, () => change)),
+      take((sections) => updateSections(sections, keys, () => change)),
 
     /** Sets the project whose pinned chats are shown. Removes those of the previous project. */
     showPinnedOf(scope: string | null): void {
@@ -39,4 +39,4 @@ export function createHeldSections() {
   };
 }
 
-export type HeldSections = ReturnType<typeof createHeldSections>;
+export type ChatListStore = ReturnType<typeof createChatListStore>;

@@ -1,15 +1,15 @@
-import { onCopyUsed } from '../../services/session/offline-read-cache';
+import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 
 /** Matches the requests that load the sidebar's projects and chats. */
-export const SIDEBAR_LISTS = /^\/(projects|chat\/sidebar)\?/;
+export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
 /** Runs `request`, and also returns whether a saved copy replaced the service's response to one of these paths. */
-export async function notingCopies<Answer>(
+export async function requestAndDetectSavedCopy<Answer>(
   paths: RegExp,
   request: () => Promise<Answer>,
 ): Promise<{ answer: Answer; isCopy: boolean }> {
   let isCopy = false;
-  const stop = onCopyUsed((path) => {
+  const stop = onOfflineCopyUsed((path) => {
     isCopy ||= paths.test(path);
   });
   try {

@@ -1,5 +1,5 @@
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { failureText } from '../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { showAlert } from '../../services/show-alert';
 import { batchExpandedProjectIds } from './section-pages';
 import type { SidebarSections } from './sidebar-sections';
@@ -35,7 +35,7 @@ export function createPinQueue(
         // Only the response was lost, and the service has saved the change.
         if (sections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
-        showAlert(failureText(error, `Failed to ${change} this chat. Please try again.`));
+        showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));
       });
     }
   }

@@ -2,10 +2,10 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { createFreshRuns } from './fresh-runs';
-import { notingCopies } from './noting-copies';
+import { createNonOverlappingRunner } from './fresh-runs';
+import { requestAndDetectSavedCopy } from './noting-copies';
 
-export interface HeldProjects {
+export interface ProjectListState {
   projects: Project[];
   isLoading: boolean;
   projectsLoadFailed: boolean;
@@ -18,7 +18,7 @@ interface LocalChange {
 }
 
 /** Applies the changes that the user has made since the request to the projects in its response. */
-export function reconcileProjects(
+export function applyLocalChanges(
   loadedProjects: readonly Project[],
   changes: ReadonlyMap<string, LocalChange>,
   requestedAt: number,
@@ -34,7 +34,7 @@ export function reconcileProjects(
 }
 
 export function createProjectList() {
-  const { getSnapshot, subscribe, publish } = createSnapshotStore<HeldProjects>({
+  const { getSnapshot, subscribe, publish } = createSnapshotStore<ProjectListState>({
     projects: [],
     isLoading: true,
     projectsLoadFailed: false,
@@ -48,12 +48,15 @@ export function createProjectList() {
       return projects === current.projects ? current : { ...current, projects };
     });
 
-  const reads = createFreshRuns(async () => {
+  const reads = createNonOverlappingRunner(async () => {
     const readAt = clock;
     try {
-      const { answer, isCopy } = await notingCopies(/^\/projects\?/, cloudApi.listProjects);
+      const { answer, isCopy } = await requestAndDetectSavedCopy(
+        /^\/projects\?/,
+        cloudApi.listProjects,
+      );
       // Applies all changes to a saved copy, because it may be older than any of them.
-      const read = reconcileProjects(answer, changes, isCopy ? 0 : readAt);
+      const read = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, read) as Project[],
         isLoading: false,

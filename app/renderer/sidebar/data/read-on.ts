@@ -5,19 +5,19 @@ import type {
 } from '../../services/cloud/conversations/conversation-requests';
 import { PAGE_SIZE } from './section-pages';
 
-export interface ReadOn {
+export interface CompletedSection {
   section: SidebarSection;
   /** Why the section couldn't be loaded completely, or null. */
   error: string | null;
 }
 
 /** Loads further pages of a section until no more chats are missing. */
-export async function readOn(
+export async function loadMissingPages(
   first: SidebarSection,
   countMissing: (known: ReadonlySet<string>, total: number) => number,
   loadPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
   isCurrent: () => boolean,
-): Promise<ReadOn> {
+): Promise<CompletedSection> {
   let section = first;
   const known = new Set(first.items.map(({ id }) => id));
   while (section.next_cursor && isCurrent()) {

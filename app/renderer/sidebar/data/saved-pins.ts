@@ -1,5 +1,5 @@
 /** Remembers chats that the user has just pinned, until the loaded list of pinned chats contains them. */
-export function createSavedPins() {
+export function createRecentPins() {
   const projects = new Map<string, string | null>();
   const of = (project: string | null) =>
     [...projects].flatMap(([id, pinned]) => (pinned === project ? [id] : []));
@@ -15,4 +15,4 @@ export function createSavedPins() {
   };
 }
 
-export type SavedPins = ReturnType<typeof createSavedPins>;
+export type RecentPins = ReturnType<typeof createRecentPins>;

@@ -4,12 +4,12 @@ import type { SidebarSection } from '../../services/cloud/conversations/conversa
 import type { Project } from '../../services/cloud/projects/project';
 import {
   batchExpandedProjectIds,
+  clearLoadingFlags,
   emptySectionState,
   expandedGroups,
-  loadedConversationsOf,
+  listLoadedConversations,
   mergeSectionPage,
-  withoutLoading,
-  withVisibleCounts,
+  setVisibleCounts,
 } from './section-pages';
 
 const chat = (id: string, title = id): Conversation => ({
@@ -74,11 +74,11 @@ it('a chat that is both pinned and in a project counts once in the list of loade
     p: mergeSectionPage(undefined, page(chat('a', 'Of its project'), chat('b'))),
     pinned: mergeSectionPage(undefined, page(chat('a'))),
   };
-  const titles = loadedConversationsOf(sections).map(({ title }) => title);
+  const titles = listLoadedConversations(sections).map(({ title }) => title);
   expect(titles).toEqual(['Of its project', 'b']);
-  expect(withoutLoading(sections)).toBe(sections);
-  expect(withVisibleCounts(sections, { p: 0 })).toBe(sections);
-  expect(withVisibleCounts(sections, { p: 3, q: 1 })).toMatchObject({
+  expect(clearLoadingFlags(sections)).toBe(sections);
+  expect(setVisibleCounts(sections, { p: 0 })).toBe(sections);
+  expect(setVisibleCounts(sections, { p: 3, q: 1 })).toMatchObject({
     p: { visibleCount: 3, conversations: [{ id: 'a' }, { id: 'b' }] },
     q: { visibleCount: 1, hasLoadedConversations: false },
   });

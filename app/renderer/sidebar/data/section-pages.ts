@@ -28,7 +28,7 @@ export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
   error: null,
 });
 
-export const sectionKey = ({ kind, project_id }: SidebarSection): string =>
+export const getSectionKey = ({ kind, project_id }: SidebarSection): string =>
   kind === PINNED ? PINNED : (project_id ?? NO_PROJECT);
 
 /** Returns the keys of the groups whose chats are loaded: those that aren't collapsed, and the open project. */
@@ -90,7 +90,7 @@ export function mergeSectionPage(
 /**
  * Changes the state of some groups. Returns the same objects if nothing is different, so that nothing renders again.
  */
-export function changeSections(
+export function updateSections(
   sections: Sections,
   keys: readonly string[],
   getChange: (state: SidebarSectionState, key: string) => Partial<SidebarSectionState>,
@@ -107,31 +107,31 @@ export function changeSections(
   return changed.length > 0 ? { ...sections, ...Object.fromEntries(changed) } : sections;
 }
 
-export const withVisibleCounts = (
+export const setVisibleCounts = (
   sections: Sections,
   counts: Readonly<Record<string, number>>,
 ): Sections =>
-  changeSections(sections, Object.keys(counts), (_state, key) => ({ visibleCount: counts[key] }));
+  updateSections(sections, Object.keys(counts), (_state, key) => ({ visibleCount: counts[key] }));
 
 /** Marks all groups as not loading. */
-export const withoutLoading = (sections: Sections): Sections =>
-  changeSections(sections, Object.keys(sections), () => ({
+export const clearLoadingFlags = (sections: Sections): Sections =>
+  updateSections(sections, Object.keys(sections), () => ({
     isLoading: false,
     isLoadingMore: false,
   }));
 
-export const withoutConversation = (
+export const removeConversation = (
   sections: Sections,
   id: string,
   keys = Object.keys(sections),
 ): Sections =>
-  changeSections(sections, keys, ({ conversations }) => {
+  updateSections(sections, keys, ({ conversations }) => {
     const remaining = conversations.filter((conversation) => conversation.id !== id);
     return remaining.length < conversations.length ? { conversations: remaining } : {};
   });
 
 /** Returns each chat only once, in the order in which the groups contain them. */
-export function loadedConversationsOf(sections: Sections): Conversation[] {
+export function listLoadedConversations(sections: Sections): Conversation[] {
   const { [PINNED]: pinned, ...groups } = sections;
   const found = new Map<string, Conversation>();
   for (const state of [pinned, ...Object.values(groups)]) {

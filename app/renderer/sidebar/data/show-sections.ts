@@ -2,21 +2,22 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { SidebarSection } from '../../services/cloud/conversations/conversation-requests';
 import type { SidebarSectionState } from '../sidebar-state';
 import { createFrameBudget } from './frame-budget';
-import type { HeldSections } from './held-sections';
-import { type ReadOn, readOn } from './read-on';
-import type { SavedPins } from './saved-pins';
-import { mergeSectionPage, PAGE_SIZE, PINNED, sectionKey } from './section-pages';
+import type { ChatListStore } from './held-sections';
+import { type CompletedSection, loadMissingPages } from './read-on';
+import type { RecentPins } from './saved-pins';
+import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pages';
 
-export const readPage = (cursor: string, limit: number) => cloudApi.getSidebar({ cursor, limit });
+export const loadSidebarPage = (cursor: string, limit: number) =>
+  cloudApi.getSidebar({ cursor, limit });
 
 /**
  * Shows lists that were loaded again, without making them shorter than before. If a list needs further pages for that,
  * it is shown after these have been loaded.
  */
-export async function showSections(
+export async function showLoadedSections(
   loadedSections: readonly SidebarSection[],
-  store: HeldSections,
-  recentPins: SavedPins,
+  store: ChatListStore,
+  recentPins: RecentPins,
   projectId: string | null,
   isCurrent: () => boolean,
 ): Promise<void> {
@@ -32,7 +33,7 @@ export async function showSections(
   const isIncomplete = (section: SidebarSection) => {
     const known = new Set(section.items.map(({ id }) => id));
     return (
-      section.next_cursor !== null && countMissing(sectionKey(section))(known, section.total) > 0
+      section.next_cursor !== null && countMissing(getSectionKey(section))(known, section.total) > 0
     );
   };
 
@@ -48,11 +49,11 @@ export async function showSections(
     ...loadedSections.filter((section) => !incomplete.has(section)),
     ...incomplete,
   ]) {
-    const key = sectionKey(section);
-    let complete: ReadOn = { section, error: null };
+    const key = getSectionKey(section);
+    let complete: CompletedSection = { section, error: null };
     if (incomplete.has(section)) {
       publishReady();
-      complete = await readOn(section, countMissing(key), readPage, isCurrent);
+      complete = await loadMissingPages(section, countMissing(key), loadSidebarPage, isCurrent);
       if (!isCurrent()) return;
     }
     ready[key] = {

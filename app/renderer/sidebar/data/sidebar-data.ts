@@ -4,14 +4,14 @@ import type {
   Conversation,
   ConversationStatus,
 } from '../../services/cloud/conversations/conversation';
-import { onCopyUsed } from '../../services/session/offline-read-cache';
+import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 import type { SidebarState } from '../sidebar-state';
-import { createActivityMap } from './activity-map';
-import { createFreshRuns } from './fresh-runs';
-import { SIDEBAR_LISTS } from './noting-copies';
+import { createRunningChatsTracker } from './activity-map';
+import { createNonOverlappingRunner } from './fresh-runs';
+import { SIDEBAR_REQUESTS } from './noting-copies';
 import { createPinQueue } from './pin-queue';
 import { createProjectList } from './project-list';
-import { expandedGroups, loadedConversationsOf } from './section-pages';
+import { expandedGroups, listLoadedConversations } from './section-pages';
 import { createSidebarSections } from './sidebar-sections';
 
 /** How long to wait after a chat has finished. If others finish during that time, the lists are loaded only once. */
@@ -61,7 +61,7 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
    * Loads all lists. Further calls wait until the current request has finished. If they canceled it instead, frequent
    * events could prevent the lists from ever loading.
    */
-  const refreshes = createFreshRuns(async () => {
+  const refreshes = createNonOverlappingRunner(async () => {
     if (needsProjectList) {
       needsProjectList = false;
       await projects.loadProjects({ fresh: true });
@@ -70,8 +70,8 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
     await sections.refresh(groups());
   });
   const scheduledRefresh = createThrottle(REFRESH_DELAY_MS, () => void refreshes.fresh());
-  const activity = createActivityMap(
-    () => loadedConversationsOf(sections.getSnapshot().sections).map(({ id }) => id),
+  const activity = createRunningChatsTracker(
+    () => listLoadedConversations(sections.getSnapshot().sections).map(({ id }) => id),
     scheduledRefresh.ask,
   );
 
@@ -139,8 +139,8 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
     follow(): () => void {
       const stopActivity = activity.follow();
       const unsubscribers = [
-        onCopyUsed((path) => {
-          if (SIDEBAR_LISTS.test(path)) retries.ask();
+        onOfflineCopyUsed((path) => {
+          if (SIDEBAR_REQUESTS.test(path)) retries.ask();
         }),
         projects.subscribe(retryAfterFailure),
         sections.subscribe(retryAfterFailure),

@@ -5,19 +5,19 @@ import type {
   SidebarResponse,
   SidebarSection,
 } from '../../services/cloud/conversations/conversation-requests';
-import { createHeldSections } from './held-sections';
-import { createSavedPins } from './saved-pins';
+import { createChatListStore } from './held-sections';
+import { createRecentPins } from './saved-pins';
 import {
   batchExpandedProjectIds,
+  clearLoadingFlags,
+  getSectionKey,
   mergeSectionPage,
   PAGE_SIZE,
   PINNED,
-  sectionKey,
-  withoutConversation,
-  withoutLoading,
-  withVisibleCounts,
+  removeConversation,
+  setVisibleCounts,
 } from './section-pages';
-import { readPage, showSections } from './show-sections';
+import { loadSidebarPage, showLoadedSections } from './show-sections';
 
 const getErrorText = (error: unknown) => messageOf(error) || 'Failed to load chats';
 
@@ -29,9 +29,9 @@ export function createSidebarSections(
   getActiveProjectId: () => string | null,
   onCountsChange: (counts: Readonly<Record<string, number>>) => void,
 ) {
-  const held = createHeldSections();
+  const held = createChatListStore();
   const { getSnapshot, subscribe, sections, take, changeAll } = held;
-  const pins = createSavedPins();
+  const pins = createRecentPins();
   let revision = 0;
   /** The groups whose responses will be ignored because of a change. The next refresh loads them again. */
   const interrupted = new Set<string>();
@@ -44,7 +44,7 @@ export function createSidebarSections(
     revision++;
     for (const [key, { isLoading }] of Object.entries(sections()))
       if (isLoading) interrupted.add(key);
-    take(withoutLoading);
+    take(clearLoadingFlags);
     return createFence(() => revision, getActiveProjectId);
   }
 
@@ -61,7 +61,7 @@ export function createSidebarSections(
   }
 
   const updateCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
-    take((shown) => withVisibleCounts(shown, counts));
+    take((shown) => setVisibleCounts(shown, counts));
     onCountsChange(counts);
   };
 
@@ -92,7 +92,7 @@ export function createSidebarSections(
           // All responses contain the pinned chats, so those in the later ones are ignored.
           const isWanted = ({ kind }: SidebarSection) => index === 0 || kind !== PINNED;
           updateCounts(answer);
-          await showSections(answer.sections.filter(isWanted), held, pins, scope, isCurrent);
+          await showLoadedSections(answer.sections.filter(isWanted), held, pins, scope, isCurrent);
           if (!isCurrent()) return;
           const remaining = requested.filter((key) => sections()[key]?.isLoading);
           changeAll(remaining, { isLoading: false, error: 'Failed to load chats' });
@@ -113,10 +113,10 @@ export function createSidebarSections(
       const isCurrent = createFence(() => revision, getActiveProjectId);
       changeAll([key], { isLoadingMore: true, error: null });
       try {
-        const answer = await readPage(state.nextCursor, PAGE_SIZE);
+        const answer = await loadSidebarPage(state.nextCursor, PAGE_SIZE);
         if (!isCurrent()) return;
         updateCounts(answer);
-        const page = answer.sections.find((section) => sectionKey(section) === key);
+        const page = answer.sections.find((section) => getSectionKey(section) === key);
         if (!page) throw new Error('Sidebar continuation omitted the requested section');
         take((shown) => ({
           ...shown,
@@ -138,13 +138,13 @@ export function createSidebarSections(
       if (isPinned) pins.add(id, scope);
       else {
         pins.forget([id]);
-        take((shown) => withoutConversation(shown, id, [PINNED]));
+        take((shown) => removeConversation(shown, id, [PINNED]));
       }
     },
 
     removeConversation(id: string): void {
       invalidate();
-      take((shown) => withoutConversation(shown, id));
+      take((shown) => removeConversation(shown, id));
     },
 
     removeGroup(key: string): void {

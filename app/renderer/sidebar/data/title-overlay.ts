@@ -9,7 +9,7 @@ import type { SidebarSectionState } from '../sidebar-state';
 import type { Sections } from './section-pages';
 
 /** Returns a chat from a loaded list. If the user has renamed the chat since then, it has the new title. */
-export function withNewestTitle(
+export function applyLatestTitle(
   listedChat: Conversation,
   knownChat: Conversation,
   renames: { pending: number; updatedAt: string } | undefined,
@@ -29,7 +29,7 @@ function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
   const withTitle = (conversation: Conversation) => {
     const record = known.get(conversation.id);
     return record
-      ? withNewestTitle(conversation, record, getConversationTitleRecord(client, record.id))
+      ? applyLatestTitle(conversation, record, getConversationTitleRecord(client, record.id))
       : conversation;
   };
   const withTitles = (state: SidebarSectionState) => {

@@ -2,7 +2,12 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'reac
 import { useLatest } from '../../kit/use-latest';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import type { SidebarState } from '../sidebar-state';
-import { emptySectionState, expandedGroups, loadedConversationsOf, PINNED } from './section-pages';
+import {
+  emptySectionState,
+  expandedGroups,
+  listLoadedConversations,
+  PINNED,
+} from './section-pages';
 import { createSidebarData, type SidebarInputs } from './sidebar-data';
 import { useSidebarTitleOverlay } from './title-overlay';
 
@@ -34,7 +39,7 @@ export function useSidebarState({
   const { awaiting } = activity;
   const awaitingMap = useSyncExternalStore(awaiting.subscribe, awaiting.getSnapshot);
   const shown = useSidebarTitleOverlay(held.sections);
-  const loadedConversations = useMemo(() => loadedConversationsOf(shown), [shown]);
+  const loadedConversations = useMemo(() => listLoadedConversations(shown), [shown]);
 
   useEffect(follow, [follow]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key changes when the lists are outdated

@@ -1,6 +1,10 @@
 import { useState } from 'react';
 import type { UsageLimitNotice } from '../../account/nudges/usage-limit';
-import { readStored, windowStorage, writeStored } from '../../services/navigation/window-storage';
+import {
+  getWindowStorage,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
 
 /**
  * Returns the warning about low usage until the user dismisses it. After the next reset of the allowance, a new warning
@@ -9,13 +13,13 @@ import { readStored, windowStorage, writeStored } from '../../services/navigatio
 export function useLowUsageNotice(userId: string, notice: UsageLimitNotice | null) {
   const storageKey = `vostrel.low-usage-dismissed.${userId}`;
   const [dismissedKey, setDismissedKey] = useState(() =>
-    readStored(windowStorage('localStorage'), storageKey),
+    readStoredText(getWindowStorage('localStorage'), storageKey),
   );
   return {
     lowUsageNotice: notice?.dismissalKey === dismissedKey ? null : notice,
     dismissLowUsage() {
       if (!notice) return;
-      writeStored(windowStorage('localStorage'), storageKey, notice.dismissalKey);
+      writeStoredText(getWindowStorage('localStorage'), storageKey, notice.dismissalKey);
       setDismissedKey(notice.dismissalKey);
     },
   };

@@ -1,7 +1,7 @@
 import { avatarColorStyle, initialsOf } from '../../identity/avatar-look';
 import { Avatar, AvatarFallback, AvatarImage, ShortcutTooltip } from '../../kit';
 import { useHostAvatarSource } from './host-avatar';
-import type { RowOwner } from './row-owner';
+import type { ChatHost } from './row-owner';
 
 /** The avatar of the person who hosts a chat. */
 export function ConversationHostAvatar({
@@ -9,7 +9,7 @@ export function ConversationHostAvatar({
   onClick,
   ...picture
 }: {
-  owner: RowOwner;
+  owner: ChatHost;
   conversationId: string;
   hostUserId: string;
   viewerUserId: string;

@@ -4,9 +4,9 @@ import { BusyRing } from '../../identity/busy-ring';
 import { chatStatusIcon } from '../../identity/chat-status-icon';
 import { classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { isWaiting } from '../attention/conversation-attention';
+import { needsAttention } from '../attention/conversation-attention';
 import { useConversationAttention } from '../attention/use-conversation-attention';
-import { rowText } from './row-text';
+import { getRowText } from './row-text';
 
 /** The content of a chat's row: title, status and last prompt. */
 export function ConversationRowLabel({
@@ -25,7 +25,7 @@ export function ConversationRowLabel({
 }) {
   const promptPreview = usePromptPreview(conversation.id, conversation.title);
   const attention = useConversationAttention(conversation.id);
-  const { title, preview, isGeneratingTitle, showsBusy } = rowText(conversation, promptPreview, {
+  const { title, preview, isGeneratingTitle, showsBusy } = getRowText(conversation, promptPreview, {
     isBusy,
     awaitsPermission,
     hasAttention: attention !== undefined,
@@ -34,7 +34,7 @@ export function ConversationRowLabel({
     { ...conversation, is_shared: false, access_role: 'host' },
     showsBusy,
   );
-  const waiting = attention && isWaiting(attention) ? attention : null;
+  const waiting = attention && needsAttention(attention) ? attention : null;
   return (
     <>
       {titleField ?? (

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../../base/common/deadline';
 import { readApiError } from '../../services/session/api-error';
 import { apiFetch } from '../../services/session/api-fetch';
-import { tryUntilDone } from '../../services/try-until-done';
+import { retryUntilSuccess } from '../../services/try-until-done';
 
 const TIMEOUT_MS = 10_000;
 const RETRY_DELAY_MS = 10_000;
@@ -69,7 +69,7 @@ export function useHostAvatarSource(picture: HostPicture): string | null {
   useEffect(() => {
     if (!isRemote) return;
     let isActive = true;
-    const stop = tryUntilDone(async () => {
+    const stop = retryUntilSuccess(async () => {
       const url = await fetchHostAvatar(conversationId, hostUserId, sourceUrl, viewerUserId);
       if (isActive) setLoaded(url);
     }, RETRY_DELAY_MS);

@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { Icon } from '../../kit';
-import { WORKING } from './row-text';
+import { WORKING_LABEL } from './row-text';
 
 /** The row of a chat that is being created, until the loaded list contains it. */
 export function OptimisticChatRow({ id, title, top }: { id: string; title: string; top: number }) {
@@ -24,7 +24,7 @@ export function OptimisticChatRow({ id, title, top }: { id: string; title: strin
           <span className="chat-status chat-status--primary">
             <Icon icon={LoaderCircle} size={14} className="is-spinning" />
           </span>
-          <span className="u-nav-row__preview">{WORKING}</span>
+          <span className="u-nav-row__preview">{WORKING_LABEL}</span>
         </div>
       </div>
     </li>

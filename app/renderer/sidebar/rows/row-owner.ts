@@ -2,7 +2,7 @@ import type { AuthUser } from '../../../shared/channels/auth';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 /** The person who hosts a chat. */
-export interface RowOwner {
+export interface ChatHost {
   label: string;
   /** Determines the color of the avatar. */
   seed: string;
@@ -10,10 +10,10 @@ export interface RowOwner {
   isViewer: boolean;
 }
 
-export function rowOwner(
+export function getChatHost(
   { host_profile: host, user_id: userId }: Conversation,
   viewer: AuthUser | null,
-): RowOwner {
+): ChatHost {
   const isViewer = Boolean(viewer) && (host?.user_id ?? userId) === viewer?.id;
   if (host) {
     return {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { rowText } from './row-text';
+import { getRowText } from './row-text';
 
 const chat = (title: string | null, last_user_prompt_preview?: string): Conversation => ({
   id: 'c',
@@ -111,6 +111,6 @@ it.each([
     'Waits for permission',
     true,
   ],
-])('rowText shows %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
-  expect(rowText(conversation, firstLine, state)).toMatchObject({ title, preview, showsBusy });
+])('getRowText shows %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
+  expect(getRowText(conversation, firstLine, state)).toMatchObject({ title, preview, showsBusy });
 });

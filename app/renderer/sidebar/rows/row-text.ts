@@ -1,4 +1,4 @@
-import { dayWord } from '../../identity/day-word';
+import { getRelativeDayName } from '../../identity/day-word';
 import { parseServiceTimestamp } from '../../identity/short-age';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -17,7 +17,7 @@ interface RowState {
   hasAttention: boolean;
 }
 
-export const WORKING = 'Working on it…';
+export const WORKING_LABEL = 'Working on it…';
 
 /** Returns a prompt without its Markdown syntax. A prompt that consists only of code stays unchanged. */
 const toPlainText = (prompt: string | null | undefined): string | null =>
@@ -51,12 +51,12 @@ function getStatusText(
 ): string {
   // The only marker that a running chat can have is that of a question.
   if (isBusy && hasAttention) return 'Waits for your answer';
-  if (isBusy) return awaitsPermission ? 'Waits for permission' : WORKING;
+  if (isBusy) return awaitsPermission ? 'Waits for permission' : WORKING_LABEL;
   // If the user has only sent files, there is no prompt text, but `last_message_at` is set.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);
   if (time === null) return '';
-  const day = dayWord(time, Date.now());
+  const day = getRelativeDayName(time, Date.now());
   return day ? `${day}, ${timeFormat.format(time)}` : `Updated ${dateTimeFormat.format(time)}`;
 }
 
@@ -64,7 +64,7 @@ function getStatusText(
  * Returns the texts of a chat's row. `promptPreview` is the beginning of the first prompt, if the chat was created in
  * this window.
  */
-export function rowText(
+export function getRowText(
   conversation: Conversation,
   promptPreview: string | null,
   state: RowState,

@@ -2,15 +2,15 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
-import { keepSecondPress } from '../../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../../kit/keep-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { useIsLeaving } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/leaving-rows';
 import { useAuth } from '../../services/session/auth-provider';
 import { canManageChat } from './can-manage-chat';
 import { ConversationHostAvatar } from './conversation-host-avatar';
 import { ConversationRowLabel } from './conversation-row-label';
 import { ConversationSummaryTooltip } from './conversation-summary-tooltip';
-import { rowOwner } from './row-owner';
+import { getChatHost } from './row-owner';
 import './rows.css';
 
 /**
@@ -59,7 +59,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
       className={classNames(
         'sidebar-row',
         isMenuOpen && 'is-menu-open',
-        useIsLeaving(id) && 'is-dimmed',
+        useIsBeingRemoved(id) && 'is-dimmed',
       )}
       style={{ top }}
     >
@@ -102,7 +102,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               onClick={(event) => {
                 // Selecting a chat moves the focus to its message field. A second press of Enter must not send the
                 // draft there.
-                keepSecondPress(event.currentTarget, event);
+                ignoreSecondPressOutside(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}
               onPointerEnter={() => isActive || handlers.onPrefetch(id)}
@@ -150,7 +150,7 @@ function HostMark({
   const { id, user_id, host_profile } = conversation;
   return (
     <ConversationHostAvatar
-      owner={rowOwner(conversation, user)}
+      owner={getChatHost(conversation, user)}
       conversationId={id}
       hostUserId={user_id ?? host_profile?.user_id ?? ''}
       viewerUserId={user?.id ?? ''}

@@ -17,7 +17,7 @@ const getRows = (scroller: HTMLElement) =>
 /**
  * Returns how far each row has moved. Returns nothing if there are new rows, because those move all rows below them.
  */
-export function rowMoves(
+export function getRowMoves(
   oldPositions: ReadonlyMap<string, number> | null,
   newPositions: ReadonlyMap<string, number>,
 ): Map<string, number> {
@@ -47,7 +47,7 @@ export function useConversationReorderAnimation(scroller: HTMLElement | null, or
   useLayoutEffect(() => {
     if (!scroller) return;
     const after = getRowPositions(scroller, order);
-    const moves = rowMoves(before.current, after);
+    const moves = getRowMoves(before.current, after);
     before.current = after;
     if (moves.size === 0 || prefersReducedMotion()) return;
     for (const row of getRows(scroller)) {

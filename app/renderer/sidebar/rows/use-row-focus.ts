@@ -32,7 +32,7 @@ function findFocusedRow(target: EventTarget | null, order: RowOrder): FocusedRow
  * Keeps the keyboard focus on a row when it moves to another list or its renaming ends. If the row was removed, focuses
  * the one that takes its place.
  */
-export function useRowFocus(scroller: HTMLElement | null, order: RowOrder): void {
+export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOrder): void {
   const latestOrder = useLatest(order);
   const focused = useRef<FocusedRow | null>(null);
 

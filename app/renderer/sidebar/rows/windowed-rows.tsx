@@ -5,7 +5,7 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 export const ROW_HEIGHT = 44;
 
 /** A list that renders only the rows in or near its visible part. */
-export function WindowedRows({
+export function VirtualizedRows({
   name,
   label,
   count,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
-import { askingProjects } from './asking-projects';
+import { findProjectsWithQuestions } from './asking-projects';
 
 it.each([
   ['/home/ada/shop', ['shop']],
@@ -10,5 +10,5 @@ it.each([
   ['', []],
 ])('an agent’s question from the folder "%s" belongs to these projects: %j', (projectPath, ids) => {
   const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
-  expect([...askingProjects(projects, [{ projectPath }])]).toEqual(ids);
+  expect([...findProjectsWithQuestions(projects, [{ projectPath }])]).toEqual(ids);
 });

@@ -8,7 +8,7 @@ import type { Project } from '../../services/cloud/projects/project';
 const PROJECT_SUBPATH = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
 
 /** Returns the IDs of the projects in which an agent waits for an answer. */
-export const askingProjects = (
+export const findProjectsWithQuestions = (
   projects: readonly Project[],
   questions: readonly Pick<PermissionPrompt, 'projectPath'>[],
 ): ReadonlySet<string> =>

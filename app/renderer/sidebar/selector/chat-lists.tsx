@@ -1,15 +1,15 @@
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
+import { useChatsWaitingForUser } from '../../conversation/permissions/use-open-questions';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { ChatSkeletonList } from '../rows/chat-skeleton-list';
 import { OptimisticChatRow } from '../rows/optimistic-chat-row';
 import { SidebarSectionToggle } from '../rows/sidebar-section-toggle';
 import { useConversationReorderAnimation } from '../rows/use-conversation-reorder-animation';
-import { useRowFocus } from '../rows/use-row-focus';
-import { WindowedRows } from '../rows/windowed-rows';
+import { usePersistentRowFocus } from '../rows/use-row-focus';
+import { VirtualizedRows } from '../rows/windowed-rows';
 import type { SidebarSectionState } from '../sidebar-state';
-import { QuestionMark } from './question-mark';
-import { type ChatLists as Lists, recentsView, shownOptimisticChat } from './shown-chats';
+import { PendingQuestionDot } from './question-mark';
+import { getChatBeingCreated, getRecentsContent, type ChatLists as Lists } from './shown-chats';
 
 interface ChatListsProps {
   lists: Lists;
@@ -73,10 +73,10 @@ export function ChatLists({
   onLoadMorePinned,
 }: ChatListsProps) {
   const { activeProjectId, pinned, recent } = lists;
-  const view = recentsView(lists);
-  const optimisticChat = shownOptimisticChat(lists);
+  const view = getRecentsContent(lists);
+  const optimisticChat = getChatBeingCreated(lists);
   const optimisticId = optimisticChat?.id;
-  const waiting = useWaitingChats();
+  const waiting = useChatsWaitingForUser();
   const isPinnedAsking = pinned.conversations.some(({ id }) =>
     waiting.some(({ conversationId }) => conversationId === id),
   );
@@ -89,7 +89,7 @@ export function ChatLists({
     [isPinnedShown, pinned, recent, optimisticId],
   );
   useConversationReorderAnimation(scroller, order);
-  useRowFocus(scroller, order);
+  usePersistentRowFocus(scroller, order);
   const optimisticCount = optimisticChat ? 1 : 0;
 
   return (
@@ -102,13 +102,13 @@ export function ChatLists({
             isCollapsed={isPinnedCollapsed}
             mark={
               isPinnedCollapsed &&
-              isPinnedAsking && <QuestionMark label="A pinned chat waits for an answer" />
+              isPinnedAsking && <PendingQuestionDot label="A pinned chat waits for an answer" />
             }
             onToggle={onTogglePinned}
           />
           {isPinnedShown && (
             <>
-              <WindowedRows
+              <VirtualizedRows
                 name="pinned"
                 label="Pinned"
                 count={pinned.conversations.length}
@@ -118,7 +118,7 @@ export function ChatLists({
                   const conversation = pinned.conversations[index];
                   return conversation && renderRow(conversation, top);
                 }}
-              </WindowedRows>
+              </VirtualizedRows>
               {pinned.nextCursor !== null && (
                 <MoreButton
                   list="pinned"
@@ -139,7 +139,7 @@ export function ChatLists({
       {view === 'loading' && <ChatSkeletonList />}
       {view === 'rows' && (
         <>
-          <WindowedRows
+          <VirtualizedRows
             name="recent"
             label="Recents"
             count={optimisticCount + recent.conversations.length}
@@ -154,7 +154,7 @@ export function ChatLists({
               const conversation = recent.conversations[index - optimisticCount];
               return conversation && renderRow(conversation, top);
             }}
-          </WindowedRows>
+          </VirtualizedRows>
           {optimisticChat && recent.isLoading && !recent.hasLoadedConversations && (
             <ChatSkeletonList />
           )}

@@ -1,7 +1,7 @@
 import { SquarePen } from 'lucide-react';
 import { DisabledControlHint, Icon } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { newChatOffer } from './new-chat-offer';
+import { getNewChatButtonState } from './new-chat-offer';
 
 export function NewChatRow({
   project,
@@ -10,7 +10,7 @@ export function NewChatRow({
   project: Project | null;
   onNewConversation(project: Project | null): void;
 }) {
-  const { label, isBlocked } = newChatOffer(project);
+  const { label, isBlocked } = getNewChatButtonState(project);
   return (
     <DisabledControlHint
       reason={isBlocked ? label : undefined}

@@ -2,9 +2,9 @@ import { AppWindow, Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { Button, Icon, PickerItem } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { useIsLeaving } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/leaving-rows';
 import { ProjectArtwork } from './project-artwork';
-import { QuestionMark } from './question-mark';
+import { PendingQuestionDot } from './question-mark';
 
 interface ProjectChoiceProps {
   project: Project;
@@ -41,7 +41,7 @@ export const ProjectChoice = memo(function ProjectChoice({
   return (
     <PickerItem
       role={role}
-      className={useIsLeaving(project.id) ? 'is-dimmed' : undefined}
+      className={useIsBeingRemoved(project.id) ? 'is-dimmed' : undefined}
       selected={isActive}
       title={path || name}
       icon={<ProjectArtwork project={project} />}
@@ -76,7 +76,7 @@ export const ProjectChoice = memo(function ProjectChoice({
       onClick={() => onSelect(project)}
     >
       <span className="project-choices__name">{name}</span>
-      {isAsking && <QuestionMark label="Waits for an answer" />}
+      {isAsking && <PendingQuestionDot label="Waits for an answer" />}
       {count !== undefined && (
         <span className="project-choices__count">{formatChatCount(count)}</span>
       )}

@@ -1,17 +1,17 @@
 import { ChevronDown, Ellipsis, Folder, PenLine } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
-import { useWaitingChats } from '../../conversation/permissions/use-open-questions';
+import { useChatsWaitingForUser } from '../../conversation/permissions/use-open-questions';
 import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { useIsLeaving } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/leaving-rows';
 import { ActionMenu } from '../action-menu';
 import type { SidebarAction } from '../sidebar-action';
-import { askingProjects } from './asking-projects';
+import { findProjectsWithQuestions } from './asking-projects';
 import { type ProjectAppearance, ProjectAppearancePicker } from './project-appearance-picker';
 import { type ProjectChoices, ProjectSelectorPanel } from './project-selector-panel';
-import { QuestionMark } from './question-mark';
+import { PendingQuestionDot } from './question-mark';
 
 export interface ProjectHeaderProps extends Omit<ProjectChoices, 'asking'> {
   activeProject: Project | null;
@@ -28,7 +28,7 @@ export function ProjectHeader({
   onProjectAppearanceChange,
   ...choices
 }: ProjectHeaderProps) {
-  const isLeaving = useIsLeaving(activeProject?.id ?? '');
+  const isLeaving = useIsBeingRemoved(activeProject?.id ?? '');
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [choiceCount, setChoice] = useState(0);
@@ -50,7 +50,7 @@ export function ProjectHeader({
   };
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
-  const asking = askingProjects(choices.projects, useWaitingChats());
+  const asking = findProjectsWithQuestions(choices.projects, useChatsWaitingForUser());
   // Ignores questions in the open project, because its chats are listed with their own markers.
   const isAskedElsewhere = [...asking].some((id) => id !== activeProject?.id);
 
@@ -102,7 +102,7 @@ export function ProjectHeader({
         >
           <span className="u-nav-row__title">{activeProject?.name ?? 'Select project'}</span>
           <Icon icon={ChevronDown} size={14} />
-          {isAskedElsewhere && <QuestionMark label="Another project waits for an answer" />}
+          {isAskedElsewhere && <PendingQuestionDot label="Another project waits for an answer" />}
         </button>
       )}
       {activeProject && (

@@ -11,10 +11,10 @@ export const compareProjectsNewestFirst = (a: Project, b: Project): number =>
 /** The maximum number of projects without a search field. */
 const MAX_WITHOUT_SEARCH = 8;
 
-export const isSearchable = (projects: readonly Project[]): boolean =>
+export const needsSearchField = (projects: readonly Project[]): boolean =>
   projects.length > MAX_WITHOUT_SEARCH;
 
-export function matchingProjects<Named extends { name: string }>(
+export function filterProjects<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {

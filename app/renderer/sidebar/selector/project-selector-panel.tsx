@@ -1,16 +1,16 @@
 import { useEffect, useMemo, useState } from 'react';
 import { PickerPanel, PickerSearchField } from '../../kit';
-import { chooseFirst } from '../../kit/choose-first';
-import { nameAmong, type Project } from '../../services/cloud/projects/project';
-import { ProjectBeginningItems, type ProjectBeginnings } from '../action-list';
+import { chooseFirstOnEnter } from '../../kit/choose-first';
+import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
+import { type AddProjectActions, AddProjectItems } from '../action-list';
 import { ActionMenu } from '../action-menu';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarAction } from '../sidebar-action';
 import { useLatestCallback } from '../use-latest-callback';
 import { ProjectChoice } from './project-choice';
-import { compareProjectsNewestFirst, isSearchable, matchingProjects } from './project-order';
+import { compareProjectsNewestFirst, filterProjects, needsSearchField } from './project-order';
 
-export interface ProjectChoices extends ProjectBeginnings {
+export interface ProjectChoices extends AddProjectActions {
   projects: readonly Project[];
   /** The IDs of the projects in which an agent waits for an answer. */
   asking: ReadonlySet<string>;
@@ -36,7 +36,7 @@ const getVisibleEntryCount = () => Math.ceil(window.innerHeight / ENTRY_HEIGHT);
 
 /** The panel in which the user selects a project. */
 export function ProjectSelectorPanel({ anchor, isOpen, ...choices }: ProjectSelectorPanelProps) {
-  const isSearched = isSearchable(choices.projects);
+  const isSearched = needsSearchField(choices.projects);
   return (
     <PickerPanel
       open={isOpen}
@@ -69,7 +69,7 @@ function Choices({
 }: Omit<ProjectSelectorPanelProps, 'anchor' | 'isOpen'> & { isSearched: boolean }) {
   const [search, setSearch] = useState('');
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
-  const found = matchingProjects(newestFirst, isSearched ? search : '');
+  const found = filterProjects(newestFirst, isSearched ? search : '');
   // First renders as many entries as fit into the window, and then the same number again in each further step.
   const [renderedCount, setDrawn] = useState(getVisibleEntryCount);
   useEffect(() => {
@@ -98,14 +98,14 @@ function Choices({
           placeholder="Search projects"
           value={search}
           onChange={({ target }) => setSearch(target.value)}
-          onKeyDown={chooseFirst(found, select)}
+          onKeyDown={chooseFirstOnEnter(found, select)}
         />
       )}
       {found.slice(0, renderedCount).map((project) => (
         <ProjectChoice
           key={project.id}
           project={project}
-          name={nameAmong(project, projects)}
+          name={getDistinctProjectName(project, projects)}
           isActive={project.id === activeProjectId}
           isAsking={asking.has(project.id)}
           isMenuOpen={isMenuOpen('listed-project', project.id)}
@@ -117,7 +117,7 @@ function Choices({
       ))}
       {isSearched && found.length === 0 && <p role="status">No projects found</p>}
       {projects.length > 0 && <hr className="dropdown-menu__separator" />}
-      <ProjectBeginningItems
+      <AddProjectItems
         {...beginnings}
         role={role}
         startLabel="Create new project"

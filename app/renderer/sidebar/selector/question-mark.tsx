@@ -1,5 +1,5 @@
 /** A dot that says that an agent is waiting for an answer in a chat or project that isn't visible here. */
-export const QuestionMark = ({ label }: { label: string }) => (
+export const PendingQuestionDot = ({ label }: { label: string }) => (
   <span
     role="img"
     aria-label={label}

@@ -5,8 +5,8 @@ import type { SidebarSectionState } from '../sidebar-state';
 import {
   areChatsUnavailable,
   type ChatLists,
-  recentsView,
-  shownOptimisticChat,
+  getChatBeingCreated,
+  getRecentsContent,
 } from './shown-chats';
 
 const section = (facts: Partial<SidebarSectionState>, ...ids: string[]): SidebarSectionState => ({
@@ -36,8 +36,8 @@ it.each([
   ['returns nothing in another project', { activeProjectId: 'other' }, false],
   ['returns nothing if the recent chats contain the new one', { recent: loaded('c') }, false],
   ['returns nothing if the pinned chats contain the new one', { pinned: loaded('c') }, false],
-])('shownOptimisticChat %s', (_, facts, isShown) => {
-  const shown = shownOptimisticChat(lists({ ...facts, optimisticChat: started }));
+])('getChatBeingCreated %s', (_, facts, isShown) => {
+  const shown = getChatBeingCreated(lists({ ...facts, optimisticChat: started }));
   expect(shown !== null).toBe(isShown);
 });
 
@@ -60,7 +60,7 @@ it.each<[string, Partial<ChatLists>, boolean]>([
   expect(areChatsUnavailable(lists(facts))).toBe(isUnavailable);
 });
 
-it.each<[Partial<ChatLists>, ReturnType<typeof recentsView>]>([
+it.each<[Partial<ChatLists>, ReturnType<typeof getRecentsContent>]>([
   [{ activeProjectId: null, isLoadingProjects: true }, 'nothing'],
   [{ activeProjectId: null }, 'no-project'],
   [{ recent: section({ isLoading: true }) }, 'loading'],
@@ -70,6 +70,6 @@ it.each<[Partial<ChatLists>, ReturnType<typeof recentsView>]>([
   [{}, 'no-chats'],
   // All chats of the first page are pinned.
   [{ recent: section({ hasLoadedConversations: true, nextCursor: 'n' }) }, 'rows'],
-])('recentsView, for %j, returns %s', (facts, view) => {
-  expect(recentsView(lists(facts))).toBe(view);
+])('getRecentsContent, for %j, returns %s', (facts, view) => {
+  expect(getRecentsContent(lists(facts))).toBe(view);
 });

@@ -14,7 +14,7 @@ const hasLoadedOrFailed = ({ hasLoadedConversations, error }: SidebarSectionStat
   hasLoadedConversations || error !== null;
 
 /** Returns the chat that is being created, or null if there is none or the lists already contain it. */
-export function shownOptimisticChat(lists: ChatLists): OptimisticChat | null {
+export function getChatBeingCreated(lists: ChatLists): OptimisticChat | null {
   const { optimisticChat: chat, activeProjectId, pinned, recent } = lists;
   if (!chat || chat.projectId !== activeProjectId) return null;
   const isListed = [pinned, recent].some(({ conversations }) =>
@@ -31,16 +31,16 @@ export function areChatsUnavailable(lists: ChatLists): boolean {
     hasLoadedOrFailed(recent) &&
     (pinned.error !== null || recent.error !== null) &&
     pinned.conversations.length + recent.conversations.length === 0 &&
-    !shownOptimisticChat(lists)
+    !getChatBeingCreated(lists)
   );
 }
 
 /** Determines what to show under the heading “Recents”: chats, a placeholder or nothing. */
-export function recentsView(
+export function getRecentsContent(
   lists: ChatLists,
 ): 'nothing' | 'no-project' | 'loading' | 'no-chats' | 'rows' {
   const { activeProjectId, isLoadingProjects, recent } = lists;
-  if (shownOptimisticChat(lists)) return 'rows';
+  if (getChatBeingCreated(lists)) return 'rows';
   if (activeProjectId === null) return isLoadingProjects ? 'nothing' : 'no-project';
   if (recent.isLoading && !recent.hasLoadedConversations) return 'loading';
   if (recent.conversations.length > 0) return 'rows';

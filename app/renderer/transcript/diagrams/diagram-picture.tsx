@@ -1,7 +1,7 @@
 import { type HTMLAttributes, type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { usePlatform } from '../../services/platform/platform-provider';
-import { followLink } from '../follow-link';
-import { drawDiagram } from './diagram-svg';
+import { handleLinkClick } from '../follow-link';
+import { prepareDiagramSvg } from './diagram-svg';
 
 /** Shows a rendered diagram. Links in it open outside the window. */
 export function DiagramPicture({
@@ -11,13 +11,13 @@ export function DiagramPicture({
   const host = useRef<HTMLDivElement>(null);
   const { openExternal } = usePlatform();
   useLayoutEffect(() => {
-    const picture = drawDiagram(svg);
+    const picture = prepareDiagramSvg(svg);
     host.current?.replaceChildren(...(picture ? [picture.svg] : []));
   }, [svg]);
 
   const openLink = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest('a') : null;
-    if (link) followLink(event, () => openExternal(link.getAttribute('href') ?? ''));
+    if (link) handleLinkClick(event, () => openExternal(link.getAttribute('href') ?? ''));
   };
   // biome-ignore lint/a11y: the links inside can be focused, and pressing Enter on them causes a click
   return <div ref={host} onClick={openLink} onAuxClick={openLink} {...attributes} />;

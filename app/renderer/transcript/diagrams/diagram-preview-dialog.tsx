@@ -9,21 +9,21 @@ import {
 } from 'react';
 import { Dialog, DialogContent, DialogTitle, IconButton } from '../../kit';
 import {
-  anchorAt,
-  clampBetween,
+  createClamp,
   fitZoom,
-  holdAnchor,
+  getZoomAnchor,
+  restoreZoomAnchor,
   type ZoomAnchor,
   zoomFromWheel,
 } from '../../kit/zoom';
 import { DiagramPicture } from './diagram-picture';
-import { drawDiagram } from './diagram-svg';
+import { prepareDiagramSvg } from './diagram-svg';
 
 const MIN_ZOOM = 0.1;
 const MAX_ZOOM = 3;
 const STEP = 0.25;
 
-const clamp = clampBetween(MIN_ZOOM, MAX_ZOOM);
+const clamp = createClamp(MIN_ZOOM, MAX_ZOOM);
 
 /**
  * Manages the zoom and scroll position of a diagram. The diagram fits into the viewport until the user changes the
@@ -47,13 +47,13 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   function zoomTo(next: number, point?: MouseEvent): void {
     setFitted(false);
     if (next === zoom || !viewport) return;
-    anchor.current = anchorAt(viewport, point);
+    anchor.current = getZoomAnchor(viewport, point);
     setZoom(next);
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the effect must run after each change of the zoom
   useLayoutEffect(() => {
-    if (viewport && anchor.current) holdAnchor(viewport, anchor.current);
+    if (viewport && anchor.current) restoreZoomAnchor(viewport, anchor.current);
     anchor.current = null;
   }, [viewport, zoom]);
 
@@ -64,7 +64,7 @@ function useDiagramZoom(natural: { width: number; height: number }) {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     // A large diagram can only fit into the window at a zoom below `MIN_ZOOM`. In that case, the wheel has no minimum.
-    const clampWheel = zoom < MIN_ZOOM ? clampBetween(Number.EPSILON, MAX_ZOOM) : clamp;
+    const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });
   useLayoutEffect(() => {
@@ -125,7 +125,7 @@ function usePanning() {
 
 /** A dialog over the whole window in which a diagram can be zoomed and moved. */
 export function DiagramPreviewDialog({ svg, onClose }: { svg: string; onClose: () => void }) {
-  const natural = useMemo(() => drawDiagram(svg) ?? { width: 0, height: 0 }, [svg]);
+  const natural = useMemo(() => prepareDiagramSvg(svg) ?? { width: 0, height: 0 }, [svg]);
   const { zoom, setViewport, fitToScreen, zoomOut, zoomIn, reset } = useDiagramZoom(natural);
   const panning = usePanning();
   const { width, height } = natural;

@@ -1,11 +1,11 @@
-import { whenIdle } from '../../kit/idle-moments';
+import { runWhenIdle } from '../../kit/idle-moments';
 import {
+  getWindowStorage,
   parseStoredList,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../../services/navigation/window-storage';
-import { drawDiagram } from './diagram-svg';
+import { prepareDiagramSvg } from './diagram-svg';
 
 const KEY = 'vostrel.diagramSizes.v1';
 const MOST_KEPT = 500;
@@ -18,7 +18,7 @@ export interface DiagramSize {
 let sizes: Map<string, DiagramSize> | undefined;
 
 function knownSizes(): Map<string, DiagramSize> {
-  const stored = () => parseStoredList(readStored(windowStorage('localStorage'), KEY));
+  const stored = () => parseStoredList(readStoredText(getWindowStorage('localStorage'), KEY));
   sizes ??= new Map(stored() as [string, DiagramSize][]);
   return sizes;
 }
@@ -36,17 +36,17 @@ function keyOf(text: string): string {
  * Returns the size that a diagram had when it was last rendered, even before a restart. The chat reserves this space
  * until the diagram is rendered again.
  */
-export const diagramSize = (source: string): DiagramSize | undefined =>
+export const findDiagramSize = (source: string): DiagramSize | undefined =>
   knownSizes().get(keyOf(source));
 
-export function noteDiagramSize(source: string, svg: string): void {
-  whenIdle(() => {
-    const picture = drawDiagram(svg);
+export function storeDiagramSize(source: string, svg: string): void {
+  runWhenIdle(() => {
+    const picture = prepareDiagramSvg(svg);
     if (!picture) return;
     const known = knownSizes();
     known.delete(keyOf(source));
     known.set(keyOf(source), { width: picture.width, height: picture.height });
     const latest = [...known].slice(-MOST_KEPT);
-    writeStored(windowStorage('localStorage'), KEY, JSON.stringify(latest));
+    writeStoredText(getWindowStorage('localStorage'), KEY, JSON.stringify(latest));
   });
 }

@@ -1,4 +1,4 @@
-import { layOutCards } from './workflow-cards';
+import { layOutWorkflowCards } from './workflow-cards';
 
 /**
  * Checks and prepares rendered diagrams. They can contain unsafe markup, because their source comes from a language
@@ -15,7 +15,7 @@ function isActive({ name, value }: Attr): boolean {
 }
 
 /** Parses an SVG without running or loading anything in it. Returns null if it contains active content. */
-export function readDiagramSvg(svgText: string): SVGSVGElement | null {
+export function parseSafeSvg(svgText: string): SVGSVGElement | null {
   const { content } = Object.assign(document.createElement('template'), { innerHTML: svgText });
   const [svg, ...others] = content.children;
   if (!(svg instanceof SVGSVGElement) || others.length > 0) return null;
@@ -45,14 +45,14 @@ const MIN_SCALE = 0.8;
  * Returns styles that fit a diagram into the available width, without enlarging it. Below the minimum scale, its
  * container scrolls.
  */
-export const widthsOf = (width: number) => ({
+export const getDiagramWidthStyles = (width: number) => ({
   width: '100%',
   minWidth: `${MIN_SCALE * width}px`,
   maxWidth: `${width}px`,
 });
 
-export function drawDiagram(svgText: string): DiagramPicture | null {
-  const svg = readDiagramSvg(svgText);
+export function prepareDiagramSvg(svgText: string): DiagramPicture | null {
+  const svg = parseSafeSvg(svgText);
   if (!svg) return null;
   const [x = 0, y = 0, width = 0, fullHeight = 0] = (svg.getAttribute('viewBox') ?? '')
     .split(/[\s,]+/)
@@ -66,7 +66,7 @@ export function drawDiagram(svgText: string): DiagramPicture | null {
   // Makes the diagram's text accessible. Screen readers would skip the text of an SVG without this role or a title.
   if (!svg.querySelector('title')) svg.setAttribute('role', 'group');
   svg.removeAttribute('height');
-  Object.assign(svg.style, widthsOf(width));
-  layOutCards(svg);
+  Object.assign(svg.style, getDiagramWidthStyles(width));
+  layOutWorkflowCards(svg);
   return { svg, width, height };
 }

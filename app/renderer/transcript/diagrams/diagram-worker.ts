@@ -9,13 +9,13 @@ export interface DiagramRequest {
 }
 
 /** The worker first reports that it has begun, then the result. */
-export type DiagramAnswer = { hasBegun: true } | { svg: string } | { error: string };
+export type DiagramResponse = { hasBegun: true } | { svg: string } | { error: string };
 
 const WRAPPING_WIDTH = 200;
 
 addEventListener('message', async ({ data }: MessageEvent<DiagramRequest>) => {
-  postMessage({ hasBegun: true } satisfies DiagramAnswer);
-  let response: DiagramAnswer;
+  postMessage({ hasBegun: true } satisfies DiagramResponse);
+  let response: DiagramResponse;
   try {
     mermaid.initialize({
       startOnLoad: false,

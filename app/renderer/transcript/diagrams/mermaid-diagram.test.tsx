@@ -3,8 +3,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ThemeRoot, useTheme } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { createDiagramCache } from './diagram-cache';
-import { readDiagramSvg } from './diagram-svg';
-import type { DiagramAnswer, DiagramRequest } from './diagram-worker';
+import { parseSafeSvg } from './diagram-svg';
+import type { DiagramRequest, DiagramResponse } from './diagram-worker';
 import { MermaidDiagram } from './mermaid-diagram';
 import { withinDiagramLimits } from './render-diagram';
 
@@ -12,7 +12,7 @@ import { withinDiagramLimits } from './render-diagram';
 class StandInWorker {
   static asked: string[] = [];
   static ended = 0;
-  onmessage?: (event: { data: DiagramAnswer }) => void;
+  onmessage?: (event: { data: DiagramResponse }) => void;
   postMessage({ text, theme }: DiagramRequest) {
     StandInWorker.asked.push(text);
     queueMicrotask(() => this.onmessage?.({ data: { hasBegun: true } }));
@@ -114,9 +114,9 @@ it("shows the source until the diagram is rendered, keeps its height, and rememb
   height.mockRestore();
 
   vi.resetModules();
-  const { diagramSize } = await import('./diagram-sizes');
-  expect(diagramSize('chart')).toEqual({ width: 10, height: 10 });
-  expect(diagramSize('another')).toBeUndefined();
+  const { findDiagramSize } = await import('./diagram-sizes');
+  expect(findDiagramSize('chart')).toEqual({ width: 10, height: 10 });
+  expect(findDiagramSize('another')).toBeUndefined();
 });
 
 it('only accepts diagrams below the limits of length and statements', () => {
@@ -133,7 +133,7 @@ it.each([
   '<svg><a href=" JavaScript :a()">x</a></svg>',
   '<svg></svg><p>x</p>',
   '<p>x</p>',
-])('rejects the unsafe or invalid SVG %s', (text) => expect(readDiagramSvg(text)).toBeNull());
+])('rejects the unsafe or invalid SVG %s', (text) => expect(parseSafeSvg(text)).toBeNull());
 
 it('removes the oldest diagrams from the cache when the budget is exceeded', () => {
   const cache = createDiagramCache(10);

@@ -2,14 +2,14 @@ import { Maximize2 } from 'lucide-react';
 import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { IconButton, useTheme } from '../../kit';
-import { HoldReaderContext } from '../scrolling/hold-reader';
+import { KeepReadingPositionContext } from '../scrolling/hold-reader';
 import { DiagramPicture } from './diagram-picture';
 import { DiagramPreviewDialog } from './diagram-preview-dialog';
-import { type DiagramSize, diagramSize, noteDiagramSize } from './diagram-sizes';
-import { widthsOf } from './diagram-svg';
+import { type DiagramSize, findDiagramSize, storeDiagramSize } from './diagram-sizes';
+import { getDiagramWidthStyles } from './diagram-svg';
 import {
   type DiagramTheme,
-  findDiagram,
+  findCachedDiagram,
   renderDiagram,
   withinDiagramLimits,
 } from './render-diagram';
@@ -29,7 +29,7 @@ interface RenderedDiagram {
 }
 
 function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram | null {
-  const svg = code === null ? undefined : findDiagram(code, theme);
+  const svg = code === null ? undefined : findCachedDiagram(code, theme);
   return code === null || svg === undefined ? null : { code, theme, svg };
 }
 
@@ -39,7 +39,7 @@ function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram
  */
 function useDrawnDiagram(code: string | null, place: RefObject<HTMLElement | null>) {
   const theme = useTheme().resolvedTheme;
-  const holdReader = useContext(HoldReaderContext);
+  const holdReader = useContext(KeepReadingPositionContext);
   const [latest, setLatest] = useState(() => findRendered(code, theme));
   const drawn = latest?.code === code ? latest : null;
   const isMissing = code !== null && drawn?.theme !== theme;
@@ -51,7 +51,7 @@ function useDrawnDiagram(code: string | null, place: RefObject<HTMLElement | nul
       const svg = withinDiagramLimits(code) ? await renderDiagram(code, theme, signal) : null;
       const element = place.current;
       if (signal.aborted || !element) return;
-      if (svg) noteDiagramSize(code, svg);
+      if (svg) storeDiagramSize(code, svg);
       const source = element.querySelector<HTMLElement>('.markdown-code-block');
       const leastHeight = source?.offsetHeight;
       const show = () => flushSync(() => setLatest({ code, theme, svg, leastHeight }));
@@ -89,7 +89,7 @@ const Viewport = ({ children }: { children: ReactNode }) => (
 
 const Placeholder = ({ width, height }: DiagramSize) => (
   <Viewport>
-    <div style={{ ...widthsOf(width), aspectRatio: `${width} / ${height}` }} />
+    <div style={{ ...getDiagramWidthStyles(width), aspectRatio: `${width} / ${height}` }} />
   </Viewport>
 );
 
@@ -123,7 +123,7 @@ export function MermaidDiagram({ code, children }: MermaidDiagramProps) {
   const place = useRef<HTMLDivElement>(null);
   const drawn = useDrawnDiagram(code, place);
   // If the diagram was rendered before the last restart, reserves space for it.
-  const [reservedSize] = useState(() => (code === null ? undefined : diagramSize(code)));
+  const [reservedSize] = useState(() => (code === null ? undefined : findDiagramSize(code)));
   return (
     <div ref={place}>
       {drawn?.svg === null && <Fallback code={drawn.code} />}

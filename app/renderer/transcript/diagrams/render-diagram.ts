@@ -1,6 +1,6 @@
 import { createDiagramCache } from './diagram-cache';
-import { readDiagramSvg } from './diagram-svg';
-import type { DiagramAnswer, DiagramRequest } from './diagram-worker';
+import { parseSafeSvg } from './diagram-svg';
+import type { DiagramRequest, DiagramResponse } from './diagram-worker';
 
 const MAX_LENGTH = 20_000;
 const MAX_STATEMENTS = 1000;
@@ -45,7 +45,7 @@ function draw(text: string, theme: DiagramTheme): Promise<string> {
       reject(new Error(message));
     };
     let timeout = setTimeout(() => fail('The diagram renderer took too long to load'), LOADING_MS);
-    currentWorker.onmessage = ({ data }: MessageEvent<DiagramAnswer>) => {
+    currentWorker.onmessage = ({ data }: MessageEvent<DiagramResponse>) => {
       clearTimeout(timeout);
       if ('hasBegun' in data) {
         const tooLong = `Mermaid render timed out after ${TIMEOUT_MS}ms`;
@@ -64,7 +64,8 @@ const cache = createDiagramCache();
 const keyOf = (text: string, theme: DiagramTheme) => `${theme}\0${text}`;
 let queue: Promise<unknown> = Promise.resolve();
 
-export const findDiagram = (source: string, theme: DiagramTheme) => cache.get(keyOf(source, theme));
+export const findCachedDiagram = (source: string, theme: DiagramTheme) =>
+  cache.get(keyOf(source, theme));
 
 /**
  * Waits for earlier diagrams, then renders this one. Returns null if it can't be shown, or if the request was aborted
@@ -76,11 +77,11 @@ export function renderDiagram(
   signal: AbortSignal,
 ): Promise<string | null> {
   const render = async () => {
-    const known = findDiagram(source, theme);
+    const known = findCachedDiagram(source, theme);
     if (known !== undefined || signal.aborted) return known ?? null;
     try {
       const svg = await draw(source, theme);
-      if (!readDiagramSvg(svg)) {
+      if (!parseSafeSvg(svg)) {
         console.warn('[Mermaid] Unsafe or error SVG rejected. First 300 chars:', svg.slice(0, 300));
         return null;
       }

@@ -65,6 +65,6 @@ function layOutCard(card: Element): void {
   });
 }
 
-export function layOutCards(diagram: SVGSVGElement): void {
+export function layOutWorkflowCards(diagram: SVGSVGElement): void {
   for (const card of diagram.querySelectorAll('.node.workflow-card')) layOutCard(card);
 }

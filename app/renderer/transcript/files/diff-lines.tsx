@@ -1,8 +1,8 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
 import { useCodeWords } from '../../kit/use-code-words';
-import { diffSides } from './diff-sides';
-import { type DiffLine, lineNumberOf } from './parse-unified-diff-lines';
+import { splitDiffSides } from './diff-sides';
+import { type DiffLine, getLineNumber } from './parse-unified-diff-lines';
 
 /** A diff with at least this number of lines is rendered in steps, while the user scrolls. */
 const MANY_LINES = 400;
@@ -41,7 +41,7 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
   return (
     <div className={`diff-viewer__line diff-viewer__line--${line.kind}`}>
       <span className="diff-viewer__number">
-        {line.kind === 'hunk-break' ? '···' : lineNumberOf(line)}
+        {line.kind === 'hunk-break' ? '···' : getLineNumber(line)}
       </span>
       <code>{line.kind !== 'hunk-break' && <CodePart {...part} />}</code>
     </div>
@@ -52,13 +52,13 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
 export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
   const end = useRef<HTMLParagraphElement>(null);
   const shown = useLinesShown(lines.length, end);
-  const { before, after, places } = useMemo(() => diffSides(lines), [lines]);
+  const { before, after, places } = useMemo(() => splitDiffSides(lines), [lines]);
   const sides = {
     before: { code: before, words: useCodeWords(before, language) },
     after: { code: after, words: useCodeWords(after, language) },
   };
   const digits = String(
-    lines.reduce((highest, line) => Math.max(highest, lineNumberOf(line) ?? 0), 0),
+    lines.reduce((highest, line) => Math.max(highest, getLineNumber(line) ?? 0), 0),
   ).length;
   return (
     <div style={{ '--digits': digits } as React.CSSProperties}>

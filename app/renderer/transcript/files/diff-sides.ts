@@ -1,6 +1,6 @@
 import type { DiffLine } from './parse-unified-diff-lines';
 
-export interface PlaceInSide {
+export interface LinePosition {
   side: 'before' | 'after';
   from: number;
   to: number;
@@ -10,9 +10,9 @@ export interface PlaceInSide {
  * Returns the text before and after the change, as far as the diff contains it, and each line's position in one of
  * these texts. They are needed for syntax highlighting, which can't highlight single lines.
  */
-export function diffSides(lines: readonly DiffLine[]) {
+export function splitDiffSides(lines: readonly DiffLine[]) {
   const text = { before: '', after: '' };
-  const add = (side: PlaceInSide['side'], content: string): PlaceInSide => {
+  const add = (side: LinePosition['side'], content: string): LinePosition => {
     const from = text[side].length;
     text[side] += `${content}\n`;
     return { side, from, to: from + content.length };

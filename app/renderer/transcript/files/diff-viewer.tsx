@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, PencilLine } from 'lucide-react';
 import { useId, useMemo, useState } from 'react';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import type { FileDiff } from '../../conversation/rows/timeline-block';
 import {
   DiffStat,
@@ -15,7 +15,7 @@ import { DiffLines } from './diff-lines';
 import { FilePath } from './file-path';
 import { languageFromPath } from './language-from-path';
 import { parseUnifiedDiffLines } from './parse-unified-diff-lines';
-import { digitsOfPatches } from './read-hunks';
+import { countPatchLineNumberDigits } from './read-hunks';
 import './diff-viewer.css';
 
 const SCROLLBAR_HIDE_MS = 400;
@@ -69,7 +69,9 @@ export function FileDiffSection({
   const [isExpanded, setIsExpanded] = useState(isOpenAtFirst);
   const [wasExpanded, setWasExpanded] = useState(isOpenAtFirst);
   const bodyId = useId();
-  const region = selectionBlockId ? selectableRegion(selectionBlockId, 'assistant_diff') : {};
+  const region = selectionBlockId
+    ? getQuotableTextAttributes(selectionBlockId, 'assistant_diff')
+    : {};
   return (
     <section className="diff-viewer__file">
       <button
@@ -117,7 +119,10 @@ export function DiffViewer({
   undoManifest = [],
   selectionBlockIdPrefix,
 }: DiffViewerProps) {
-  const digits = useMemo(() => digitsOfPatches(fileDiffs.map(({ patch }) => patch)), [fileDiffs]);
+  const digits = useMemo(
+    () => countPatchLineNumberDigits(fileDiffs.map(({ patch }) => patch)),
+    [fileDiffs],
+  );
   if (fileDiffs.length === 0) return null;
   return (
     <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
-import { diffSides } from './diff-sides';
+import { splitDiffSides } from './diff-sides';
 import { languageFromPath } from './language-from-path';
-import { lineNumberOf, parseUnifiedDiffLines } from './parse-unified-diff-lines';
+import { getLineNumber, parseUnifiedDiffLines } from './parse-unified-diff-lines';
 
 const shown = (...patch: string[]) =>
   parseUnifiedDiffLines(patch.join('\n')).map((line) =>
-    line.kind === 'hunk-break' ? '···' : `${line.kind} ${lineNumberOf(line)} ${line.text}`,
+    line.kind === 'hunk-break' ? '···' : `${line.kind} ${getLineNumber(line)} ${line.text}`,
   );
 
 it('numbers the lines of each hunk, and treats lines that look like headers as content', () => {
@@ -55,7 +55,7 @@ it('reads a patch with missing or wrong line counts', () => {
 
 it('returns the position of each diff line in the text before or after the change', () => {
   const lines = parseUnifiedDiffLines('@@ -1,2 +1,2 @@\n a\n-b\n+c\n@@ -9 +9 @@\n+d');
-  const sides = diffSides(lines);
+  const sides = splitDiffSides(lines);
   expect(sides).toMatchObject({ before: 'a\nb\n', after: 'a\nc\nd\n' });
   const texts = sides.places.map((place) => place && sides[place.side].slice(place.from, place.to));
   expect(texts).toEqual(['a', 'b', 'c', null, 'd']);

@@ -1,11 +1,11 @@
 import { ArrowUpRight, Code, FileText, ScrollText } from 'lucide-react';
 import { useState } from 'react';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import { fileKindFromPath, fileKindIcons } from '../../identity/file-kind';
 import { previewKindFor } from '../../identity/preview-kind';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { systemWords } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-words';
 import { FilePath } from './file-path';
 import './inline-file-card.css';
 
@@ -59,7 +59,7 @@ export function InlineFileCard({
     kind !== 'unknown' && kind.toUpperCase(),
     typeof size === 'number' && formatFileSize(size),
   ];
-  const openText = systemWords().openFile(path);
+  const openText = getSystemTerms().openFile(path);
   const openWith =
     kind === 'unknown' && path && onOpenWith
       ? () => {
@@ -76,7 +76,8 @@ export function InlineFileCard({
       <div className="file-card__text">
         <span
           className="file-card__name"
-          {...(selectionBlockId && selectableRegion(selectionBlockId, 'assistant_artifact'))}
+          {...(selectionBlockId &&
+            getQuotableTextAttributes(selectionBlockId, 'assistant_artifact'))}
         >
           {path ? <FilePath path={path} /> : name}
         </span>

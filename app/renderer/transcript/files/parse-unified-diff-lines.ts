@@ -1,14 +1,14 @@
-import { type HunkLine, readHunks } from './read-hunks';
+import { type HunkLine, parseHunks } from './read-hunks';
 
 export type DiffLine = HunkLine | { kind: 'hunk-break' };
 
 /** Returns all lines of one file's patch, with a break between hunks. */
 export const parseUnifiedDiffLines = (patch: string): DiffLine[] =>
-  readHunks(patch).flatMap(({ lines }, index) => {
+  parseHunks(patch).flatMap(({ lines }, index) => {
     const shown = lines.filter(({ kind, text }) => kind !== 'meta' || !text.startsWith('\\'));
     return index > 0 ? [{ kind: 'hunk-break' as const }, ...shown] : shown;
   });
 
 /** Returns the line number after the change, or before it if the line was removed. */
-export const lineNumberOf = (line: DiffLine): number | undefined =>
+export const getLineNumber = (line: DiffLine): number | undefined =>
   line.kind === 'hunk-break' ? undefined : (line.newNum ?? line.oldNum);

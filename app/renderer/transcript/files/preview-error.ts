@@ -11,11 +11,11 @@ const TEMPORARY = /\b(?:ETIMEDOUT|EAGAIN|EBUSY)\b/i;
 
 export function classifyPreviewError(error: unknown): PreviewFailure {
   const { retryable, code } = Object(error) as { retryable?: unknown; code?: unknown };
-  const message = isMissingFile(error) ? 'There is no such file here.' : messageOf(error);
+  const message = isFileMissingError(error) ? 'There is no such file here.' : messageOf(error);
   if (typeof retryable === 'boolean') return { message, retryable };
   return { message, retryable: TEMPORARY.test(`${code} ${message}`) };
 }
 
 /** Returns whether the error says that the file doesn't exist, on this computer or on the host's. */
-export const isMissingFile = (error: unknown): boolean =>
+export const isFileMissingError = (error: unknown): boolean =>
   /\b(?:ENOENT|NOT_FOUND)\b/.test(`${Object(error).code} ${messageOf(error)}`);

@@ -1,4 +1,4 @@
-import { characterCode } from '../../../../base/common/invisible-characters';
+import { formatCharacterCode } from '../../../../base/common/invisible-characters';
 import { type PausableWork, runWithoutPauses } from '../../../../base/common/pausable-work';
 
 export interface HunkLine {
@@ -30,7 +30,7 @@ const PIECE_LENGTH = 100_000;
 
 /** Matches characters that change the direction of text, so that code looks different from what a compiler reads. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
-const showDirectionMarks = (text: string) => text.replace(DIRECTION_MARKS, characterCode);
+const showDirectionMarks = (text: string) => text.replace(DIRECTION_MARKS, formatCharacterCode);
 
 function* piecesOfLines(text: string): Generator<string[]> {
   for (let start = 0; start <= text.length; ) {
@@ -97,7 +97,7 @@ function createHunkReader() {
 /**
  * Reads the hunks of one file's patch, with line numbers before and after the change. Pauses regularly for other work.
  */
-export function* hunksInPieces(patch: string): PausableWork<DiffHunk[]> {
+export function* parseHunksInSteps(patch: string): PausableWork<DiffHunk[]> {
   const { hunks, read } = createHunkReader();
   for (const piece of piecesOfLines(patch)) {
     read(piece);
@@ -106,10 +106,10 @@ export function* hunksInPieces(patch: string): PausableWork<DiffHunk[]> {
   return hunks;
 }
 
-export const readHunks = (patch: string): DiffHunk[] => runWithoutPauses(hunksInPieces(patch));
+export const parseHunks = (patch: string): DiffHunk[] => runWithoutPauses(parseHunksInSteps(patch));
 
 /** Returns how many digits the largest line number has. */
-export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
+export function countLineNumberDigits(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
   const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
   const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
     Number(number),
@@ -118,9 +118,9 @@ export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
 }
 
 /** Returns how many digits the largest line number of all patches has, so that their numbers can be aligned. */
-export const digitsOfPatches = (patches: readonly (string | undefined)[]): number =>
+export const countPatchLineNumberDigits = (patches: readonly (string | undefined)[]): number =>
   Math.max(
     ...patches.map((patch = '') =>
-      digitsOf([{ header: patch.slice(patch.lastIndexOf('\n@@ ') + 1) }]),
+      countLineNumberDigits([{ header: patch.slice(patch.lastIndexOf('\n@@ ') + 1) }]),
     ),
   );

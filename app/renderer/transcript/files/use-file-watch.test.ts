@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { FileWatchEvent } from '../../../shared/channels/files';
-import { watchFileAgain } from './use-file-watch';
+import { watchFileWithRetry } from './use-file-watch';
 
 it('restarts a stopped file watch once, and again after the next change', async () => {
   vi.useFakeTimers();
@@ -12,7 +12,7 @@ it('restarts a stopped file watch once, and again after the next change', async 
     return ended;
   });
   const changed = vi.fn();
-  const stop = watchFileAgain({ watchFile }, '/a', changed);
+  const stop = watchFileWithRetry({ watchFile }, '/a', changed);
   const settle = () => vi.advanceTimersByTimeAsync(250);
   await settle();
   // A change is reported when watching begins, because the file may have changed before.
@@ -37,7 +37,7 @@ it('restarts a stopped file watch once, and again after the next change', async 
   await settle();
   const told = changed.mock.calls.length;
   const endings = ended.mock.calls.length;
-  const late = watchFileAgain({ watchFile }, '/b', changed);
+  const late = watchFileWithRetry({ watchFile }, '/b', changed);
   late();
   stop();
   await settle();

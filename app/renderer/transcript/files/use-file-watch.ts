@@ -8,7 +8,7 @@ const RETRY_DELAY_MS = 250;
  * Watches a file, and calls `onChange` when it has changed or may have changed. If watching ends unexpectedly, starts
  * it again. If it ends a second time, waits for the next change before another attempt.
  */
-export function watchFileAgain(
+export function watchFileWithRetry(
   platform: Pick<PlatformService, 'watchFile'>,
   path: string,
   onChange: () => void,
@@ -58,7 +58,7 @@ export function useFileWatch(path: string | null, onChange: () => void): void {
   const platform = usePlatform();
   const changed = useEffectEvent(onChange);
   useEffect(
-    () => (path ? watchFileAgain(platform, path, () => changed()) : undefined),
+    () => (path ? watchFileWithRetry(platform, path, () => changed()) : undefined),
     [platform, path],
   );
 }

@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
 import { useCodeWords } from '../../kit/use-code-words';
-import { widestLine } from './widest-line';
+import { measureLongestLine } from './widest-line';
 import './virtual-code-lines.css';
 
 const BLOCK_LINES = 100;
@@ -94,7 +94,7 @@ function TargetLine({ target }: { target: { line: number } }) {
 /** Shows all lines of a file with their numbers, also of very long files. */
 export function VirtualCodeLines({ content, language = 'text', target }: VirtualCodeLinesProps) {
   const blocks = useMemo(() => splitIntoBlocks(content), [content]);
-  const width = useMemo(() => widestLine(content), [content]);
+  const width = useMemo(() => measureLongestLine(content), [content]);
   const words = useCodeWords(content, language === 'text' ? null : language);
   const { firstLine = 1, lines = 1 } = blocks.at(-1) ?? {};
   const lastLine = firstLine + lines - 1;

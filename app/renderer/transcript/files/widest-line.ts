@@ -1,7 +1,7 @@
 const WIDE = /[^\0-\u02ff]|\t/g;
 
 /** Returns the width of the longest line in characters. Tabs and letters of many scripts count as two. */
-export function widestLine(content: string): number {
+export function measureLongestLine(content: string): number {
   const widthOf =
     content.search(WIDE) >= 0
       ? (line: string) => line.length + (line.match(WIDE)?.length ?? 0)

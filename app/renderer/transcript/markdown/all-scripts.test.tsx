@@ -2,9 +2,9 @@ import { cleanup, render } from '@testing-library/react';
 import { Editor } from '@tiptap/core';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
-import { documentOf, textOf } from '../../composer/editor/prompt-document';
+import { documentToMarkdown, markdownToDocument } from '../../composer/editor/prompt-document';
 import { promptEditorExtensions } from '../../composer/editor/prompt-editor-extensions';
-import { nameOf } from '../../composer/editor/reference-of';
+import { getLinkOrImageName } from '../../composer/editor/reference-of';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { MarkdownContent } from './markdown-content';
 
@@ -18,11 +18,11 @@ afterEach(cleanup);
 
 const PLACES = {
   'the field'(text: string) {
-    const document = documentOf(editor.schema, text);
+    const document = markdownToDocument(editor.schema, text);
     const links: string[] = [];
     document.descendants(({ attrs }) => void (attrs.href && links.push(attrs.href)));
     const words = document.textBetween(0, document.content.size, '\n', ({ attrs }) => {
-      return nameOf({ attrs });
+      return getLinkOrImageName({ attrs });
     });
     return { words, links };
   },
@@ -66,5 +66,10 @@ it.each([
   for (const [place, read] of Object.entries(PLACES)) {
     expect([place, read(text)]).toEqual([place, place === 'a row' ? { words } : { words, links }]);
   }
-  expect(textOf(documentOf(editor.schema, text).toJSON()).replaceAll(/[\u2065<>]/g, '')).toBe(text);
+  expect(
+    documentToMarkdown(markdownToDocument(editor.schema, text).toJSON()).replaceAll(
+      /[\u2065<>]/g,
+      '',
+    ),
+  ).toBe(text);
 });

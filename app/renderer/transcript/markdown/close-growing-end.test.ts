@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { closeGrowingEnd } from './close-growing-end';
+import { completeUnfinishedMarkdown } from './close-growing-end';
 
 it.each([
   ['**some very important words', '**some very important words**'],
@@ -28,5 +28,5 @@ it.each([
   ['| Way | Cost |\n|---|---|\n| **by train', '| Way | Cost |\n|---|---|\n| **by train**'],
   ['| no | table\nText', '| no | table\nText'],
 ])('completes the unfinished markdown %j to %j', (text, drawn) => {
-  expect(closeGrowingEnd(text)).toBe(drawn);
+  expect(completeUnfinishedMarkdown(text)).toBe(drawn);
 });

@@ -1,5 +1,5 @@
 import { UNSPACED } from '../../../../base/common/unspaced-scripts';
-import { fenceFinder } from './normalize-markdown';
+import { createFenceFinder } from './normalize-markdown';
 
 /** Matches an incomplete last line that may become a rule, a list item or the underline of a heading. */
 const UNKNOWN_LINE = /(?<![^\n])[ \t]*[-=+]+$/;
@@ -66,9 +66,9 @@ function findUnfinishedTable(lines: readonly string[]): number | null {
  * formatting, and removes characters whose meaning depends on what follows. Otherwise, the user would see markdown
  * characters for a moment.
  */
-export function closeGrowingEnd(text: string): string {
+export function completeUnfinishedMarkdown(text: string): string {
   const lines = text.split('\n');
-  const fences = fenceFinder();
+  const fences = createFenceFinder();
   let paragraph = 0;
   let block = 0;
   let isFenced = false;

@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { classNames } from '../../kit';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
-import { followLink } from '../follow-link';
+import { handleLinkClick } from '../follow-link';
 
 interface CloudPreviewLinkProps {
   /** The link as written in the text. */
@@ -14,7 +14,7 @@ interface CloudPreviewLinkProps {
 
 export function CloudPreviewLink({ link, url, className, children }: CloudPreviewLinkProps) {
   const { open } = useCloudPreviewLinks();
-  const onClick = (event: MouseEvent) => followLink(event, () => open(link));
+  const onClick = (event: MouseEvent) => handleLinkClick(event, () => open(link));
   return (
     <a
       className={classNames('markdown-link markdown-link--external', className)}

@@ -2,15 +2,15 @@
  * Checks whether a project file exists. All texts of a chat share one `schedulerScope`. When the function is replaced,
  * the scope's `current` is the new one, and checks that are still waiting for the old one are skipped.
  */
-export interface FileExistence {
+export interface FileExistenceCheck {
   (path: string): Promise<boolean>;
-  schedulerScope?: { current: FileExistence | null };
+  schedulerScope?: { current: FileExistenceCheck | null };
 }
 
 const MOST_TESTS = 8;
 
 interface WaitingTest {
-  fileExists: FileExistence;
+  fileExists: FileExistenceCheck;
   path: string;
   settle(exists: boolean): void;
 }
@@ -42,7 +42,7 @@ function startTests(scheduler: Scheduler): void {
 }
 
 /** Checks whether a file exists. For each scope, at most eight checks run at a time. */
-export function testFile(fileExists: FileExistence, path: string): Promise<boolean> {
+export function checkFileExists(fileExists: FileExistenceCheck, path: string): Promise<boolean> {
   const scope = fileExists.schedulerScope ?? fileExists;
   const scheduler = schedulers.get(scope) ?? { running: 0, waiting: [] };
   schedulers.set(scope, scheduler);

@@ -2,12 +2,12 @@ import { expect, it, vi } from 'vitest';
 
 it('remembers a found file after a restart, and forgets one that is gone', async () => {
   const first = await import('./found-files');
-  first.noteFile('/p a.ts', true);
-  first.noteFile('/p b.ts', true);
-  first.noteFile('/p b.ts', false);
+  first.recordFileCheck('/p a.ts', true);
+  first.recordFileCheck('/p b.ts', true);
+  first.recordFileCheck('/p b.ts', false);
   await vi.waitFor(() => expect(localStorage.getItem('vostrel.foundFiles.v1')).toContain('a.ts'));
 
   vi.resetModules();
-  const { wasFound } = await import('./found-files');
-  expect(['/p a.ts', '/p b.ts'].map(wasFound)).toEqual([true, false]);
+  const { wasFileFound } = await import('./found-files');
+  expect(['/p a.ts', '/p b.ts'].map(wasFileFound)).toEqual([true, false]);
 });

@@ -1,9 +1,9 @@
-import { whenIdle } from '../../kit/idle-moments';
+import { runWhenIdle } from '../../kit/idle-moments';
 import {
+  getWindowStorage,
   parseStoredList,
-  readStored,
-  windowStorage,
-  writeStored,
+  readStoredText,
+  writeStoredText,
 } from '../../services/navigation/window-storage';
 
 const KEY = 'vostrel.foundFiles.v1';
@@ -12,13 +12,13 @@ const MOST_KEPT = 1000;
 let found: Set<unknown> | undefined;
 
 function foundFiles(): Set<unknown> {
-  found ??= new Set(parseStoredList(readStored(windowStorage('localStorage'), KEY)));
+  found ??= new Set(parseStoredList(readStoredText(getWindowStorage('localStorage'), KEY)));
   return found;
 }
 
 const save = () =>
-  writeStored(
-    windowStorage('localStorage'),
+  writeStoredText(
+    getWindowStorage('localStorage'),
     KEY,
     JSON.stringify([...foundFiles()].slice(-MOST_KEPT)),
   );
@@ -27,10 +27,10 @@ const save = () =>
  * Returns whether the file existed when it was last checked, even before a restart. Texts can therefore show links to
  * files immediately.
  */
-export const wasFound = (file: string): boolean => foundFiles().has(file);
+export const wasFileFound = (file: string): boolean => foundFiles().has(file);
 
-export function noteFile(file: string, exists: boolean): void {
-  if (wasFound(file) === exists) return;
+export function recordFileCheck(file: string, exists: boolean): void {
+  if (wasFileFound(file) === exists) return;
   foundFiles()[exists ? 'add' : 'delete'](file);
-  whenIdle(save);
+  runWhenIdle(save);
 }

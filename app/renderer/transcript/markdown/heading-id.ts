@@ -1,7 +1,7 @@
 import { safeDecodeURIComponent } from '../../services/links/smart-link';
 
 /** Returns the ID by which links refer to a heading, such as "über-uns" for "Über uns!". */
-export const headingId = (text: string): string =>
+export const createHeadingId = (text: string): string =>
   text
     .toLowerCase()
     .replace(/\s+/g, '-')
@@ -17,7 +17,7 @@ export function scrollToHeading(container: Element | null, fragment: string): bo
   // In chats, headings have no IDs, because the same page shows many answers.
   const place =
     places.find((one) => one.id === id) ??
-    places.find((one) => !one.id && headingId(one.textContent ?? '') === id);
+    places.find((one) => !one.id && createHeadingId(one.textContent ?? '') === id);
   place?.scrollIntoView({ behavior: 'smooth' });
   return place !== undefined;
 }

@@ -3,7 +3,7 @@ import { resolveRelativeProjectPath } from '../../services/links/project-path';
 import { safeDecodeURIComponent } from '../../services/links/smart-link';
 
 /** Returns the path of the project file that a link or image refers to, and the link's hash. */
-export function linkedProjectFile(link: string, documentBasePath: string, projectPath?: string) {
+export function resolveProjectLink(link: string, documentBasePath: string, projectPath?: string) {
   const { path, hash } = parseLinkTarget(link);
   // Decodes names such as "%5Bid%5D.ts" for "[id].ts".
   const linkPath = safeDecodeURIComponent(path);

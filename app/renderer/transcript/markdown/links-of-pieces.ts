@@ -1,7 +1,7 @@
 import type { Root } from 'mdast';
 import { useCallback, useLayoutEffect, useMemo, useState } from 'react';
 import { visit } from 'unist-util-visit';
-import { linkIdentity } from './smart-link-labels';
+import { getLinkIdentity } from './smart-link-labels';
 
 /**
  * Gives different labels to links to different files with the same name. Long texts are split into pieces that are
@@ -14,7 +14,7 @@ import { linkIdentity } from './smart-link-labels';
  */
 type Namesakes = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
-export interface LinksOfPieces {
+export interface PieceLinks {
   namesakes: Namesakes;
   report(piece: number, links: string): void;
 }
@@ -24,7 +24,7 @@ const NOTHING: ReadonlyMap<number, string> = new Map();
 function findNamesakes(links: readonly string[]): Namesakes {
   const found = new Map<string, Map<string, string>>();
   for (const link of links) {
-    const identity = linkIdentity(link);
+    const identity = getLinkIdentity(link);
     if (!identity) continue;
     const places = found.get(identity.name) ?? new Map<string, string>();
     if (!places.has(identity.place)) places.set(identity.place, link);
@@ -33,7 +33,7 @@ function findNamesakes(links: readonly string[]): Namesakes {
   return found;
 }
 
-export function useLinksOfPieces(): LinksOfPieces {
+export function usePieceLinks(): PieceLinks {
   const [byPiece, setByPiece] = useState(NOTHING);
   const report = useCallback(
     (piece: number, links: string) =>
@@ -55,11 +55,11 @@ export function useLinksOfPieces(): LinksOfPieces {
  * Reports the links of a piece. Returns the links of the whole text that have the same short name as one of them,
  * separated by newlines.
  */
-export function useNamesakes(
+export function useLinksWithSameName(
   pieceIndex: number,
   tree: Root,
   existingPaths: ReadonlySet<string>,
-  { namesakes, report }: LinksOfPieces,
+  { namesakes, report }: PieceLinks,
 ): string {
   const links = useMemo(() => {
     const found = new Set(existingPaths);
@@ -74,7 +74,7 @@ export function useNamesakes(
 
   return useMemo(() => {
     const shared = links.split('\n').flatMap((link) => {
-      const places = namesakes.get(linkIdentity(link)?.name ?? '');
+      const places = namesakes.get(getLinkIdentity(link)?.name ?? '');
       return places && places.size > 1 ? [...places.values()] : [];
     });
     return [...new Set(shared)].join('\n');

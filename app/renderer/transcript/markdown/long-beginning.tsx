@@ -9,9 +9,9 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { classNames } from '../../kit';
-import { whenIdle } from '../../kit/idle-moments';
-import { HoldReaderContext } from '../scrolling/hold-reader';
-import { LONG_TEXT, type Piece } from './split-text';
+import { runWhenIdle } from '../../kit/idle-moments';
+import { KeepReadingPositionContext } from '../scrolling/hold-reader';
+import { LONG_TEXT, type TextPiece } from './split-text';
 
 /**
  * A long text is rendered from the end, because the chat is scrolled down. This number of characters always fills the
@@ -43,13 +43,13 @@ const LINK = /\][([]|\[\^|https?:/g;
 /** Rendering one link takes as long as rendering 100 characters. */
 const LINK_LENGTH = 100;
 const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
-const lengthOf = ({ text }: Piece) => text.length + lengthOfLinks(text);
+const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
 
 /**
  * Returns how many pieces belong to the beginning of a long text, which is rendered after its end. Returns 0 for other
  * texts.
  */
-export function countBeginning(pieces: readonly Piece[]): number {
+export function countDeferredPieces(pieces: readonly TextPiece[]): number {
   const lengths = pieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
   let [count, endLength] = [pieces.length, 0];
@@ -66,7 +66,11 @@ export function countBeginning(pieces: readonly Piece[]): number {
  * Returns how many pieces have to be rendered after the next step. A step can't be interrupted, so it contains at most
  * one large piece.
  */
-function countNext(pieces: readonly Piece[], renderedCount: number, textLength: number): number {
+function countNext(
+  pieces: readonly TextPiece[],
+  renderedCount: number,
+  textLength: number,
+): number {
   const atOnce = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
   const maxAdded = Math.max(END_LENGTH, textLength / MAX_STEPS);
   let [count, added] = [renderedCount, 0];
@@ -80,7 +84,7 @@ function countNext(pieces: readonly Piece[], renderedCount: number, textLength: 
 interface LongBeginningProps {
   text: string;
   /** All pieces of the text. `children` contains the elements only for those at the beginning. */
-  pieces: readonly Piece[];
+  pieces: readonly TextPiece[];
   className: string | undefined;
   children: ReactNode[];
 }
@@ -89,9 +93,9 @@ interface LongBeginningProps {
  * Renders the beginning of a long text step by step, so that the window isn't blocked. Reserves the expected height
  * first, so that the visible end of the text doesn't move.
  */
-export function LongBeginning({ text, pieces, className, children }: LongBeginningProps) {
+export function DeferredBeginning({ text, pieces, className, children }: LongBeginningProps) {
   const place = useRef<HTMLDivElement>(null);
-  const holdReader = useContext(HoldReaderContext);
+  const holdReader = useContext(KeepReadingPositionContext);
   const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
   const [count, setCount] = useState(0);
   const [isWhole, setWhole] = useState(false);
@@ -101,7 +105,7 @@ export function LongBeginning({ text, pieces, className, children }: LongBeginni
     // Each step is a transition, which React interrupts if the user opens another chat.
     if (!isDrawn) {
       const next = countNext(pieces, count, text.length);
-      return whenIdle(() => startTransition(() => setCount(next)));
+      return runWhenIdle(() => startTransition(() => setCount(next)));
     }
     const timer = setTimeout(() => {
       if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));

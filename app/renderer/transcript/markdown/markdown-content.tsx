@@ -2,32 +2,37 @@ import { MonitorPlay } from 'lucide-react';
 import type { Text } from 'mdast';
 import { memo, useDeferredValue, useMemo, useState } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
-import { bothWays, classNames, Icon } from '../../kit';
+import { classNames, getTextDirectionClass, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
-import { closeGrowingEnd } from './close-growing-end';
+import { completeUnfinishedMarkdown } from './close-growing-end';
 import { CloudPreviewLink } from './cloud-preview-link';
-import type { FileExistence } from './file-existence';
+import type { FileExistenceCheck } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
-import { type LinksOfPieces, useLinksOfPieces, useNamesakes } from './links-of-pieces';
-import { countBeginning, LongBeginning } from './long-beginning';
+import { type PieceLinks, useLinksWithSameName, usePieceLinks } from './links-of-pieces';
+import { countDeferredPieces, DeferredBeginning } from './long-beginning';
 import { markdownElements } from './markdown-elements';
 import {
   GrowingPieceContext,
   type MarkdownOptions,
   MarkdownOptionsProvider,
 } from './markdown-options';
-import { hasStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
-import { parsedPlugin, parseMarkdown } from './parse-markdown';
-import { pictureLinksPlugin } from './picture-links';
-import { findReferences, noteCountHandlers, parsePiece, type References } from './references';
-import { columnsPlugin, restOfItemPlugin, restPlugin } from './rest-of-block';
-import { sidesPlugin } from './sides';
-import { fewIconsPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
-import { isCutWithin } from './split-markdown';
-import { type Piece, splitText } from './split-text';
+import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
+import { createParsedTreePlugin, parseMarkdown } from './parse-markdown';
+import { replaceImagesByLinksPlugin } from './picture-links';
+import {
+  findReferencesBetweenPieces,
+  footnoteCountHandlers,
+  parsePieceWithReferences,
+  type References,
+} from './references';
+import { continuedBlockPlugin, continuedListItemPlugin, tableColumnsPlugin } from './rest-of-block';
+import { textDirectionPlugin } from './sides';
+import { limitLinkIconsPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
+import { endsWithinBlock } from './split-markdown';
+import { splitIntoPieces, type TextPiece } from './split-text';
 import { useExistingFilePaths } from './use-existing-file-paths';
 import './markdown-content.css';
 
@@ -37,7 +42,7 @@ interface MarkdownContentProps extends Partial<MarkdownOptions> {
   content: string;
   size?: 'sm' | 'xs';
   /** Checks whether a file exists. By default, the project folder on this computer is checked. */
-  fileExists?: FileExistence;
+  fileExists?: FileExistenceCheck;
 }
 
 /**
@@ -47,7 +52,7 @@ const urlTransform = (url: string) => (/^(?:tel|ftp):/i.test(url) ? url : defaul
 
 const rehypeOptions: Options['remarkRehypeOptions'] = {
   footnoteLabelProperties: { className: ['visually-hidden'] },
-  handlers: noteCountHandlers,
+  handlers: footnoteCountHandlers,
 };
 
 /** Preserves all spaces and newlines of a prompt. By default, the converter would remove some of them. */
@@ -72,7 +77,7 @@ function CloudPreviewChip({ content }: { content: string }) {
   );
 }
 
-interface MarkdownPieceProps extends Piece {
+interface MarkdownPieceProps extends TextPiece {
   index: number;
   isStructured: boolean;
   references: References | undefined;
@@ -81,8 +86,8 @@ interface MarkdownPieceProps extends Piece {
    */
   goesOn: boolean | undefined;
   options: MarkdownOptions;
-  fileExists: FileExistence | undefined;
-  links: LinksOfPieces;
+  fileExists: FileExistenceCheck | undefined;
+  links: PieceLinks;
 }
 
 const MarkdownPiece = memo(function MarkdownPiece({
@@ -101,32 +106,34 @@ const MarkdownPiece = memo(function MarkdownPiece({
   const tree = useMemo(() => {
     if (isTyped) return parseMarkdown(text, isTyped);
     const normalized = normalizeMarkdown(text, isStructured);
-    return references ? parsePiece(normalized, references) : parseMarkdown(normalized);
+    return references
+      ? parsePieceWithReferences(normalized, references)
+      : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const namesakes = useNamesakes(index, tree, existingPaths, links);
+  const namesakes = useLinksWithSameName(index, tree, existingPaths, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
     const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
     const chatPlugins = isTyped
-      ? [fileLinks, fewIconsPlugin]
+      ? [fileLinks, limitLinkIconsPlugin]
       : [
           lineBreaksPlugin,
           fileLinks,
-          fewIconsPlugin,
+          limitLinkIconsPlugin,
           identifierCodePlugin,
           () => smartLinkLabelsPlugin(namesakes.split('\n')),
         ];
     return (
       <Markdown
         remarkPlugins={[
-          parsedPlugin(tree),
-          pictureLinksPlugin(showsPictures),
-          ...(goesOn ? [restPlugin] : []),
-          ...(indent > 0 ? [restOfItemPlugin(indent > 2)] : []),
-          ...(columns ? [columnsPlugin(columns)] : []),
-          ...(bothWays(text) ? [sidesPlugin] : []),
+          createParsedTreePlugin(tree),
+          replaceImagesByLinksPlugin(showsPictures),
+          ...(goesOn ? [continuedBlockPlugin] : []),
+          ...(indent > 0 ? [continuedListItemPlugin(indent > 2)] : []),
+          ...(columns ? [tableColumnsPlugin(columns)] : []),
+          ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
         remarkRehypeOptions={isTyped ? typedRehypeOptions : rehypeOptions}
@@ -195,26 +202,29 @@ export const MarkdownContent = memo(function MarkdownContent({
   const { pieces, isStructured, references } = useMemo(() => {
     if (isTyped) return { pieces: [{ text: content }], isStructured: true, references: null };
     const text = unwrapMarkdownFence(content, isGrowing);
-    const pieces = splitText(text, isGrowing);
+    const pieces = splitIntoPieces(text, isGrowing);
     const last = pieces.at(-1);
-    if (isGrowing && last) last.text = closeGrowingEnd(last.text);
-    const isStructured = isGrowing || hasStructure(text);
+    if (isGrowing && last) last.text = completeUnfinishedMarkdown(last.text);
+    const isStructured = isGrowing || hasMarkdownStructure(text);
     // Links and footnotes can be defined at the end of a text, so they are only resolved when the text is complete.
-    const references = isGrowing ? null : findReferences(text, pieces, isStructured);
+    const references = isGrowing ? null : findReferencesBetweenPieces(text, pieces, isStructured);
     return { pieces, isStructured, references };
   }, [content, isTyped, isGrowing]);
 
-  const goesOn = useMemo(() => [false, ...pieces.map(({ text }) => isCutWithin(text))], [pieces]);
-  const links = useLinksOfPieces();
+  const goesOn = useMemo(
+    () => [false, ...pieces.map(({ text }) => endsWithinBlock(text))],
+    [pieces],
+  );
+  const links = usePieceLinks();
   // A growing text is never rendered in steps.
-  const [beginning] = useState(() => (isGrowing ? 0 : countBeginning(pieces)));
+  const [beginning] = useState(() => (isGrowing ? 0 : countDeferredPieces(pieces)));
 
   const className = classNames(
     'markdown-content',
     isTyped && 'markdown-content--typed',
     variant === 'document' && 'markdown-content--document',
     variant === 'chat' && size === 'xs' && 'markdown-content--compact',
-    bothWays(content),
+    getTextDirectionClass(content),
   );
   const common = { isStructured, options, fileExists, links };
   const drawn = pieces.map((piece, index) => (
@@ -236,9 +246,9 @@ export const MarkdownContent = memo(function MarkdownContent({
     <MarkdownOptionsProvider value={options}>
       <div className={className}>
         {beginning > 0 && (
-          <LongBeginning text={content} pieces={pieces} className={className}>
+          <DeferredBeginning text={content} pieces={pieces} className={className}>
             {drawn.slice(0, beginning)}
-          </LongBeginning>
+          </DeferredBeginning>
         )}
         {drawn.slice(beginning)}
         {references?.ofNotes && (

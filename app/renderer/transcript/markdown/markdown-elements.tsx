@@ -15,8 +15,8 @@ import { workflowDiagramToMermaid } from '../diagrams/workflow-diagram';
 import { CloudPreviewLink } from './cloud-preview-link';
 import { CodeBlock } from './code-block';
 import { looksLikeShell } from './fence-language';
-import { headingId } from './heading-id';
-import { linkedProjectFile } from './linked-project-file';
+import { createHeadingId } from './heading-id';
+import { resolveProjectLink } from './linked-project-file';
 import { MarkdownLink } from './markdown-link';
 import { GrowingPieceContext, useMarkdownOptions } from './markdown-options';
 import { looksLikeDiagram } from './normalize-markdown';
@@ -33,7 +33,7 @@ const textOf = (node: Element | ElementContent): string => {
 const heading = (Level: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') =>
   function Heading({ children, className, node }: ComponentProps<'h1'> & ExtraProps) {
     const { enableHeadingIds } = useMarkdownOptions();
-    const id = enableHeadingIds && node ? headingId(textOf(node)) : undefined;
+    const id = enableHeadingIds && node ? createHeadingId(textOf(node)) : undefined;
     return (
       <Level id={id} className={classNames('markdown-heading', className)}>
         {children}
@@ -81,7 +81,7 @@ function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
 function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
   const { Picture, documentBasePath = '', projectPath } = useMarkdownOptions();
   if (!Picture || !src) return alt;
-  return <Picture path={linkedProjectFile(src, documentBasePath, projectPath).path} alt={alt} />;
+  return <Picture path={resolveProjectLink(src, documentBasePath, projectPath).path} alt={alt} />;
 }
 
 interface TableProps extends ComponentProps<'table'> {

@@ -7,9 +7,9 @@ import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/s
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { showAlert } from '../../services/show-alert';
-import { followLink } from '../follow-link';
+import { handleLinkClick } from '../follow-link';
 import { scrollToHeading } from './heading-id';
-import { linkedProjectFile } from './linked-project-file';
+import { resolveProjectLink } from './linked-project-file';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { SmartLinkIcon } from './smart-link-icon';
 import { NO_ICON, SMART_LABEL } from './smart-link-labels';
@@ -26,7 +26,7 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
   const kind = linkTargetKind(link);
   if (!kind) return false;
-  const { path, hash } = linkedProjectFile(link, documentBasePath, projectPath);
+  const { path, hash } = resolveProjectLink(link, documentBasePath, projectPath);
   // If the link has no hash, passes an empty one. For undefined, the document viewer would search the path for a hash.
   if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash ?? '');
   else if (kind === 'file' && onOpenFile) onOpenFile(path, hash);
@@ -81,7 +81,7 @@ export function MarkdownLink({
   }
   const onClick = (event: MouseEvent) => {
     const around = event.currentTarget.closest('.markdown-content:not(.markdown-content *)');
-    followLink(event, () => follow(around));
+    handleLinkClick(event, () => follow(around));
   };
   const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
     if (key === 'Enter') currentTarget.click();

@@ -8,7 +8,7 @@ import { unified } from 'unified';
 const TILDES = { singleTilde: false };
 
 /** Creates a markdown parser that also recognizes formatting in scripts without spaces between words. */
-export const markdownReader = () =>
+export const createMarkdownParser = () =>
   unified()
     .use(remarkParse)
     .use(remarkGfm, TILDES)

@@ -34,7 +34,7 @@ interface FenceFinder {
 }
 
 /** Creates a finder for fenced code blocks. Its `isFenced` must be called with each line of a text, in order. */
-export function fenceFinder(): FenceFinder {
+export function createFenceFinder(): FenceFinder {
   let open = '';
   return {
     isFenced(line) {
@@ -127,7 +127,7 @@ function addStructure(lines: readonly string[]): string[] {
 
 /** Inserts a blank line before headings and lists, where it is missing. */
 function separateBlocks(lines: readonly string[]): string[] {
-  const fences = fenceFinder();
+  const fences = createFenceFinder();
   const separated: string[] = [];
   for (const line of lines) {
     if (!fences.isFenced(line)) {
@@ -142,12 +142,12 @@ function separateBlocks(lines: readonly string[]): string[] {
 }
 
 /** Returns whether a text contains markdown headings, lists, quotations, tables or code blocks. */
-export const hasStructure = (text: string): boolean =>
+export const hasMarkdownStructure = (text: string): boolean =>
   text.split('\n').some((line) => STRUCTURE.test(line));
 
-export function normalizeMarkdown(text: string, isStructured = hasStructure(text)): string {
+export function normalizeMarkdown(text: string, isStructured = hasMarkdownStructure(text)): string {
   const lines = text.split('\n');
-  const fences = fenceFinder();
+  const fences = createFenceFinder();
   const normalized: string[] = [];
   let unfenced: string[] = [];
   const endUnfenced = () => {

@@ -1,4 +1,4 @@
-import { fenceFinder } from './normalize-markdown';
+import { createFenceFinder } from './normalize-markdown';
 
 const NUMBER = /^\d+(?=[.)]\s)/;
 /**
@@ -11,8 +11,8 @@ const TEXT = /^\p{L}/u;
  * Replaces the numbers of ordered lists by the ones that markdown renders. Authors can write any numbers, such as "1."
  * for each item. Afterwards, the text can be split within a list.
  */
-export function numberItems(text: string): string {
-  const fences = fenceFinder();
+export function renumberListItems(text: string): string {
+  const fences = createFenceFinder();
   let number = 0;
   let isAfterBlank = true;
   /** The additional indentation for the lines of an item whose new number is longer than the old one. */

@@ -1,12 +1,12 @@
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
 import { visit } from 'unist-util-visit';
-import { separateUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
-import { markdownReader } from './markdown-reader';
-import { fenceFinder } from './normalize-markdown';
+import { insertAfterUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
+import { createMarkdownParser } from './markdown-reader';
+import { createFenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
 
-const parser = markdownReader().freeze();
+const parser = createMarkdownParser().freeze();
 
 const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
 /** Matches an address in angle brackets. Ignores the target of a link with a label, as in `[label](<address>)`. */
@@ -34,7 +34,7 @@ const OPENING = /^(?:`{3}|~{3})/;
  */
 function parseAroundCode(text: string): Root {
   if (text.length < LONG_CODE) return parser.parse(text);
-  const fences = fenceFinder();
+  const fences = createFenceFinder();
   const kept = new Map<number, string>();
   const lines: string[] = [];
   let opening = -1;
@@ -71,7 +71,7 @@ function parseAroundCode(text: string): Root {
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
   const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
-  const separated = separateUrls(shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
+  const separated = insertAfterUrls(shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
   const tree = isTyped ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;
@@ -88,7 +88,7 @@ function copyOf<Part extends Nodes>(part: Part): Part {
  * A plugin that makes the renderer use the given tree instead of parsing the text again. Rendering changes the tree, so
  * the renderer gets a copy.
  */
-export const parsedPlugin = (tree: Root) =>
+export const createParsedTreePlugin = (tree: Root) =>
   function usesParsed(this: Processor) {
     this.parser = () => copyOf(tree);
   };

@@ -9,7 +9,7 @@ const isLink = ['link', 'linkReference'];
  * Replaces images by links, except for those of the project if they can be shown. Loading an image from another host
  * could send it data from the answer, hidden in the address. The user has to click a link.
  */
-export const pictureLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
+export const replaceImagesByLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
   let hasPictures = false;
   visit(tree, isPicture, () => {
     hasPictures = true;

@@ -4,7 +4,7 @@ import { visit } from 'unist-util-visit';
 import { normalizeMarkdown } from './normalize-markdown';
 import { parseMarkdown } from './parse-markdown';
 import { splitMarkdown } from './split-markdown';
-import type { Piece } from './split-text';
+import type { TextPiece } from './split-text';
 
 /**
  * Resolves links and footnotes whose definitions are in another part of a long text, because the parts are parsed
@@ -60,7 +60,7 @@ const namesIn = (text: string) =>
 const END_OF_NAMES = '***\n\n';
 
 /** Makes the renderer continue the numbering of footnotes from the previous pieces. */
-export const noteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
+export const footnoteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
   noteCounts({ footnoteOrder, footnoteCounts }, { notes }: NoteCounts) {
     for (const { identifier, place, count } of notes) {
       footnoteOrder[place] = identifier;
@@ -70,7 +70,7 @@ export const noteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['han
   },
 };
 
-function findDefinitions(pieces: readonly Piece[], isStructured: boolean) {
+function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
   const targets = new Map<string, Definition>();
   const notes = new Map<string, FootnoteDefinition>();
   const blocks = pieces
@@ -90,7 +90,11 @@ function findDefinitions(pieces: readonly Piece[], isStructured: boolean) {
  * Returns the definitions that each piece needs from other pieces, and those for the footnotes below the text. Returns
  * null if the text is a single piece or contains no definitions.
  */
-export function findReferences(text: string, pieces: readonly Piece[], isStructured: boolean) {
+export function findReferencesBetweenPieces(
+  text: string,
+  pieces: readonly TextPiece[],
+  isStructured: boolean,
+) {
   if (pieces.length === 1 || !DEFINITION.test(text)) return null;
   const { targets, notes } = findDefinitions(pieces, isStructured);
   const counts = new Map<string, NoteCount>();
@@ -137,7 +141,7 @@ export function findReferences(text: string, pieces: readonly Piece[], isStructu
   return { ofPieces, ofNotes };
 }
 
-export function parsePiece(text: string, { names, nodes }: References): Root {
+export function parsePieceWithReferences(text: string, { names, nodes }: References): Root {
   const tree = parseMarkdown(names + text);
   visit(tree, 'footnoteDefinition', (_note, index = 0, parent) => {
     parent?.children.splice(index, 1);

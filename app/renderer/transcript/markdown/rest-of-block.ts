@@ -7,13 +7,13 @@ import type { ListItem, Root, Table } from 'mdast';
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
-export const restPlugin = () => (tree: Root) => {
+export const continuedBlockPlugin = () => (tree: Root) => {
   const rest = tree.children.find(({ type }) => type !== 'definition' && type !== 'noteCounts');
   if (rest && ['paragraph', 'blockquote'].includes(rest.type)) rest.data = REST;
 };
 
 /** Puts the rest of a split list item into a list item without a bullet or number. */
-export const restOfItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
+export const continuedListItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
   const children = tree.children as ListItem['children'];
   const item: ListItem = { type: 'listItem', spread: true, children, data: REST };
   tree.children = [{ type: 'list', ordered: isNumbered, children: [item] }];
@@ -22,7 +22,7 @@ export const restOfItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
 const hasHeader = ({ children: [header] }: Table) =>
   header?.children.some((cell) => cell.children.length > 0);
 
-export const columnsPlugin = (columns: string) => () => (tree: Root) => {
+export const tableColumnsPlugin = (columns: string) => () => (tree: Root) => {
   const table = tree.children.find((node) => node.type === 'table');
   if (!table) return;
   const { hProperties } = hasHeader(table) ? {} : REST;

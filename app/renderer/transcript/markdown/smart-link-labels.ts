@@ -3,8 +3,8 @@ import { visit } from 'unist-util-visit';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import {
   classifySmartLink,
+  formatLineSuffix,
   GITHUB_HOST,
-  lineSuffix,
   linkTextMatchesTarget,
 } from '../../services/links/smart-link';
 
@@ -16,7 +16,7 @@ export const NO_ICON = 'data-no-icon';
 /** The number of links above which a text has no link icons. With more icons, the layout would take seconds. */
 const MOST_ICONS = 100;
 
-export const fewIconsPlugin = () => (tree: Root) => {
+export const limitLinkIconsPlugin = () => (tree: Root) => {
   const links: (Link | LinkReference)[] = [];
   visit(tree, (node) => {
     if (node.type === 'link' || node.type === 'linkReference') links.push(node);
@@ -38,7 +38,7 @@ const pathOf = (link: string) => parseLinkTarget(link).path;
  * Returns the short name of a link, and what distinguishes it from other links with that name: a file's path, or a
  * GitHub repository.
  */
-export function linkIdentity(link: string): { name: string; place: string } | null {
+export function getLinkIdentity(link: string): { name: string; place: string } | null {
   const name = linkTargetKind(link) && classifySmartLink(link)?.label;
   if (name) return { name, place: pathOf(link) };
   const repository = repositoryOf(link);
@@ -48,7 +48,7 @@ export function linkIdentity(link: string): { name: string; place: string } | nu
 function placesByName(links: readonly string[]): Map<string, Set<string>> {
   const named = new Map<string, Set<string>>();
   for (const link of links) {
-    const identity = linkIdentity(link);
+    const identity = getLinkIdentity(link);
     if (!identity) continue;
     const { name, place } = identity;
     named.set(name, (named.get(name) ?? new Set()).add(place));
@@ -66,7 +66,7 @@ function distinctFileLabel(link: string, label: string, peers: ReadonlySet<strin
     [...peers].some((peer) => peer !== path && `/${peer}`.endsWith(`/${end}`));
   let count = 2;
   while (count < folders.length && isShared(endOf(count))) count++;
-  return endOf(count) + lineSuffix(parseLinkTarget(link).hash);
+  return endOf(count) + formatLineSuffix(parseLinkTarget(link).hash);
 }
 
 const NOTHING: ReadonlySet<string> = new Set();

@@ -1,4 +1,4 @@
-import { fenceFinder } from './normalize-markdown';
+import { createFenceFinder } from './normalize-markdown';
 
 /** The minimum length of a piece. Shorter ones would cost more time than they save. */
 const PIECE_LENGTH = 300;
@@ -29,7 +29,7 @@ export function splitMarkdown(
   pieceLength = PIECE_LENGTH,
 ): string[] {
   const pieces: string[] = [];
-  const fences = fenceFinder();
+  const fences = createFenceFinder();
   let pieceStart = 0;
   let isAfterBlank = false;
   let isBlockStart = true;
@@ -64,4 +64,4 @@ export function splitMarkdown(
  * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `piece` is the part
  * before the split.
  */
-export const isCutWithin = (piece: string): boolean => !/\n\s*\n$/.test(piece);
+export const endsWithinBlock = (piece: string): boolean => !/\n\s*\n$/.test(piece);

@@ -1,4 +1,4 @@
-import type { Piece } from './split-text';
+import type { TextPiece } from './split-text';
 
 /** Splits a very long table into several tables that look like a single one. */
 
@@ -28,7 +28,7 @@ function columnWidths(rows: readonly string[], count: number): string {
   return widths.map((width) => `${(100 * width) / whole}%`).join(' ');
 }
 
-export function splitTable(lines: readonly string[]): Piece[] | null {
+export function splitTable(lines: readonly string[]): TextPiece[] | null {
   const headerEnd = lines.slice(0, 4).findIndex((line) => RULE.test(line));
   const [rule = '', ...rows] = lines.slice(headerEnd);
   const count = rule.match(/-+/g)?.length ?? 0;
@@ -40,7 +40,7 @@ export function splitTable(lines: readonly string[]): Piece[] | null {
 
   const columns = columnWidths(rows, count);
   const emptyHeader = `|${' |'.repeat(count)}`;
-  const pieces: Piece[] = [];
+  const pieces: TextPiece[] = [];
   for (let row = 0; row < rows.length; row += ROWS_PER_PIECE) {
     const header = row > 0 ? [emptyHeader] : lines.slice(0, headerEnd);
     const text = [...header, rule, ...rows.slice(row, row + ROWS_PER_PIECE), ''].join('\n');

@@ -1,4 +1,4 @@
-import { numberItems } from './number-items';
+import { renumberListItems } from './number-items';
 import { splitMarkdown } from './split-markdown';
 import { splitTable } from './split-table';
 
@@ -7,7 +7,7 @@ export const LONG_TEXT = 100_000;
 /** The length from which a single block of a long text is split, too. */
 const LONG_BLOCK = 20_000;
 
-export interface Piece {
+export interface TextPiece {
   text: string;
   /** The widths of the columns, if the piece is part of a table. */
   columns?: string;
@@ -43,12 +43,12 @@ const asCode = (text: string) =>
  * Splits the content of a quotation or list item. `lineStart` is added to each line, so that every piece is in a
  * quotation or list item again.
  */
-const splitInner = (text: string, lineStart: string): Piece[] =>
+const splitInner = (text: string, lineStart: string): TextPiece[] =>
   splitMarkdown(text, false).map((piece) => ({
     text: asCode(piece).replace(/^(?=.|\n)/gm, lineStart),
   }));
 
-function splitBlock(block: string): Piece[] {
+function splitBlock(block: string): TextPiece[] {
   if (TOP_FENCE.test(block)) return [{ text: block }];
   const lines = block.split('\n');
   if (lines.every((line) => line.startsWith('>'))) {
@@ -75,9 +75,9 @@ function splitBlock(block: string): Piece[] {
  * Splits a text into pieces that are rendered separately. In a very long text, single paragraphs, lists and tables are
  * split as well.
  */
-export function splitText(text: string, isGrowing: boolean): Piece[] {
+export function splitIntoPieces(text: string, isGrowing: boolean): TextPiece[] {
   if (text.length < LONG_TEXT) return splitMarkdown(text, isGrowing).map((text) => ({ text }));
-  return splitMarkdown(numberItems(text), isGrowing)
+  return splitMarkdown(renumberListItems(text), isGrowing)
     .flatMap((piece) => (piece.length < LONG_BLOCK ? piece : splitMarkdown(piece, isGrowing, 1)))
     .flatMap((piece) => {
       if (piece.length < LONG_BLOCK) return { text: piece };

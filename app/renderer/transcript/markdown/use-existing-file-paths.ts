@@ -3,12 +3,12 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import { joinPath, resolveRelativeProjectPath } from '../../services/links/project-path';
 import { usePlatform } from '../../services/platform/platform-provider';
-import { type FileExistence, testFile } from './file-existence';
+import { checkFileExists, type FileExistenceCheck } from './file-existence';
 import { findPathCandidates } from './file-path-links';
-import { noteFile, wasFound } from './found-files';
+import { recordFileCheck, wasFileFound } from './found-files';
 import type { MarkdownOptions } from './markdown-options';
 
-function useDefaultExistence(projectPath: string | undefined): FileExistence {
+function useDefaultExistence(projectPath: string | undefined): FileExistenceCheck {
   const platform = usePlatform();
   return useCallback(
     async (path) => {
@@ -26,7 +26,7 @@ function useDefaultExistence(projectPath: string | undefined): FileExistence {
 export function useExistingFilePaths(
   tree: Root,
   options: MarkdownOptions,
-  givenExistence: FileExistence | undefined,
+  givenExistence: FileExistenceCheck | undefined,
 ): ReadonlySet<string> {
   const { documentBasePath = '', projectPath, onOpenDocument, onOpenFile } = options;
   const { isGrowing } = options;
@@ -56,7 +56,7 @@ export function useExistingFilePaths(
   );
   const fileOf = (candidate: string) =>
     resolveRelativeProjectPath(documentBasePath, parseLinkTarget(candidate).path, projectPath);
-  const foundBefore = (candidate: string) => wasFound(`${projectPath} ${fileOf(candidate)}`);
+  const foundBefore = (candidate: string) => wasFileFound(`${projectPath} ${fileOf(candidate)}`);
   const [found, setFound] = useState<ReadonlySet<string>>(
     () => new Set(candidates.filter(foundBefore)),
   );
@@ -73,10 +73,10 @@ export function useExistingFilePaths(
     let isCurrent = true;
     const ask = async (candidate: string) => {
       const file = fileOf(candidate);
-      const answer = answers.get(file) ?? testFile(fileExists, file);
+      const answer = answers.get(file) ?? checkFileExists(fileExists, file);
       answers.set(file, answer);
       const isThere = await answer;
-      noteFile(`${projectPath} ${file}`, isThere);
+      recordFileCheck(`${projectPath} ${file}`, isThere);
       return isThere;
     };
     const askAll = async () => {

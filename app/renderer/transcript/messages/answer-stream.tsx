@@ -1,9 +1,9 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import { stripToolActivityMarkup } from '../../conversation/rows/tool-activity-markup';
 import { classNames } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
-import { unfoldFrom } from '../scrolling/hold-reader';
+import { animateGrowth } from '../scrolling/hold-reader';
 import { assistantErrorFromText } from './assistant-error';
 import { AssistantErrorCard } from './assistant-error-card';
 import { useTranscriptActions } from './transcript-actions';
@@ -27,7 +27,7 @@ function useExpansionAtEnd(isStreaming: boolean, place: RefObject<HTMLElement | 
       heightBefore.current = element.offsetHeight;
       setIsGrowing(false);
     } else if (heightBefore.current !== undefined) {
-      unfoldFrom(heightBefore.current, element, UNFOLDING_MS);
+      animateGrowth(heightBefore.current, element, UNFOLDING_MS);
       heightBefore.current = undefined;
     }
   }, [isStreaming, isGrowing, place]);
@@ -59,7 +59,7 @@ export function AnswerStream({ text, isStreaming, onRetry }: AnswerStreamProps) 
       ref={place}
       className={classNames('answer-stream', isGrowing && 'answer-stream--active')}
       aria-busy={isGrowing || undefined}
-      {...selectableRegion(text.blockId, text.sourceKind)}
+      {...getQuotableTextAttributes(text.blockId, text.sourceKind)}
     >
       {content && (
         <MarkdownContent

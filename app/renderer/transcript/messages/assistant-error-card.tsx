@@ -7,7 +7,7 @@ import type { AssistantErrorInfo } from './assistant-error';
 import {
   type AssistantErrorAction,
   assistantErrorCopy,
-  assistantErrorTone,
+  getAssistantErrorTone,
 } from './assistant-error-copy';
 import './assistant-error-card.css';
 
@@ -105,7 +105,7 @@ export function AssistantErrorCard({
       className="assistant-error-card"
       title={title}
       description={description}
-      tone={assistantErrorTone(parsed)}
+      tone={getAssistantErrorTone(parsed)}
       loading={isRetrying}
       onDismiss={onDismiss}
       action={primary && { ...primary, variant: 'primary', size: 'sm' }}

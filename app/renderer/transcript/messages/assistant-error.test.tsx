@@ -6,7 +6,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
 import { type AssistantErrorCode, assistantErrorFromText } from './assistant-error';
 import { AssistantErrorCard } from './assistant-error-card';
-import { assistantErrorCopy, assistantErrorTone } from './assistant-error-copy';
+import { assistantErrorCopy, getAssistantErrorTone } from './assistant-error-copy';
 
 const SECRET = `sk-proj-${'a1B2'.repeat(8)}`;
 const parseAnswerError = (errorText: string) =>
@@ -116,7 +116,7 @@ it.each([
 it('mentions no provider in an error whose text contains no known one', () => {
   const copyOf = (errorText: string) => {
     const info = parseAnswerError(errorText);
-    return info && `${assistantErrorCopy(info).title}, ${assistantErrorTone(info)}`;
+    return info && `${assistantErrorCopy(info).title}, ${getAssistantErrorTone(info)}`;
   };
   expect(copyOf('429')).toBe('The provider rate limit reached, warning');
   expect(copyOf('401')).toBe('Provider rejected the API key, error');

@@ -13,7 +13,7 @@ import { AnswerStream } from './answer-stream';
 import { AssistantErrorCard } from './assistant-error-card';
 import { SteeringPrompt } from './steering-prompt';
 import { useTranscriptActions } from './transcript-actions';
-import { latestActivityLabel, turnViewOf } from './turn-view';
+import { createTurnView, latestActivityLabel } from './turn-view';
 import './assistant-turn.css';
 
 /** Returns what the agent is doing. Keeps the last label if an update of the turn contains none. */
@@ -48,7 +48,7 @@ export const AssistantTurn = memo(function AssistantTurn({
   const { messageId, timelineBlocks, startedAt, turnId } = row;
   const { onDismissPrompt, onEditPrompt } = row.isUnsent ? actions : {};
   const turn = useRef<HTMLDivElement>(null);
-  const view = useMemo(() => turnViewOf(row, isTurnRunning), [row, isTurnRunning]);
+  const view = useMemo(() => createTurnView(row, isTurnRunning), [row, isTurnRunning]);
   const { isLive, isAsked, texts, hasAnswer, error } = view;
   const activity = useActivityLabel(row, isLive);
   const retry = view.canRetry ? onRetry : undefined;

@@ -8,13 +8,13 @@ import type {
   TranscriptRow,
   UserTranscriptRow,
 } from '../../conversation/rows/transcript-row';
-import { preparingRows } from '../../conversation/sending/preparing-rows';
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { createTemporaryPromptRows } from '../../conversation/sending/preparing-rows';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { ChatMessageRow, type ChatMessageRowProps } from './chat-message-row';
 import { formatMessageTimestamp } from './message-timestamp';
 import { type TranscriptActions, TranscriptActionsProvider } from './transcript-actions';
-import { revealWords } from './use-word-reveal';
+import { revealMoreWords } from './use-word-reveal';
 
 const prompt: UserTranscriptRow = {
   type: 'user',
@@ -158,7 +158,7 @@ describe('a prompt', () => {
     expect(document.activeElement).toBe(document.body);
     await user.click(button('Send'));
     second.unmount();
-    const places = () => keptTexts().list('edit');
+    const places = () => getUnsentTexts().list('edit');
     expect(places()).toEqual([]);
     render(row(prompt, actions));
     expect(button('Sending…').disabled).toBe(true);
@@ -177,7 +177,7 @@ describe('a prompt', () => {
     expect(screen.queryByRole('textbox')).toBeNull();
     unmount();
     render(row(prompt));
-    const waiting = preparingRows(
+    const waiting = createTemporaryPromptRows(
       { ...prompt, commandId: 'c2', createdAt: '', attachmentFilenames: [], pills: [] },
       'me',
     );
@@ -296,10 +296,10 @@ describe('an answer', () => {
 
 it("reveals a twelfth of an answer's hidden words at a time, and at least one", () => {
   const text = 'word '.repeat(30);
-  expect(revealWords(text, '')).toBe('word '.repeat(3));
-  expect(revealWords(text, 'other')).toBe('word '.repeat(3));
-  expect(revealWords('wor', 'word ')).toBe('wor');
-  expect(revealWords('先保存，再说。'.repeat(12), '')).toBe('先保存，再说。');
+  expect(revealMoreWords(text, '')).toBe('word '.repeat(3));
+  expect(revealMoreWords(text, 'other')).toBe('word '.repeat(3));
+  expect(revealMoreWords('wor', 'word ')).toBe('wor');
+  expect(revealMoreWords('先保存，再说。'.repeat(12), '')).toBe('先保存，再说。');
 });
 
 describe('a failed answer', () => {

@@ -1,6 +1,6 @@
 import { memo, useEffect } from 'react';
 import type { NoticeTranscriptRow, TranscriptRow } from '../../conversation/rows/transcript-row';
-import { DrawingBoundary } from '../drawing-boundary';
+import { RenderErrorBoundary } from '../drawing-boundary';
 import { recordTurnFirstRender } from '../turn-timing';
 import { AssistantMessage, type AssistantMessageProps } from './assistant-message';
 import { ModelChangeNotice, TranscriptNotice } from './transcript-notice';
@@ -30,11 +30,11 @@ export const ChatMessageRow = memo(function ChatMessageRow({
 
   return (
     <div className={`chat-message-row chat-message-row--${message.type}`}>
-      <DrawingBoundary of={message}>
+      <RenderErrorBoundary of={message}>
         {message.type === 'user' && <UserMessage row={message} />}
         {message.type === 'ai' && <AssistantMessage message={message} {...answer} />}
         {message.type === 'notice' && <Notice notice={message.notice} />}
-      </DrawingBoundary>
+      </RenderErrorBoundary>
     </div>
   );
 });

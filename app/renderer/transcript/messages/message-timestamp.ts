@@ -1,4 +1,4 @@
-import { dayWord } from '../../identity/day-word';
+import { getRelativeDayName } from '../../identity/day-word';
 
 const MINUTE_MS = 60_000;
 
@@ -16,8 +16,8 @@ const whole = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle:
 export function formatMessageTimestamp(time: number, now = Date.now()): string {
   if (now - time < MINUTE_MS) return 'Just now';
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
-  const date = dayWord(time, now) ?? (isThisYear ? day : dayAndYear).format(time);
+  const date = getRelativeDayName(time, now) ?? (isThisYear ? day : dayAndYear).format(time);
   return `${date}, ${clock.format(time)}`;
 }
 
-export const formatWholeTimestamp = (time: number): string => whole.format(time);
+export const formatFullTimestamp = (time: number): string => whole.format(time);

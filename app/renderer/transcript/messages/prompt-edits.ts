@@ -1,4 +1,4 @@
-import { keptTexts } from '../../services/kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 /** The texts of edited prompts that are being sent. */
@@ -21,20 +21,20 @@ export const promptEdits = {
 
   /** Returns null if the prompt isn't being edited. An empty text is a valid edit. */
   textAt(place: string): string | null {
-    const kept = keptTexts().read('edit', place);
+    const kept = getUnsentTexts().read('edit', place);
     return beingSent.get(place) ?? (kept === null ? null : JSON.parse(kept));
   },
 
   isLeaving: (place: string): boolean => beingSent.has(place),
 
   keep(place: string, text: string | null): void {
-    keptTexts().write('edit', place, text === null ? null : JSON.stringify(text));
+    getUnsentTexts().write('edit', place, text === null ? null : JSON.stringify(text));
     notifySubscribers();
   },
 
   /** Sends the edited prompt. Restores the edit and rejects if sending fails. */
   async send(place: string, text: string, resubmit: (text: string) => Promise<void>) {
-    const kept = keptTexts();
+    const kept = getUnsentTexts();
     const sending = resubmit(text);
     beingSent.set(place, text);
     kept.write('edit', place, null);

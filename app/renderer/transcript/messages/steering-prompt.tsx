@@ -2,7 +2,7 @@ import { CornerDownRight } from 'lucide-react';
 import { useContext } from 'react';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, Icon } from '../../kit';
-import { TargetKeyContext } from '../scrolling/target-key';
+import { HighlightedKeyContext } from '../scrolling/target-key';
 import { useTranscriptActions } from './transcript-actions';
 import { UserMessage } from './user-message';
 import './steering-prompt.css';
@@ -11,7 +11,7 @@ import './steering-prompt.css';
 export function SteeringPrompt({ prompt }: { prompt: UserTranscriptRow }) {
   // In shared chats, the prompt has its author's avatar instead of the icon.
   const { resolvePromptAuthor } = useTranscriptActions();
-  const isTarget = useContext(TargetKeyContext) === prompt.rowId;
+  const isTarget = useContext(HighlightedKeyContext) === prompt.rowId;
   return (
     <div
       className={classNames('steering-prompt', isTarget && 'is-target')}

@@ -5,7 +5,7 @@ import type { WireframeRef } from '../../conversation/rows/timeline-block';
 import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import type { SettingsSectionLink } from '../../regions';
 import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
-import type { FileExistence } from '../markdown/file-existence';
+import type { FileExistenceCheck } from '../markdown/file-existence';
 import type { MarkdownOptions } from '../markdown/markdown-options';
 
 /** Additional information about a document that is opened. */
@@ -26,7 +26,7 @@ export interface TranscriptActions
     Pick<MarkdownOptions, 'onOpenDocument' | 'onOpenFile' | 'projectPath'> {
   /** Undefined for a new chat until it has an ID. */
   conversationId?: string;
-  fileExists?: FileExistence;
+  fileExists?: FileExistenceCheck;
   modelCatalog?: readonly CatalogModel[];
   /** Only set in shared chats. */
   resolvePromptAuthor?(authorId: string): ResolvedAuthor;

@@ -1,5 +1,5 @@
 import { isAwaitingPermission } from '../../../../base/common/permission-status';
-import { type TimelineBlock, toolCallsOf } from '../../conversation/rows/timeline-block';
+import { listToolCalls, type TimelineBlock } from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,
   AssistantTranscriptRow,
@@ -50,7 +50,7 @@ function plainTexts({ content, messageId }: AssistantTranscriptRow): TurnText[] 
 }
 
 /** Returns what the chat shows of a turn, whether it is still running or has ended. */
-export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
+export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
   const { status, completedAt, messageId, answerText, timelineBlocks } = row;
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);
   const answer = answerText ? answerTexts(answerText, messageId) : [];
@@ -63,7 +63,7 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
     isLive,
     isAsked:
       isLive &&
-      toolCallsOf(blocks).some(
+      listToolCalls(blocks).some(
         (call) => isRunningToolCall(call) && isAwaitingPermission(call.status_text),
       ),
     progressBlocks: blocks.filter(({ block_id }) => !answerIds.has(block_id)),
@@ -80,7 +80,7 @@ export function turnViewOf(row: AssistantTranscriptRow, isTurnRunning: boolean):
 
 /** Returns the agent's latest description of what it is doing. Returns "Thinking" if that step has ended. */
 export function latestActivityLabel(blocks: readonly TimelineBlock[] | null): string {
-  const calls = toolCallsOf((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace'));
+  const calls = listToolCalls((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace'));
   const labeledCalls = calls.filter(({ activity_label }) => activity_label?.trim());
   const call = labeledCalls.findLast(isRunningToolCall) ?? labeledCalls.at(-1);
   if (call?.status && !isRunningToolCall(call)) return 'Thinking';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
-import { noteNewWords } from '../../conversation/thread/frame-queue';
+import { noteAnswerTextShown } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -20,7 +20,7 @@ function findValidPart(revealed: string, text: string): string {
   return revealed.startsWith(text) ? text : '';
 }
 
-export function revealWords(text: string, revealedText: string): string {
+export function revealMoreWords(text: string, revealedText: string): string {
   const validPart = findValidPart(revealedText, text);
   const words = splitIntoWords(text.slice(validPart.length));
   return validPart + words.slice(0, Math.max(1, Math.ceil(words.length * SHARE))).join('');
@@ -40,10 +40,10 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
     if (!isStreaming) return;
     let shown = latestRevealed();
     const timer = setInterval(() => {
-      shown = prefersReducedMotion() ? latestText() : revealWords(latestText(), shown);
+      shown = prefersReducedMotion() ? latestText() : revealMoreWords(latestText(), shown);
       lastRevealed = shown;
       setRevealed(shown);
-      noteNewWords();
+      noteAnswerTextShown();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);

@@ -4,7 +4,7 @@ import { ComposerAttachmentChip } from '../../attachments/composer-attachment-ch
 import { looksLikeAttachmentId } from '../../attachments/looks-like-attachment-id';
 import { isUnsupportedFileType } from '../../attachments/unsupported-file-type';
 import type { ContextPill } from '../../conversation/pills/context-pill';
-import { shownFiles } from '../../conversation/pills/shown-files';
+import { excludeAnnotationScreenshots } from '../../conversation/pills/shown-files';
 import { ErrorBanner } from '../../kit';
 import { MessageContextPills } from '../../quotes/message-context-pills';
 import { useTranscriptActions } from './transcript-actions';
@@ -74,7 +74,7 @@ interface UserMessageAttachmentsProps {
 
 export function UserMessageAttachments({ references, pills }: UserMessageAttachmentsProps) {
   const { resolveAttachment } = useTranscriptActions();
-  const files = shownFiles(references, pills);
+  const files = excludeAnnotationScreenshots(references, pills);
   if (files.length === 0) return null;
   return (
     <div className="chat-user-attachments">

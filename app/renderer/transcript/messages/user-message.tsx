@@ -6,7 +6,7 @@ import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, classNames, Icon, ShortcutTooltip } from '../../kit';
 import { SelectionBubble } from '../../quotes/selection-bubble';
 import { CopyButton } from '../copy-button';
-import { formatMessageTimestamp, formatWholeTimestamp } from './message-timestamp';
+import { formatFullTimestamp, formatMessageTimestamp } from './message-timestamp';
 import { PromptBody } from './prompt-body';
 import { promptEdits } from './prompt-edits';
 import { useTranscriptActions } from './transcript-actions';
@@ -33,7 +33,7 @@ function Author({ author }: { author: ResolvedAuthor }) {
 
 function SentAt({ time }: { time: number }) {
   return (
-    <ShortcutTooltip label={formatWholeTimestamp(time)} side="top">
+    <ShortcutTooltip label={formatFullTimestamp(time)} side="top">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the full date */}
       <time dateTime={new Date(time).toISOString()} tabIndex={0}>
         {formatMessageTimestamp(time)}

@@ -8,8 +8,8 @@ import { MarkdownContent } from '../markdown/markdown-content';
 import { answers, hostileAnswer } from './answers';
 import { Files } from './files';
 import { modelCatalog, resolveAttachment } from './row-samples';
-import { rowSections } from './rows';
-import { turnSections } from './turns';
+import { createRowSections } from './rows';
+import { createTurnSections } from './turns';
 import './page.css';
 
 /** A sample page with everything that a transcript can contain. The URL's hash selects a single section. */
@@ -81,8 +81,8 @@ const sections: Record<string, ReactNode> = {
     ]),
   ),
   Files: <Files />,
-  ...turnSections(actions),
-  ...rowSections(actions),
+  ...createTurnSections(actions),
+  ...createRowSections(actions),
 };
 /** Sections that the page only shows if the URL's hash selects them. */
 const hiddenByDefault = ['Hostile', 'Long turn', 'Growing answer'];

@@ -3,7 +3,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { ChatMessageRow } from '../messages/chat-message-row';
 import { type TranscriptActions, TranscriptActionsProvider } from '../messages/transcript-actions';
 import { answers } from './answers';
-import { growing, transcripts } from './row-samples';
+import { createGrowingAnswerRows, transcripts } from './row-samples';
 
 const Rows = ({ rows }: { rows: TranscriptRow[] }) =>
   rows.map((row, index) => (
@@ -32,11 +32,11 @@ function GrowingAnswer() {
     const timer = setInterval(() => setLength((known) => known + 6), 1000 / CHANGES_PER_SECOND);
     return () => clearInterval(timer);
   }, [isDone]);
-  return <Rows rows={growing(longAnswer.slice(0, length), isDone)} />;
+  return <Rows rows={createGrowingAnswerRows(longAnswer.slice(0, length), isDone)} />;
 }
 
 /** Creates sections that show rows of each type, in all their states. */
-export const rowSections = (actions: TranscriptActions): Record<string, ReactNode> =>
+export const createRowSections = (actions: TranscriptActions): Record<string, ReactNode> =>
   Object.fromEntries(
     [
       ...Object.entries(transcripts).map(([name, rows]) => [name, <Rows key={name} rows={rows} />]),

@@ -14,16 +14,16 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { holdsKey } from '../../conversation/rows/steering-prompts';
+import { containsRowKey } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
-import { useRestDue } from '../../kit/use-rest-due';
+import { useHasPageBeenIdle } from '../../kit/use-rest-due';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
-import { HoldReaderContext, holdReaderOf } from './hold-reader';
-import { createRowHeights, guessHeight, type RowVirtualizer } from './row-heights';
+import { createKeepReadingPosition, KeepReadingPositionContext } from './hold-reader';
+import { createRowMeasurement, estimateRowHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE, isAtEnd } from './scroll-rules';
-import { TargetKeyContext } from './target-key';
+import { HighlightedKeyContext } from './target-key';
 import './chat-message-list.css';
 
 export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
@@ -91,7 +91,7 @@ function calculateOpeningPosition(
   const heights = new Map(rows?.map(({ key, size }) => [key, size]));
   const end = place ? keys.indexOf(place.key) : keys.length;
   let top = 0;
-  for (const row of messages.slice(0, end)) top += heights.get(row.rowId) ?? guessHeight(row);
+  for (const row of messages.slice(0, end)) top += heights.get(row.rowId) ?? estimateRowHeight(row);
   return { top: Math.max(0, top - (place?.top ?? 0)), rows };
 }
 
@@ -129,7 +129,7 @@ function createScrolledRows(
   isGrowing: () => boolean,
 ): ScrolledRows {
   const topOf = () => virtualizer.scrollOffset ?? 0;
-  const placeOf = (key: string) => rowsOf().findIndex((row) => holdsKey(row, key));
+  const placeOf = (key: string) => rowsOf().findIndex((row) => containsRowKey(row, key));
   /** Returns how far below the top of its row a prompt is, or 0 if the prompt isn't rendered. */
   const depthOf = (key: string) => {
     const row = virtualizer.elementsCache.get(rowsOf()[placeOf(key)]?.rowId ?? '');
@@ -220,11 +220,11 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const latest = messages.at(-1);
   const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
   const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
-  const [heights] = useState(createRowHeights);
+  const [heights] = useState(createRowMeasurement);
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
-  const isRestDue = useRestDue();
+  const isRestDue = useHasPageBeenIdle();
 
   // Must run before the effects of the virtualizer, which scroll to new rows.
   useLayoutEffect(() => setPaddingForHiddenRows(list.current, virtualizer));
@@ -234,7 +234,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     getScrollElement: () => list.current?.closest<HTMLElement>(TRANSCRIPT_SCROLLER) ?? null,
     estimateSize: (index) => {
       const row = messages[index];
-      return row ? guessHeight(row) : 0;
+      return row ? estimateRowHeight(row) : 0;
     },
     measureElement: heights.measure,
     initialOffset: opening.top,
@@ -310,14 +310,14 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
 /** The rows of a transcript. The visible text stays in place when something above it changes. */
 export function ChatMessageList(props: ChatMessageListProps) {
   const { messages, viewport } = props;
-  const holdReader = useMemo(() => holdReaderOf(viewport), [viewport]);
+  const holdReader = useMemo(() => createKeepReadingPosition(viewport), [viewport]);
   // The scroll position at which the transcript opens can only be calculated once there are rows.
   if (messages.length === 0) return null;
   return (
-    <HoldReaderContext value={holdReader}>
-      <TargetKeyContext value={props.targetKey ?? null}>
+    <KeepReadingPositionContext value={holdReader}>
+      <HighlightedKeyContext value={props.targetKey ?? null}>
         <Rows {...props} />
-      </TargetKeyContext>
-    </HoldReaderContext>
+      </HighlightedKeyContext>
+    </KeepReadingPositionContext>
   );
 }

@@ -2,7 +2,7 @@ import { isSameJson } from '../../conversation/actor/same-json';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { type ChatScrollState, createChatScrollStore } from './chat-scroll-state';
 import type { ScrollAnchorSnapshot } from './scroll-anchors';
-import { isAtEnd, readingLineOffset, type ScrollMetrics, scrollStateOf } from './scroll-rules';
+import { getScrollState, isAtEnd, readingLineOffset, type ScrollMetrics } from './scroll-rules';
 
 export type Motion = 'auto' | 'smooth';
 
@@ -305,7 +305,7 @@ export class ChatViewport {
     if (!rows || !metrics) return;
     this.#place = rows.rowAt(0);
     this.scrollState.publish((state) => {
-      const next = scrollStateOf(
+      const next = getScrollState(
         metrics,
         this.following.getSnapshot(),
         this.#activeSection(rows, metrics, state),

@@ -15,14 +15,14 @@ import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/t
 import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
-import { createPromptReader, describeAnswer, promptOf } from './conversation-outline';
+import { createPromptReader, findPromptKey, getAnswerPreview } from './conversation-outline';
 import './conversation-minimap.css';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
+  calculateMinimapSize,
+  calculatePreviewTop,
+  createMinimapTicks,
   type MinimapTick,
-  minimapTicks,
-  previewTop,
-  railGeometry,
   scrollTopForTick,
 } from './minimap-ticks';
 
@@ -50,7 +50,7 @@ const returnUnchanged = (row: TranscriptRow) => row;
  * the pointer.
  */
 const createTicks = (prompts: readonly UserTranscriptRow[]): Tick[] =>
-  minimapTicks(prompts).map((tick) => ({
+  createMinimapTicks(prompts).map((tick) => ({
     ...tick,
     preview: markdownToPlainPreview(tick.entry.content),
   }));
@@ -176,7 +176,7 @@ function Outline({
   const [{ height, scrollTop }, readView] = useOutlineView(viewport);
   const { hot, keep, leave } = useHotTick();
   const ticks = useMemo(() => createTicks(prompts), [prompts]);
-  const rail = railGeometry(ticks.length, height);
+  const rail = calculateMinimapSize(ticks.length, height);
   const activePlace = prompts.findIndex(({ rowId }) => rowId === activePrompt);
   const active = activePlace < 0 ? -1 : ticks.findLastIndex(({ first }) => first <= activePlace);
 
@@ -198,7 +198,7 @@ function Outline({
   }, [activeTop, showTick]);
 
   const hotTick = hot === null ? undefined : ticks[hot];
-  const cardTop = hotTick && previewTop(hotTick.top + rail.inset, scrollTop, height);
+  const cardTop = hotTick && calculatePreviewTop(hotTick.top + rail.inset, scrollTop, height);
   return (
     <div
       className="chat-minimap"
@@ -269,14 +269,14 @@ export function ConversationMinimap({
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });
   const describe = useCallback(
-    (promptKey: string) => describeAnswer(latest().messages.map(latest().newest), promptKey),
+    (promptKey: string) => getAnswerPreview(latest().messages.map(latest().newest), promptKey),
     [latest],
   );
   if (prompts.length < 2 || !isLong || !hasRoom) return null;
   return (
     <MemoizedOutline
       prompts={prompts}
-      activePrompt={promptOf(messages, activeSectionId)}
+      activePrompt={findPromptKey(messages, activeSectionId)}
       describe={describe}
       onNavigate={onNavigateSection}
     />

@@ -1,4 +1,4 @@
-import { holdsKey, promptsIn } from '../../conversation/rows/steering-prompts';
+import { containsRowKey, listPromptsInRow } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 
@@ -10,7 +10,7 @@ const DESCRIPTION_LENGTH = 320;
 export function createPromptReader() {
   let prompts: UserTranscriptRow[] = [];
   return (rows: readonly TranscriptRow[]) => {
-    const next = rows.flatMap(promptsIn);
+    const next = rows.flatMap(listPromptsInRow);
     const isSame = next.length === prompts.length && next.every((row, i) => row === prompts[i]);
     if (!isSame) prompts = next;
     return prompts;
@@ -18,16 +18,16 @@ export function createPromptReader() {
 }
 
 /** Returns the key of the prompt to which a row belongs. The key of a prompt is returned unchanged. */
-export function promptOf(rows: readonly TranscriptRow[], key: string | null): string | null {
-  const place = rows.findIndex((row) => key !== null && holdsKey(row, key));
+export function findPromptKey(rows: readonly TranscriptRow[], key: string | null): string | null {
+  const place = rows.findIndex((row) => key !== null && containsRowKey(row, key));
   const row = rows[place];
   if (!row || row.type === 'user' || row.rowId !== key) return row ? key : null;
-  return rows.slice(0, place).flatMap(promptsIn).at(-1)?.rowId ?? null;
+  return rows.slice(0, place).flatMap(listPromptsInRow).at(-1)?.rowId ?? null;
 }
 
 /** Returns the beginning of the answer to a prompt. */
-export function describeAnswer(rows: readonly TranscriptRow[], promptKey: string): string {
-  const start = rows.findIndex((row) => holdsKey(row, promptKey));
+export function getAnswerPreview(rows: readonly TranscriptRow[], promptKey: string): string {
+  const start = rows.findIndex((row) => containsRowKey(row, promptKey));
   for (const row of rows.slice(start)) {
     if (row.rowId === promptKey) continue;
     if (row.type === 'user') break;

@@ -15,7 +15,7 @@ export interface MinimapTick<Entry> {
 }
 
 /** Creates a mark for each entry. If there are too many entries, neighboring ones share a mark. */
-export function minimapTicks<Entry>(entries: readonly Entry[]): MinimapTick<Entry>[] {
+export function createMinimapTicks<Entry>(entries: readonly Entry[]): MinimapTick<Entry>[] {
   const count = Math.min(entries.length, MAX_TICKS);
   const startOf = (tick: number) => Math.floor((tick * entries.length) / count);
   return Array.from({ length: count }, (_, tick) => {
@@ -32,7 +32,7 @@ export interface RailGeometry {
 }
 
 /** Returns the size of the area with all marks. If it is higher than the minimap, the minimap can be scrolled. */
-export function railGeometry(tickCount: number, minimapHeight: number): RailGeometry {
+export function calculateMinimapSize(tickCount: number, minimapHeight: number): RailGeometry {
   const stackHeight = Math.max(0, tickCount - 1) * TICK_SPACING;
   const inset = Math.max(RAIL_INSET, (minimapHeight - stackHeight) / 2);
   return { inset, height: Math.max(minimapHeight, stackHeight + 2 * inset) };
@@ -45,7 +45,7 @@ export function scrollTopForTick(tickTop: number, scrollTop: number, height: num
   return isInSight ? null : Math.max(0, tickTop - height / 2);
 }
 
-export const previewTop = (tickTop: number, scrollTop: number, height: number) =>
+export const calculatePreviewTop = (tickTop: number, scrollTop: number, height: number) =>
   Math.min(
     Math.max(tickTop - scrollTop, PREVIEW_MARGIN),
     Math.max(PREVIEW_MARGIN, height - PREVIEW_MARGIN),

@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { OlderHistory } from './older-history';
+import { OlderMessageLoader } from './older-history';
 
 const load = vi.fn();
 let scrollHeight: number;
-let older: OlderHistory;
+let older: OlderMessageLoader;
 const page = (key: string, canLoad = true) => ({ key, canLoad, load });
 
 beforeEach(() => {
   vi.useFakeTimers();
   load.mockClear();
   scrollHeight = 300;
-  older = new OlderHistory(() => ({ scrollTop: 0, scrollHeight, clientHeight: 500 }));
+  older = new OlderMessageLoader(() => ({ scrollTop: 0, scrollHeight, clientHeight: 500 }));
 });
 afterEach(() => {
   older.dispose();
@@ -35,9 +35,9 @@ it('loads older messages when the user scrolls near the top, but only one reques
   scrollHeight = 3000;
   older.show(page('a'));
   expect(load).not.toHaveBeenCalled();
-  older.approach();
+  older.loadNearTop();
   older.show(page('a', false));
-  older.approach();
+  older.loadNearTop();
   vi.advanceTimersByTime(60_000);
   expect(load).toHaveBeenCalledTimes(1);
 });

@@ -1,4 +1,4 @@
-import { isNearTop, isShort, type ScrollMetrics } from './scroll-rules';
+import { isNearTop, isTooShortToScroll, type ScrollMetrics } from './scroll-rules';
 
 const MAX_ATTEMPTS = 3;
 const RETRY_DELAY_MS = 5000;
@@ -15,7 +15,7 @@ export interface OlderHistoryPage {
 }
 
 /** Loads older messages when the user scrolls near the top, or when there are too few messages to scroll. */
-export class OlderHistory {
+export class OlderMessageLoader {
   #page: OlderHistoryPage = { key: null, canLoad: false, load: () => {} };
   #attempts = 0;
   #notBefore = 0;
@@ -33,7 +33,7 @@ export class OlderHistory {
   }
 
   /** Must be called when the user scrolls. */
-  readonly approach = (): void => {
+  readonly loadNearTop = (): void => {
     const metrics = this.#metrics();
     if (metrics && isNearTop(metrics)) this.#load();
   };
@@ -42,7 +42,14 @@ export class OlderHistory {
   readonly fill = (): void => {
     const { key, canLoad } = this.#page;
     const metrics = this.#metrics();
-    if (!key || !canLoad || this.#attempts >= MAX_ATTEMPTS || !metrics || !isShort(metrics)) return;
+    if (
+      !key ||
+      !canLoad ||
+      this.#attempts >= MAX_ATTEMPTS ||
+      !metrics ||
+      !isTooShortToScroll(metrics)
+    )
+      return;
     const wait = this.#notBefore - Date.now();
     if (wait <= 0) {
       this.#attempts += 1;

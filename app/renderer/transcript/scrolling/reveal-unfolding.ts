@@ -1,6 +1,6 @@
 import type { ChatViewport } from './chat-viewport';
-import { unfoldedDistance } from './scroll-rules';
-import { sightOf } from './sight-of';
+import { getDistanceToShowOpenedContent } from './scroll-rules';
+import { getVisibleExtent } from './sight-of';
 
 /** Long enough for the content to open completely, but short enough not to mistake a growing answer for it. */
 const OPENING_MS = 600;
@@ -19,7 +19,7 @@ function heightsAround(line: Element, row: Element) {
  * Scrolls to the content that a click on a line is about to open, as far as the line stays visible. Must be called
  * before the content opens. Returns a function that ends this early.
  */
-export function revealUnfolding(
+export function scrollToOpeningContent(
   scroller: HTMLElement,
   line: Element,
   { drawing }: Pick<ChatViewport, 'drawing'>,
@@ -31,10 +31,14 @@ export function revealUnfolding(
   const stop = drawing.subscribe(() => {
     if (!line.isConnected) return;
     const { above, below } = heightsAround(line, row);
-    const distance = unfoldedDistance(sightOf(scroller), line.getBoundingClientRect(), {
-      above: above - closed.above,
-      below: below - closed.below,
-    });
+    const distance = getDistanceToShowOpenedContent(
+      getVisibleExtent(scroller),
+      line.getBoundingClientRect(),
+      {
+        above: above - closed.above,
+        below: below - closed.below,
+      },
+    );
     if (distance > 0) scrollBy(distance);
   });
   const timer = setTimeout(stop, OPENING_MS);

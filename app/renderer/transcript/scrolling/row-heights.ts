@@ -13,7 +13,7 @@ const MAX_PROMPT_HEIGHT = 290;
  * Estimates the height of a row that wasn't measured yet. If the estimate is too low, more rows are rendered than
  * necessary.
  */
-export function guessHeight(row: TranscriptRow): number {
+export function estimateRowHeight(row: TranscriptRow): number {
   const words = (row.type === 'ai' && row.answerText?.text) || row.content;
   const height = HEIGHT_WITHOUT_TEXT + Math.round(words.length / CHARACTERS_PER_PIXEL);
   return row.type === 'user' ? Math.min(height, MAX_PROMPT_HEIGHT) : height;
@@ -36,7 +36,7 @@ function hasKnownRow(
 }
 
 /** Measures rows, and decides whether the transcript has to scroll when a row's height changes. */
-export function createRowHeights() {
+export function createRowMeasurement() {
   const measured = new WeakSet<HTMLElement>();
   let isFirstMeasure = false;
   /** Whether the measured row was added above rows that were already on the page. */

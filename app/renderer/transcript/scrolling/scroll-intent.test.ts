@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { ChatViewport } from './chat-viewport';
-import { followScrollIntent } from './scroll-intent';
+import { watchScrollIntent } from './scroll-intent';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -19,7 +19,7 @@ it('stops following the end if the user scrolls up while the transcript is still
     scrollHeight: { value: 1000 },
     clientHeight: { value: 400 },
   });
-  const stop = followScrollIntent(scroller, viewport, () => {});
+  const stop = watchScrollIntent(scroller, viewport, () => {});
   const scrollTo = (top: number) => {
     scroller.scrollTop = top;
     scroller.dispatchEvent(new Event('scroll'));

@@ -1,5 +1,5 @@
 import type { ChatViewport } from './chat-viewport';
-import { revealUnfolding } from './reveal-unfolding';
+import { scrollToOpeningContent } from './reveal-unfolding';
 import { isAtEnd } from './scroll-rules';
 
 /** The keys that scroll up, and all keys that interrupt an automatic scroll movement. */
@@ -14,7 +14,7 @@ const SCROLL_KEYS: ReadonlySet<string> = new Set([
 
 export type ScrollIntent = 'up' | 'stay' | null;
 
-export function wheelIntent(
+export function getWheelIntent(
   { deltaX, deltaY }: Pick<WheelEvent, 'deltaX' | 'deltaY'>,
   isMoving: boolean,
 ): ScrollIntent {
@@ -23,7 +23,7 @@ export function wheelIntent(
   return isMoving ? 'stay' : null;
 }
 
-export function keyIntent(
+export function getKeyIntent(
   { key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>,
   isMoving: boolean,
 ): ScrollIntent {
@@ -47,7 +47,7 @@ function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: Key
  * Watches how the user moves in the transcript. Scrolling up, opening something, or moving the focus with the tab key
  * stops following the end. Returning to the end starts it again.
  */
-export function followScrollIntent(
+export function watchScrollIntent(
   scroller: HTMLElement,
   viewport: ChatViewport,
   /** Called when older messages may be needed. */
@@ -77,7 +77,7 @@ export function followScrollIntent(
     act('stay');
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
-    endUnfolding = revealUnfolding(scroller, line, viewport, (distance) => {
+    endUnfolding = scrollToOpeningContent(scroller, line, viewport, (distance) => {
       // The user is still reading, even if this movement reaches the end.
       act('stay');
       viewport.scrollBy(distance);
@@ -92,7 +92,7 @@ export function followScrollIntent(
     'wheel',
     (event) => {
       endUnfolding();
-      act(wheelIntent(event, viewport.isMoving));
+      act(getWheelIntent(event, viewport.isMoving));
     },
     passive,
   );
@@ -130,7 +130,7 @@ export function followScrollIntent(
       const isPress = event.key === 'Enter' || event.key === ' ';
       const line = isPress && (event.target as Element).closest(DISCLOSURE);
       if (line) watchToggle(line);
-      else act(keyIntent(event, viewport.isMoving));
+      else act(getKeyIntent(event, viewport.isMoving));
     },
     capture,
   );

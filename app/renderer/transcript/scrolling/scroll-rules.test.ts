@@ -1,6 +1,10 @@
 import { expect, it } from 'vitest';
-import { keyIntent, wheelIntent } from './scroll-intent';
-import { readingLineOffset, revealDistance, unfoldedDistance } from './scroll-rules';
+import { getKeyIntent, getWheelIntent } from './scroll-intent';
+import {
+  getDistanceToShow,
+  getDistanceToShowOpenedContent,
+  readingLineOffset,
+} from './scroll-rules';
 
 it.each([
   [200, 72],
@@ -18,7 +22,7 @@ it.each([
   ['too near the upper edge', { top: 110, bottom: 130 }, -14],
   ['below', { top: 690, bottom: 710 }, 34],
 ])('scrolls to found text that is %s', (_where, target, distance) => {
-  expect(revealDistance({ top: 100, bottom: 700 }, target)).toBe(distance);
+  expect(getDistanceToShow({ top: 100, bottom: 700 }, target)).toBe(distance);
 });
 
 it.each([
@@ -31,7 +35,7 @@ it.each([
   ['empty', 690, { above: 0, below: 0 }, 0],
 ])('scrolls by the right distance if the opened content is %s', (_what, top, grown, distance) => {
   const line = { top, bottom: top + 20 };
-  expect(unfoldedDistance({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
+  expect(getDistanceToShowOpenedContent({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
 });
 
 it.each([
@@ -42,7 +46,10 @@ it.each([
 ])(
   'for the wheel event %o, returns the intent %j, or %j during an automatic movement',
   (wheel, atRest, whileMoving) => {
-    expect([wheelIntent(wheel, false), wheelIntent(wheel, true)]).toEqual([atRest, whileMoving]);
+    expect([getWheelIntent(wheel, false), getWheelIntent(wheel, true)]).toEqual([
+      atRest,
+      whileMoving,
+    ]);
   },
 );
 
@@ -56,6 +63,9 @@ it.each([
   'for the key "%s" with shift: %s, returns the intent %j, or %j during an automatic movement',
   (key, shiftKey, atRest, whileMoving) => {
     const pressed = { key, shiftKey };
-    expect([keyIntent(pressed, false), keyIntent(pressed, true)]).toEqual([atRest, whileMoving]);
+    expect([getKeyIntent(pressed, false), getKeyIntent(pressed, true)]).toEqual([
+      atRest,
+      whileMoving,
+    ]);
   },
 );

@@ -13,29 +13,29 @@ const MIN_LONG_RATIO = 1.2;
 const NEAR_TOP = 200;
 const VIEW_MARGIN = 24;
 
-export const distanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: ScrollMetrics) =>
+export const getDistanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: ScrollMetrics) =>
   scrollHeight - clientHeight - scrollTop;
 
-export const isAtEnd = (metrics: ScrollMetrics) => distanceFromEnd(metrics) <= END_TOLERANCE;
+export const isAtEnd = (metrics: ScrollMetrics) => getDistanceFromEnd(metrics) <= END_TOLERANCE;
 
 export const isNearTop = ({ scrollTop }: ScrollMetrics) => scrollTop < NEAR_TOP;
 
 /** Returns whether a visible transcript is too short to scroll. */
-export const isShort = ({ scrollHeight, clientHeight }: ScrollMetrics) =>
+export const isTooShortToScroll = ({ scrollHeight, clientHeight }: ScrollMetrics) =>
   clientHeight > 0 && scrollHeight - clientHeight <= 1;
 
 /** Returns how far below the top of the view users are assumed to read. The row there is the active one. */
 export const readingLineOffset = (clientHeight: number) =>
   Math.min(180, Math.max(72, 0.2 * clientHeight));
 
-export function scrollStateOf(
+export function getScrollState(
   metrics: ScrollMetrics,
   isFollowing: boolean,
   activeSectionId: string | null,
 ): ChatScrollState {
   return {
     activeSectionId,
-    showLatestButton: !isFollowing && distanceFromEnd(metrics) > LATEST_BUTTON_DISTANCE,
+    showLatestButton: !isFollowing && getDistanceFromEnd(metrics) > LATEST_BUTTON_DISTANCE,
     isLong: metrics.scrollHeight > MIN_LONG_RATIO * metrics.clientHeight,
   };
 }
@@ -52,7 +52,7 @@ function removeMargin({ top, bottom }: Extent): Extent {
 }
 
 /** Returns how far to scroll to make a found text visible. */
-export function revealDistance(view: Extent, target: Extent): number {
+export function getDistanceToShow(view: Extent, target: Extent): number {
   const { top, bottom } = removeMargin(view);
   if (target.top < top) return target.top - top;
   return target.bottom > bottom ? target.bottom - bottom : 0;
@@ -62,7 +62,7 @@ export function revealDistance(view: Extent, target: Extent): number {
  * Returns how far to scroll to show the content that a click on a line has opened. `above` and `below` are the heights
  * that this has added on each side of the line. The beginning of the content stays visible.
  */
-export function unfoldedDistance(
+export function getDistanceToShowOpenedContent(
   view: Extent,
   line: Extent,
   { above, below }: { above: number; below: number },

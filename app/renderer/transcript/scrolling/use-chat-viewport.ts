@@ -3,9 +3,9 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { observeSize, prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { ChatViewport } from './chat-viewport';
-import { OlderHistory } from './older-history';
+import { OlderMessageLoader } from './older-history';
 import { forgetScrollAnchor, readScrollAnchor, storeScrollAnchor } from './scroll-anchors';
-import { followScrollIntent } from './scroll-intent';
+import { watchScrollIntent } from './scroll-intent';
 
 export interface ChatViewportInputs {
   /** Null while a new chat has no conversation yet. */
@@ -52,7 +52,7 @@ export function useChatViewport(inputs: ChatViewportInputs) {
   }, [viewport, isOpen]);
 
   const canLoad = !inputs.isLoadingOlder && !isLoadingConversation && inputs.hasMoreOlder;
-  const [older] = useState(() => new OlderHistory(() => messagesContainerRef.current));
+  const [older] = useState(() => new OlderMessageLoader(() => messagesContainerRef.current));
   const oldest = messages[0] ? `${messages[0].rowId}:${messages.length}` : null;
   useEffect(() => {
     const show = () =>
@@ -73,7 +73,7 @@ export function useChatViewport(inputs: ChatViewportInputs) {
       viewport.resized();
       older.fill();
     });
-    const stopFollowing = followScrollIntent(scroller, viewport, older.approach);
+    const stopFollowing = watchScrollIntent(scroller, viewport, older.loadNearTop);
     window.addEventListener('online', older.retry);
     return () => {
       stopObserving();

@@ -1,13 +1,13 @@
 import { type RefObject, useMemo } from 'react';
-import { countInRows } from '../../conversation/find/count-in-row';
+import { createMatchCounter } from '../../conversation/find/count-in-row';
 import type { FindViewport } from '../../conversation/find/find-viewport';
-import { withNewestWords } from '../../conversation/rows/growing-answer';
+import { withLatestAnswerText } from '../../conversation/rows/growing-answer';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport } from './chat-viewport';
-import { revealDistance } from './scroll-rules';
-import { sightOf } from './sight-of';
+import { getDistanceToShow } from './scroll-rules';
+import { getVisibleExtent } from './sight-of';
 import type { SearchHistory } from './use-search-history-window';
 
 interface FindInputs {
@@ -61,7 +61,9 @@ export function useFindViewport(
         const reveal = () => {
           const scroller = messagesContainerRef.current;
           if (!scroller) return;
-          viewport.scrollBy(revealDistance(sightOf(scroller), range.getBoundingClientRect()));
+          viewport.scrollBy(
+            getDistanceToShow(getVisibleExtent(scroller), range.getBoundingClientRect()),
+          );
         };
         const collapsedPrompt = findCollapsedPrompt(range);
         if (!collapsedPrompt) {
@@ -80,10 +82,10 @@ export function useFindViewport(
         search(text) {
           const elements = rowElements(messagesContainerRef.current);
           const state = latest().thread.readState();
-          const countIn = countInRows(text);
+          const countIn = createMatchCounter(text);
           return combineRows(latest()).map((row) => ({
             key: row.rowId,
-            count: countIn(withNewestWords(row, state)),
+            count: countIn(withLatestAnswerText(row, state)),
             element: elements.get(row.rowId),
           }));
         },

@@ -4,7 +4,7 @@ import type { SearchWindow } from '../../conversation/actor/actor-state';
 import { searchRequests } from '../../services/cloud/conversations/search-requests';
 import { navigateTo } from '../../services/navigation/route-history';
 import { getSearchTarget, setSearchTarget } from '../../services/navigation/search-target';
-import { plainRows } from './page/plain-rows';
+import { createSampleRows } from './page/plain-rows';
 import { useSearchHistoryWindow } from './use-search-history-window';
 
 const around = vi.spyOn(searchRequests, 'getMessagesAround');
@@ -15,7 +15,7 @@ const viewport = {
 };
 const applySearchWindow = vi.fn();
 const exitSearchWindow = vi.fn();
-const messages = plainRows(0, 10);
+const messages = createSampleRows(0, 10);
 
 /** The requests so far. Tests can respond to them in any order. */
 let answers: { messageId: string; signal?: AbortSignal; give(): void; fail(): void }[];

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SearchWindow } from '../../conversation/actor/actor-state';
-import { promptsIn } from '../../conversation/rows/steering-prompts';
+import { listPromptsInRow } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { searchRequests } from '../../services/cloud/conversations/search-requests';
@@ -49,7 +49,7 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
 /** Returns the key of the row or prompt with this message. A prompt can be part of an answer's row. */
 const findKeyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
   rows
-    .flatMap((row) => (row.type === 'ai' ? [row, ...promptsIn(row)] : promptsIn(row)))
+    .flatMap((row) => (row.type === 'ai' ? [row, ...listPromptsInRow(row)] : listPromptsInRow(row)))
     .find((row) => row.messageId === id || (row.type === 'user' && row.clientMessageId === id))
     ?.rowId;
 

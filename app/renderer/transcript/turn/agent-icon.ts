@@ -12,5 +12,5 @@ const ICONS: readonly (readonly [RegExp, IconGlyph])[] = [
 ];
 
 /** Returns an icon for a background agent's task, based on words in its role and title. */
-export const agentIcon = (role: string, title: string): IconGlyph =>
+export const getAgentIcon = (role: string, title: string): IconGlyph =>
   ICONS.find(([words]) => words.test(`${role} ${title}`))?.[1] ?? Bot;

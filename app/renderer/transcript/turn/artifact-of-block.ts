@@ -6,7 +6,7 @@ import type { ArtifactOpenOptions } from '../messages/transcript-actions';
  * Returns the path and details of the document in a block. If details are missing, takes them from the turn's metadata,
  * provided that these describe the same document.
  */
-export function artifactOf(
+export function getArtifactDetails(
   data: TimelineBlockData,
   metadata: ArtifactMetadata | null,
 ): { path?: string; options: ArtifactOpenOptions } {

@@ -1,8 +1,8 @@
 import {
   type CodingAgentKind,
+  listToolCalls,
   type TimelineBlock,
   type ToolCall,
-  toolCallsOf,
 } from '../../conversation/rows/timeline-block';
 import { isInnerToolCall } from './tool-call-kind';
 
@@ -23,7 +23,7 @@ export function codingAgentsOfTurn(blocks: readonly TimelineBlock[]): CodingAgen
   const traces = blocks
     .filter(({ kind }) => kind === 'assistant_trace')
     .sort((a, b) => a.order - b.order);
-  for (const call of toolCallsOf(traces)) {
+  for (const call of listToolCalls(traces)) {
     const { icon_kind, credential_provenance: provenance } = call;
     const agent = icon_kind ?? provenance?.executor;
     if (isInnerToolCall(call) || !isCodingAgent(agent)) continue;

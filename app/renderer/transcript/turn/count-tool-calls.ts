@@ -1,13 +1,13 @@
 import { Wrench } from 'lucide-react';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import type { IconGlyph } from '../../kit';
-import { editedFileOf, readFileOf } from './tool-call-arguments';
+import { findFileEditedByCall, findFileReadByCall } from './tool-call-arguments';
 import { isRunningToolCall } from './tool-call-kind';
-import { toolFileKey } from './tool-file-key';
+import { normalizeToolFilePath } from './tool-file-key';
 import {
   type AgentName,
-  agentNamedIn,
-  firstWordOf,
+  findAgentName,
+  getFirstWord,
   type ToolVerbCategory,
   toolVerbCategory,
   toolVerbIcon,
@@ -73,10 +73,12 @@ function countFromSummary(label: CountedLabel | string, word: string, summary = 
 
 function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | null {
   if (kind === 'read' && word === 'read') {
-    return toolFileKey(readFileOf(call.raw_arguments_text) ?? call.display_target);
+    return normalizeToolFilePath(
+      findFileReadByCall(call.raw_arguments_text) ?? call.display_target,
+    );
   }
   return kind === 'edit' && (word === 'edit' || word === 'write')
-    ? toolFileKey(editedFileOf(call.raw_arguments_text))
+    ? normalizeToolFilePath(findFileEditedByCall(call.raw_arguments_text))
     : null;
 }
 
@@ -91,9 +93,9 @@ function countCall(call: ToolCall): CountedCall {
   if (cached) return cached;
   const verb = call.display_verb ?? '';
   const kind = toolVerbCategory(verb);
-  const word = firstWordOf(verb);
+  const word = getFirstWord(verb);
   const count = countFromSummary(LABELS[kind], word, call.summary);
-  const result = { kind, verb, file: fileOf(call, kind, word), count, agent: agentNamedIn(verb) };
+  const result = { kind, verb, file: fileOf(call, kind, word), count, agent: findAgentName(verb) };
   countedCalls.set(call, result);
   return result;
 }

@@ -1,7 +1,7 @@
 import { Fragment } from 'react';
 import { Icon } from '../../kit';
-import { agentIcon } from './agent-icon';
-import { type DelegatedTaskActivity, separatorBefore } from './delegated-task-activity';
+import { getAgentIcon } from './agent-icon';
+import { type DelegatedTaskActivity, getListSeparator } from './delegated-task-activity';
 
 const ICON_SIZE = 14;
 
@@ -14,8 +14,8 @@ export function DelegatedAgentActivity({ activity }: { activity: DelegatedTaskAc
       {agents.map(({ name, role, title }, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: names can repeat, and the order never changes
         <Fragment key={place}>
-          {separatorBefore(place, agents.length)}
-          <Icon icon={agentIcon(role, title)} size={ICON_SIZE} className="trace__agent-icon" />
+          {getListSeparator(place, agents.length)}
+          <Icon icon={getAgentIcon(role, title)} size={ICON_SIZE} className="trace__agent-icon" />
           <b>{name}</b>
         </Fragment>
       ))}

@@ -1,6 +1,6 @@
 import { shortenText } from '../../../../base/common/truncate-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
-import { toolCallArguments } from './tool-call-arguments';
+import { parseToolCallArguments } from './tool-call-arguments';
 
 export interface DelegatedAgent {
   name: string;
@@ -25,17 +25,17 @@ function firstLineOf(task: string): string {
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** Returns the separator before an item of a list such as "one and two" or "one, two, and three". */
-export const separatorBefore = (itemIndex: number, itemCount: number): string => {
+export const getListSeparator = (itemIndex: number, itemCount: number): string => {
   if (itemIndex === 0) return '';
   if (itemCount === 2) return ' and ';
   return itemIndex === itemCount - 1 ? ', and ' : ', ';
 };
 const joined = (parts: readonly string[]) =>
-  parts.map((part, place) => separatorBefore(place, parts.length) + part).join('');
+  parts.map((part, place) => getListSeparator(place, parts.length) + part).join('');
 
 function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): DelegatedAgent | null {
   if (tool_name.toLowerCase() !== 'delegate_task') return null;
-  const values = raw_arguments_text?.trim() ? toolCallArguments(raw_arguments_text) : {};
+  const values = raw_arguments_text?.trim() ? parseToolCallArguments(raw_arguments_text) : {};
   if (!values) return null;
   const [role = '', title = '', task = ''] = [values.role, values.title, values.task].map(
     (value) => (typeof value === 'string' ? value.trim() : ''),

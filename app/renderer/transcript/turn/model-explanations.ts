@@ -15,7 +15,7 @@ const AGENTS: Readonly<Record<CodingAgentKind, AgentWords>> = {
   codex: { name: 'Codex', subscription: 'ChatGPT subscription', apiKey: 'OpenAI API key' },
 };
 
-export const codingAgentName = (agent: CodingAgentKind): string => AGENTS[agent].name;
+export const getCodingAgentName = (agent: CodingAgentKind): string => AGENTS[agent].name;
 
 const SOURCES = new Map<CredentialSource | undefined, string>([
   ['managed', 'Vostrel credits'],
@@ -46,7 +46,7 @@ export const codingAgentExplanation = (
 ): string =>
   provenance
     ? credentialExplanation(provenance.executor ?? agent, provenance.credential_source)
-    : `This turn used ${codingAgentName(agent)} as its coding agent`;
+    : `This turn used ${getCodingAgentName(agent)} as its coding agent`;
 
 export interface AutoModel {
   label: string;

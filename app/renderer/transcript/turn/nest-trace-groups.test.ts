@@ -1,17 +1,17 @@
 import { describe, expect, it } from 'vitest';
 import type { TraceGroup } from '../../conversation/rows/timeline-block';
 import {
+  getRowId,
   nestTraceGroups,
-  rowIdOf,
   type ToolCallRowNode,
   type TraceGroupNode,
 } from './nest-trace-groups';
-import { toolCall, traceGroup } from './tool-call-fixture';
+import { createTraceGroup, toolCall } from './tool-call-fixture';
 
 /** Writes a row with its nested rows and groups in one line: "group[row(child, ownedGroup[…])]". */
 const rowText = ({ snapshot, children, groups }: ToolCallRowNode): string => {
   const parts = [...children.map(rowText), ...groups.map(groupText)];
-  return rowIdOf(snapshot) + (parts.length > 0 ? `(${parts.join(' ')})` : '');
+  return getRowId(snapshot) + (parts.length > 0 ? `(${parts.join(' ')})` : '');
 };
 const groupText = ({ id, narration, rows, owners }: TraceGroupNode): string =>
   `${id}[${[
@@ -34,49 +34,49 @@ describe('nestTraceGroups', () => {
     [
       'nests inner calls and owned groups below their calls',
       [
-        traceGroup('g', [toolCall('a'), inner('a1', 'a'), inner('z1', 'z')]),
-        traceGroup('h', [toolCall('b')], of('a')),
+        createTraceGroup('g', [toolCall('a'), inner('a1', 'a'), inner('z1', 'z')]),
+        createTraceGroup('h', [toolCall('b')], of('a')),
       ],
       'g[a(a1 h[b]) z1]',
     ],
     [
       'replaces a coding agent by its groups, and adds its row if it failed',
       [
-        traceGroup('g', [agent('a'), agent('b', 'failed'), agent('c')]),
-        traceGroup('h', [toolCall('d')], of('a')),
-        traceGroup('i', [toolCall('e')], of('b')),
+        createTraceGroup('g', [agent('a'), agent('b', 'failed'), agent('c')]),
+        createTraceGroup('h', [toolCall('d')], of('a')),
+        createTraceGroup('i', [toolCall('e')], of('b')),
       ],
       'g[h[d] i[e] !b]',
     ],
     [
       'places all groups of an unknown call at the position of the first one',
       [
-        traceGroup('g', [toolCall('a')], of('z')),
-        traceGroup('h', [toolCall('b')]),
-        traceGroup('i', [toolCall('c')], of('z')),
+        createTraceGroup('g', [toolCall('a')], of('z')),
+        createTraceGroup('h', [toolCall('b')]),
+        createTraceGroup('i', [toolCall('c')], of('z')),
       ],
       'g[a] i[c] h[b]',
     ],
     [
       'omits groups that own each other',
       [
-        traceGroup('g', [toolCall('a')], of('b')),
-        traceGroup('h', [toolCall('b')], of('a')),
-        traceGroup('i', [toolCall('c')]),
+        createTraceGroup('g', [toolCall('a')], of('b')),
+        createTraceGroup('h', [toolCall('b')], of('a')),
+        createTraceGroup('i', [toolCall('c')]),
       ],
       'i[c]',
     ],
     [
       'ends when a group owns itself because of a duplicate call ID',
-      [traceGroup('g', [toolCall('a')]), traceGroup('h', [toolCall('a')], of('a'))],
+      [createTraceGroup('g', [toolCall('a')]), createTraceGroup('h', [toolCall('a')], of('a'))],
       'g[a(h[a])]',
     ],
     [
       'omits a narration that repeats the first row',
       [
-        traceGroup('g', [toolCall('Read a.ts')], { narration: ' read  A.ts' }),
-        traceGroup('h', [], { narration: 'Then the next.' }),
-        traceGroup('i', []),
+        createTraceGroup('g', [toolCall('Read a.ts')], { narration: ' read  A.ts' }),
+        createTraceGroup('h', [], { narration: 'Then the next.' }),
+        createTraceGroup('i', []),
         { narration: 'No calls at all' },
       ],
       'g[Read a.ts] h["Then the next."] 3["No calls at all"]',

@@ -31,7 +31,7 @@ type GroupsOf = (call: ToolCall) => TraceGroupNode[];
 
 const isTopLevel = (call: ToolCall) => !isInnerToolCall(call) && !call.inner_tool_call_id;
 
-export const rowIdOf = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
+export const getRowId = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
   inner_tool_call_id || tool_call_id;
 
 export function nestToolCalls(

@@ -13,11 +13,11 @@ const REPLACED: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** Returns the beginning of a document as plain text, without markdown. */
-export function plainPreview(content: string): string {
+export function createPlainTextPreview(content: string): string {
   const plain = REPLACED.reduce((text, [mark, words]) => text.replace(mark, words), content).trim();
   return plain.length > MAX_PREVIEW_LENGTH
     ? `${truncateText(plain, MAX_PREVIEW_LENGTH).trimEnd()}...`
     : plain;
 }
 
-export const wordCount = (content: string): number => splitIntoWords(content).length;
+export const countWords = (content: string): number => splitIntoWords(content).length;

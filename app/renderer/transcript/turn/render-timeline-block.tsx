@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { ArtifactMetadata, UserTranscriptRow } from '../../conversation/rows/transcript-row';
-import { DrawingBoundary } from '../drawing-boundary';
+import { RenderErrorBoundary } from '../drawing-boundary';
 import { SteeringPrompt } from '../messages/steering-prompt';
 import {
   ArtifactBlock,
@@ -14,20 +14,20 @@ import {
 } from './timeline-blocks';
 import { TraceBlock } from './trace-block';
 
-export interface TurnFacts {
+export interface TurnRenderContext {
   artifactMetadata: ArtifactMetadata | null;
   /** Repeats the turn's prompt. */
   onRetry?: Retry;
 }
 
-export interface BlockFacts extends TurnFacts {
+export interface BlockRenderContext extends TurnRenderContext {
   /** The prompt that the user sent during the turn, if this block stands for one and the chat has loaded it. */
   prompt?: UserTranscriptRow;
 }
 
 function renderContent(
   block: TimelineBlock,
-  { artifactMetadata, onRetry, prompt }: BlockFacts,
+  { artifactMetadata, onRetry, prompt }: BlockRenderContext,
 ): ReactNode {
   switch (block.kind) {
     case 'assistant_trace':
@@ -50,13 +50,13 @@ function renderContent(
 }
 
 /** Renders one block of a turn. Returns null for kinds of blocks that the transcript doesn't show. */
-export function renderTimelineBlock(block: TimelineBlock, facts: BlockFacts): ReactNode {
+export function renderTimelineBlock(block: TimelineBlock, facts: BlockRenderContext): ReactNode {
   const view = renderContent(block, facts);
   return (
     view && (
-      <DrawingBoundary key={block.block_id} of={block}>
+      <RenderErrorBoundary key={block.block_id} of={block}>
         {view}
-      </DrawingBoundary>
+      </RenderErrorBoundary>
     )
   );
 }

@@ -2,14 +2,16 @@ import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { codingAgentsOfTurn } from './coding-agents-of-turn';
 import { ResponseModelBadges } from './response-model-badges';
-import { timelineBlock, toolCall, traceGroup } from './tool-call-fixture';
+import { createTimelineBlock, createTraceGroup, toolCall } from './tool-call-fixture';
 
 afterEach(cleanup);
 
 const codex = toolCall('Ask Codex', { icon_kind: 'codex' });
 const paid = { executor: 'codex', credential_source: 'api_key' } as const;
 const turnOf = (...calls: (typeof codex)[]) =>
-  codingAgentsOfTurn([timelineBlock('assistant_trace', { groups: [traceGroup('g', calls)] })]);
+  codingAgentsOfTurn([
+    createTimelineBlock('assistant_trace', { groups: [createTraceGroup('g', calls)] }),
+  ]);
 
 it('shows each coding agent once, with the credentials that it used', () => {
   const claude = toolCall('x', { credential_provenance: { executor: 'claude' } });

@@ -14,8 +14,8 @@ import {
   type AutoModel,
   autoModelExplanation,
   codingAgentExplanation,
-  codingAgentName,
   credentialSourceLabel,
+  getCodingAgentName,
 } from './model-explanations';
 import './response-footer.css';
 
@@ -64,7 +64,7 @@ export function ResponseModelBadges({ autoModel, codingAgents }: ResponseModelBa
           return (
             <ModelBadge
               key={agent}
-              label={[codingAgentName(agent), source].filter(Boolean).join(' · ')}
+              label={[getCodingAgentName(agent), source].filter(Boolean).join(' · ')}
               explanation={codingAgentExplanation(agent, provenance)}
             >
               <Logo size={iconSizes.xs} />

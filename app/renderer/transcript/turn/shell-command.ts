@@ -22,7 +22,7 @@ export function unwrapShellCommand(command: string): string {
 }
 
 /** Returns the quoted script that a command passes to a shell. Returns any other command unchanged. */
-export function shellScript(command: string): string {
+export function extractShellScript(command: string): string {
   const script = QUOTED_SCRIPT.exec(command.trim())?.[1];
   return script === undefined ? command : removeQuotes(script);
 }
@@ -31,7 +31,7 @@ const QUOTED = /'[^']*'|"(?:\\[\s\S]|[^"\\])*"/g;
 const SEARCH = /^(?:\S*\/)?(?:rg|grep|egrep|fgrep|ag|ack|git\s+grep)(?=\s|$)/;
 
 /** Returns whether a command only searches. Such a command exits with code 1 if it finds nothing. */
-export function isPlainSearch(command: string): boolean {
-  const script = shellScript(command).replace(QUOTED, '').trim();
+export function isSearchCommand(command: string): boolean {
+  const script = extractShellScript(command).replace(QUOTED, '').trim();
   return SEARCH.test(script) && !/&&|[;|\n\r]/.test(script);
 }

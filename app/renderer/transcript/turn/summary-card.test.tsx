@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { PlatformProvider } from '../../services/platform/platform-provider';
-import { plainPreview } from './plain-preview';
+import { createPlainTextPreview } from './plain-preview';
 import { SummaryCard } from './summary-card';
 
 afterEach(cleanup);
@@ -26,5 +26,5 @@ it.each([
   ['## `a` ![b](c.png) [d](e)\n- *f*', 'a d f'],
   ['a '.repeat(400), `${'a '.repeat(300).trim()}...`],
 ])('shows %j without markdown in the preview', (content, preview) => {
-  expect(plainPreview(content)).toBe(preview);
+  expect(createPlainTextPreview(content)).toBe(preview);
 });

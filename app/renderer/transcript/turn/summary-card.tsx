@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Icon } from '../../kit';
 import { CopyButton } from '../copy-button';
 import { MarkdownContent } from '../markdown/markdown-content';
-import { plainPreview, wordCount } from './plain-preview';
+import { countWords, createPlainTextPreview } from './plain-preview';
 import './summary-card.css';
 
 const COPIED_MS = 2000;
@@ -25,7 +25,7 @@ export function SummaryCard({ content, label = 'Summary', isActive = false }: Su
     setIsExpanded(isActive);
   }
   if (!content) return null;
-  const words = wordCount(content);
+  const words = countWords(content);
   return (
     <section className="summary-card">
       <header>
@@ -44,7 +44,7 @@ export function SummaryCard({ content, label = 'Summary', isActive = false }: Su
         {isExpanded || isActive ? (
           <MarkdownContent content={content} size="xs" isGrowing={isActive} />
         ) : (
-          <p>{plainPreview(content)}</p>
+          <p>{createPlainTextPreview(content)}</p>
         )}
       </div>
       <footer>

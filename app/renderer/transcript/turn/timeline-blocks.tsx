@@ -1,5 +1,5 @@
 import { CornerDownRight, PanelsTopLeft } from 'lucide-react';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import type { ProducerDisplay, TimelineBlock } from '../../conversation/rows/timeline-block';
 import { stripToolActivityMarkup } from '../../conversation/rows/tool-activity-markup';
 import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
@@ -10,9 +10,9 @@ import { MarkdownContent } from '../markdown/markdown-content';
 import { assistantErrorFromText } from '../messages/assistant-error';
 import { AssistantErrorCard } from '../messages/assistant-error-card';
 import { useTranscriptActions } from '../messages/transcript-actions';
-import { artifactOf } from './artifact-of-block';
+import { getArtifactDetails } from './artifact-of-block';
 import { SummaryCard } from './summary-card';
-import { joinedWords } from './tool-call-live-label';
+import { joinWords } from './tool-call-live-label';
 import './timeline-blocks.css';
 
 /**
@@ -36,7 +36,7 @@ interface ProducerLineProps {
 
 /** Says which tool call has created the content below. */
 function ProducerLine({ toolCallId = '', producerDisplay }: ProducerLineProps) {
-  const producer = joinedWords(producerDisplay?.verb, producerDisplay?.target);
+  const producer = joinWords(producerDisplay?.verb, producerDisplay?.target);
   return producer ? (
     <p className="timeline-block__producer" data-tool-call-id={toolCallId}>
       From {producer}
@@ -52,7 +52,10 @@ export function MarkdownBlock({ block, onRetry }: BlockProps & { onRetry?: Retry
   const links = { onOpenDocument, onOpenFile, projectPath, fileExists };
   const error = assistantErrorFromText(text);
   return (
-    <div className="timeline-block" {...selectableRegion(block.block_id, 'assistant_markdown')}>
+    <div
+      className="timeline-block"
+      {...getQuotableTextAttributes(block.block_id, 'assistant_markdown')}
+    >
       {error ? (
         <>
           {error.preamble && <MarkdownContent content={error.preamble} {...links} />}
@@ -74,7 +77,7 @@ export function UserSteerBlock({ block }: BlockProps) {
   return (
     <div
       className="chat-user-message chat-user-message--timeline"
-      {...selectableRegion(block.block_id, 'user_message')}
+      {...getQuotableTextAttributes(block.block_id, 'user_message')}
     >
       <span className="trace-row__node">
         <Icon icon={CornerDownRight} />
@@ -89,7 +92,7 @@ export function SummaryBlock({ block }: BlockProps) {
   const text = stripToolActivityMarkup(data?.content ?? '');
   if (!text) return null;
   return (
-    <div {...selectableRegion(block.block_id, 'assistant_summary')}>
+    <div {...getQuotableTextAttributes(block.block_id, 'assistant_summary')}>
       <ProducerLine toolCallId={data?.tool_call_id} producerDisplay={data?.producer_display} />
       <SummaryCard
         content={text}
@@ -126,7 +129,7 @@ export function ArtifactBlock({ block, artifactMetadata }: ArtifactBlockProps) {
   const { onOpenArtifact, onOpenArtifactWith } = useTranscriptActions();
   const { data } = block;
   if (!data) return null;
-  const { path, options } = artifactOf(data, artifactMetadata);
+  const { path, options } = getArtifactDetails(data, artifactMetadata);
   return (
     <>
       <ProducerLine toolCallId={data.tool_call_id} producerDisplay={data.producer_display} />

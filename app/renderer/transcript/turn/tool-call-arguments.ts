@@ -1,8 +1,8 @@
 import { isRecord } from '../../../../base/common/is-record';
-import { shellScript, unwrapShellCommand } from './shell-command';
+import { extractShellScript, unwrapShellCommand } from './shell-command';
 
 /** Parses the arguments of a tool call. Returns null if they aren't a JSON object. */
-export function toolCallArguments(
+export function parseToolCallArguments(
   argumentsJson: string | undefined,
 ): Record<string, unknown> | null {
   if (!argumentsJson?.trim()) return null;
@@ -15,7 +15,7 @@ export function toolCallArguments(
 }
 
 export function commandFromArguments(text: string | undefined): string {
-  const command = toolCallArguments(text)?.command;
+  const command = parseToolCallArguments(text)?.command;
   return typeof command === 'string' ? unwrapShellCommand(command).trim() : '';
 }
 
@@ -34,8 +34,8 @@ const TARGET_FIELDS = [
 ];
 
 /** Returns a description of the call's target from its arguments, for calls that don't describe it themselves. */
-export function targetFromArguments(argumentsJson: string | undefined): string {
-  const values = toolCallArguments(argumentsJson) ?? {};
+export function describeTargetFromArguments(argumentsJson: string | undefined): string {
+  const values = parseToolCallArguments(argumentsJson) ?? {};
   const firstOf = (names: readonly string[]) =>
     names
       .map((name) => values[name])
@@ -57,7 +57,7 @@ const READ_COMMANDS = [
 
 /** Returns the file that a shell command prints, if it prints a single one. */
 function fileReadByCommand(command: string): string | undefined {
-  const script = shellScript(command).trim();
+  const script = extractShellScript(command).trim();
   for (const pattern of READ_COMMANDS) {
     const file = pattern.exec(script)?.[1];
     if (file) return file.replace(/^(['"])(.*)\1$/, '$2');
@@ -66,15 +66,15 @@ function fileReadByCommand(command: string): string | undefined {
 }
 
 /** Returns the file that the call read, if its arguments contain it. */
-export function readFileOf(argumentsJson: string | undefined): string | undefined {
-  const { file_path, command } = toolCallArguments(argumentsJson) ?? {};
+export function findFileReadByCall(argumentsJson: string | undefined): string | undefined {
+  const { file_path, command } = parseToolCallArguments(argumentsJson) ?? {};
   if (typeof file_path === 'string') return file_path;
   return typeof command === 'string' ? fileReadByCommand(command) : undefined;
 }
 
 /** Returns the file that the call edited. Returns undefined if there are several. */
-export function editedFileOf(argumentsJson: string | undefined): string | undefined {
-  const { file_path, file_paths, paths } = toolCallArguments(argumentsJson) ?? {};
+export function findFileEditedByCall(argumentsJson: string | undefined): string | undefined {
+  const { file_path, file_paths, paths } = parseToolCallArguments(argumentsJson) ?? {};
   if (Array.isArray(file_paths) || Array.isArray(paths)) return undefined;
   return typeof file_path === 'string' ? file_path : undefined;
 }

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
-import { commandFromArguments, toolCallArguments } from './tool-call-arguments';
+import { commandFromArguments, parseToolCallArguments } from './tool-call-arguments';
 
 /** The unchanged command, output and error of a tool call. */
 export interface ToolCallDetails {
@@ -16,12 +16,12 @@ export interface ToolCallDetails {
  */
 function findWrittenText({ status, raw_arguments_text }: ToolCall): string | undefined {
   const { file_path, content, new_text, content_encoding } =
-    toolCallArguments(raw_arguments_text) ?? {};
+    parseToolCallArguments(raw_arguments_text) ?? {};
   if (status !== 'completed' || !file_path || content_encoding) return undefined;
   return [content, new_text].find((text) => typeof text === 'string');
 }
 
-export function toolCallDetails(call: ToolCall): ToolCallDetails | null {
+export function getToolCallDetails(call: ToolCall): ToolCallDetails | null {
   const details = {
     command: commandFromArguments(call.raw_arguments_text),
     output: (findWrittenText(call) ?? call.raw_result_excerpt ?? '').trimEnd(),
@@ -31,13 +31,13 @@ export function toolCallDetails(call: ToolCall): ToolCallDetails | null {
 }
 
 /** Puts a text into a markdown code block, with a fence that is longer than any in the text. */
-export function fencedCode(text: string, language: string): string {
+export function wrapInCodeFence(text: string, language: string): string {
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);
   return `${fence}${language}\n${text.trimEnd()}\n${fence}`;
 }
 
-export function toolErrorText(excerpt: string): { heading: string; message: string } {
+export function parseToolError(excerpt: string): { heading: string; message: string } {
   const unchanged = { heading: '', message: excerpt };
   try {
     const value: unknown = JSON.parse(excerpt);

@@ -13,13 +13,13 @@ export function toolCall(words: string, changes: Partial<ToolCall> = {}): ToolCa
   };
 }
 
-export const traceGroup = (
+export const createTraceGroup = (
   group_id: string,
   tool_calls: ToolCall[],
   changes: Partial<TraceGroup> = {},
 ): TraceGroup => ({ group_id, tool_calls, ...changes });
 
-export const timelineBlock = (
+export const createTimelineBlock = (
   kind: string,
   changes: Partial<TimelineBlock> = {},
 ): TimelineBlock => ({

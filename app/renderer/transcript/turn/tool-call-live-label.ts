@@ -1,9 +1,9 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { ongoingVerb } from './tool-verb';
 
-export const toolNameInWords = (name: string): string => name.replaceAll('_', ' ');
+export const formatToolName = (name: string): string => name.replaceAll('_', ' ');
 
-export const joinedWords = (...words: (string | undefined)[]): string =>
+export const joinWords = (...words: (string | undefined)[]): string =>
   words
     .map((word) => word?.trim())
     .filter(Boolean)
@@ -12,6 +12,6 @@ export const joinedWords = (...words: (string | undefined)[]): string =>
 /** Returns a short description of what a running call is doing. */
 export const toolCallLiveLabel = (call: ToolCall): string =>
   call.status_text?.trim() ||
-  joinedWords(ongoingVerb(call.display_verb ?? ''), call.display_target) ||
+  joinWords(ongoingVerb(call.display_verb ?? ''), call.display_target) ||
   call.description?.trim() ||
-  toolNameInWords(call.tool_name);
+  formatToolName(call.tool_name);

@@ -8,14 +8,14 @@ import { toolCallLiveLabel } from './tool-call-live-label';
 import { toolCallSummaryMeta } from './tool-call-summary-meta';
 
 /** Returns the tool calls in the given rows and in the rows directly below them. */
-export const callsOfRows = (rows: readonly ToolCallRowNode[]): ToolCall[] =>
+export const collectToolCalls = (rows: readonly ToolCallRowNode[]): ToolCall[] =>
   rows.flatMap(({ snapshot, children }) => [snapshot, ...children.map((row) => row.snapshot)]);
 
-export const failuresIn = (calls: readonly ToolCall[]): number =>
+export const countFailedCalls = (calls: readonly ToolCall[]): number =>
   calls.filter(({ status }) => status === 'failed').length;
 
 /** Counts canceled calls by their reason, such as "1 not allowed". */
-export function canceledIn(calls: readonly ToolCall[]): string {
+export function describeCanceledCalls(calls: readonly ToolCall[]): string {
   const counts = new Map<string, number>();
   for (const { status, summary } of calls) {
     const reason = summary?.trim() || 'canceled';
@@ -35,14 +35,14 @@ export interface ToolCallRowState {
 /**
  * Returns what the row of a tool call shows. While it is collapsed, the row also summarizes the calls nested below it.
  */
-export function toolCallRowState(
+export function getToolCallRowState(
   { snapshot, children, groups }: ToolCallRowNode,
   isOpen: boolean,
 ): ToolCallRowState {
   const { status = 'completed', display_verb = '', raw_arguments_text } = snapshot;
   const rows = [...children, ...groups.flatMap((group) => group.rows)];
-  const calls = callsOfRows(rows);
-  const hasNestedFailure = status !== 'failed' && failuresIn(calls) > 0;
+  const calls = collectToolCalls(rows);
+  const hasNestedFailure = status !== 'failed' && countFailedCalls(calls) > 0;
   const summarizesRows =
     !isOpen && rows.length > 0 && (status === 'completed' || isRunningToolCall(snapshot));
   if (summarizesRows) {

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, Hand, LoaderCircle } from 'lucide-react';
 import type { KeyboardEvent, ReactNode } from 'react';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import type { ToolCallStatus } from '../../conversation/rows/timeline-block';
 import {
   classNames,
@@ -27,7 +27,7 @@ interface TraceNodeProps {
   isAsked?: boolean;
 }
 
-export function TraceNode({ icon, isLive = false, isAsked = false }: TraceNodeProps) {
+export function TraceIcon({ icon, isLive = false, isAsked = false }: TraceNodeProps) {
   const state = isAsked ? 'asked' : isLive ? 'live' : undefined;
   const shown = { asked: Hand, live: LoaderCircle };
   return (
@@ -159,9 +159,9 @@ export function ToolCallRow(props: ToolCallRowProps) {
         status === 'failed' && 'trace-row__line--failed',
       )}
       {...button}
-      {...(selectableBlockId && selectableRegion(selectableBlockId, 'assistant_trace'))}
+      {...(selectableBlockId && getQuotableTextAttributes(selectableBlockId, 'assistant_trace'))}
     >
-      <TraceNode
+      <TraceIcon
         icon={toolVerbIcon(props.verb ?? '')}
         isLive={status === 'running' || status === 'progress'}
         isAsked={props.isAsked}

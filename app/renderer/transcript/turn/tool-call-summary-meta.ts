@@ -1,4 +1,4 @@
-import { isPlainSearch } from './shell-command';
+import { isSearchCommand } from './shell-command';
 import { toolVerbCategory } from './tool-verb';
 
 const FOUND = /^([\d,]+)\s+(line|char|file|item|match)(?:e?s)?(?:\s*\([\d,]+ lines?\))?$/i;
@@ -22,6 +22,6 @@ export function toolCallSummaryMeta(summary: string, command: string, verb: stri
   if (exitCode === undefined) return { label: text };
   const code = Number(exitCode);
   if (code === 0) return { label: '' };
-  const foundNothing = code === 1 && isPlainSearch(command);
+  const foundNothing = code === 1 && isSearchCommand(command);
   return { label: foundNothing ? 'no matches' : 'ended with an error', title: `Exit code ${code}` };
 }

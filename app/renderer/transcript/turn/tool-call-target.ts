@@ -1,6 +1,6 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
-import { targetFromArguments } from './tool-call-arguments';
-import { joinedWords, toolNameInWords } from './tool-call-live-label';
+import { describeTargetFromArguments } from './tool-call-arguments';
+import { formatToolName, joinWords } from './tool-call-live-label';
 import { ongoingVerb, pastTenseVerb } from './tool-verb';
 
 export interface ToolCallLabel {
@@ -42,9 +42,9 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
   const ownTarget = call.target?.trim() ?? '';
   const isTargetUsable = call.status !== 'failed' || HAS_WORDS.test(ownTarget);
   const target =
-    (!isTargetUsable && targetFromArguments(call.rawArgumentsText)) ||
+    (!isTargetUsable && describeTargetFromArguments(call.rawArgumentsText)) ||
     ownTarget ||
-    (verb ? '' : toolNameInWords(call.name) || 'tool');
+    (verb ? '' : formatToolName(call.name) || 'tool');
   const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
   const isDone = call.status === 'completed' && !call.hasNestedFailure;
   const isOngoing = call.status === 'running' || call.status === 'progress';
@@ -54,6 +54,6 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
     verb: shownVerb,
     target,
     targetLabel,
-    disclosureName: joinedWords(shownVerb, targetLabel),
+    disclosureName: joinWords(shownVerb, targetLabel),
   };
 }

@@ -15,7 +15,7 @@ const FILES_WITHOUT_DOT: ReadonlySet<string> = new Set([
 ]);
 
 /** Returns the same key for different spellings of a file's path. Returns null if the text names no file. */
-export function toolFileKey(text: string | undefined): string | null {
+export function normalizeToolFilePath(text: string | undefined): string | null {
   const path = text?.trim().replace(LINE_NOTE, '').replaceAll('\\', '/');
   if (!path || path.toLowerCase() === 'file') return null;
   const segments: string[] = [];

@@ -43,22 +43,22 @@ const ICONS: Readonly<Record<ToolVerbCategory, IconGlyph>> = {
   other: Wrench,
 };
 
-export const firstWordOf = (phrase: string): string =>
+export const getFirstWord = (phrase: string): string =>
   phrase.trim().split(/\s/, 1)[0]?.toLowerCase() ?? '';
 
 export const toolVerbCategory = (verb: string): ToolVerbCategory =>
-  categories.get(firstWordOf(verb)) ?? 'other';
+  categories.get(getFirstWord(verb)) ?? 'other';
 
 export type AgentName = 'Claude' | 'Codex';
 
-export function agentNamedIn(verb: string): AgentName | null {
+export function findAgentName(verb: string): AgentName | null {
   if (/codex/i.test(verb)) return 'Codex';
   return /claude/i.test(verb) ? 'Claude' : null;
 }
 
 export function toolVerbIcon(verb: string): IconGlyph {
   const category = toolVerbCategory(verb);
-  const agent = category === 'delegate' && agentNamedIn(verb);
+  const agent = category === 'delegate' && findAgentName(verb);
   if (agent) return agent === 'Claude' ? ClaudeLogo : OpenAILogo;
   return ICONS[category];
 }
@@ -78,7 +78,7 @@ const IRREGULAR = new Map([
 
 /** Turns "Edit" into "Editing" for a running call, because it isn't known yet whether a file will change. */
 export function ongoingVerb(phrase: string): string {
-  const verb = firstWordOf(phrase);
+  const verb = getFirstWord(phrase);
   if (toolVerbCategory(verb) !== 'edit' || verb === 'wrote' || verb.endsWith('ed')) return phrase;
   const [, ...rest] = phrase.trim().split(/\s+/);
   const ongoing = `${verb.replace(/e$/, '')}ing`;
@@ -87,7 +87,7 @@ export function ongoingVerb(phrase: string): string {
 
 /** Turns a verb such as "Search" into "Searched" for a completed call. */
 export function pastTenseVerb(phrase: string): string {
-  const verb = firstWordOf(phrase);
+  const verb = getFirstWord(phrase);
   const isKnown = categories.has(verb) || OTHER_VERBS.includes(verb);
   if (!isKnown || UNCHANGED.includes(verb) || verb.endsWith('ed')) return phrase;
   const past = IRREGULAR.get(verb) ?? `${verb}${verb.endsWith('e') ? 'd' : 'ed'}`;

@@ -1,6 +1,6 @@
 import { memo, useMemo, useState } from 'react';
 import { AWAITS_PERMISSION } from '../../../../base/common/permission-status';
-import { selectableRegion } from '../../conversation/pills/selectable-region';
+import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
@@ -15,17 +15,22 @@ import {
 import { DelegatedAgentActivity } from './delegated-agent-activity';
 import { delegatedTaskActivity } from './delegated-task-activity';
 import {
+  getRowId,
   nestTraceGroups,
-  rowIdOf,
   type ToolCallRowNode,
   type TraceGroupNode,
 } from './nest-trace-groups';
-import { toolCallDetails } from './tool-call-details';
+import { getToolCallDetails } from './tool-call-details';
 import { isInnerToolCall } from './tool-call-kind';
-import { ToolCallRow, TraceChevron, TraceNode } from './tool-call-row';
-import { callsOfRows, canceledIn, failuresIn, toolCallRowState } from './tool-call-row-state';
+import { ToolCallRow, TraceChevron, TraceIcon } from './tool-call-row';
+import {
+  collectToolCalls,
+  countFailedCalls,
+  describeCanceledCalls,
+  getToolCallRowState,
+} from './tool-call-row-state';
 import { ToolRawDetails } from './tool-raw-details';
-import { useKeptParts } from './use-kept-parts';
+import { useStableReferences } from './use-kept-parts';
 import './trace.css';
 
 const TOOLTIP_DELAY_MS = 250;
@@ -36,7 +41,7 @@ function GroupNarration({ groupId, content }: { groupId: string; content: string
   return (
     <div
       className="trace__narration"
-      {...selectableRegion(`trace-group:${groupId}:narration`, 'assistant_trace')}
+      {...getQuotableTextAttributes(`trace-group:${groupId}:narration`, 'assistant_trace')}
     >
       <MarkdownContent content={content} {...links} />
     </div>
@@ -47,9 +52,9 @@ function GroupNarration({ groupId, content }: { groupId: string; content: string
 const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCallRowNode }) {
   const [isOpen, setIsOpen] = useState(false);
   const { snapshot, children, groups } = row;
-  const details = useMemo(() => toolCallDetails(snapshot), [snapshot]);
+  const details = useMemo(() => getToolCallDetails(snapshot), [snapshot]);
   const delegated = useMemo(() => delegatedTaskActivity([snapshot]), [snapshot]);
-  const state = useMemo(() => toolCallRowState(row, isOpen), [row, isOpen]);
+  const state = useMemo(() => getToolCallRowState(row, isOpen), [row, isOpen]);
   // Hides the target of a call that waits for permission, because the permission request describes it.
   const hidesTarget = state.isAsked && snapshot.status_text === AWAITS_PERMISSION;
   const isExpandable = children.length > 0 || groups.length > 0 || details !== null;
@@ -63,7 +68,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
         target={snapshot.display_target}
         status={snapshot.status ?? 'completed'}
         rawArgumentsText={snapshot.raw_arguments_text}
-        selectableBlockId={`trace-tool:${rowIdOf(snapshot)}`}
+        selectableBlockId={`trace-tool:${getRowId(snapshot)}`}
         nested={isInnerToolCall(snapshot)}
         expandable={isExpandable}
         open={isOpen}
@@ -86,10 +91,10 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
 });
 
 const RowShells = ({ rows }: { rows: readonly ToolCallRowNode[] }) =>
-  rows.map((row) => <ToolCallRowShell key={rowIdOf(row.snapshot)} row={row} />);
+  rows.map((row) => <ToolCallRowShell key={getRowId(row.snapshot)} row={row} />);
 
 function SummaryLabel({ rows }: { rows: readonly ToolCallRowNode[] }) {
-  const calls = callsOfRows(rows);
+  const calls = collectToolCalls(rows);
   const delegated = delegatedTaskActivity(rows.map(({ snapshot }) => snapshot));
   if (delegated) return <DelegatedAgentActivity activity={delegated} />;
   const line = toolCallSummaryLine(calls);
@@ -114,9 +119,9 @@ function SummaryLabel({ rows }: { rows: readonly ToolCallRowNode[] }) {
 const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: ToolCallRowNode[] }) {
   const [isOpen, setIsOpen] = useState(false);
   if (rows.length < 2) return <RowShells rows={rows} />;
-  const calls = callsOfRows(rows);
-  const failures = failuresIn(calls);
-  const canceled = canceledIn(calls);
+  const calls = collectToolCalls(rows);
+  const failures = countFailedCalls(calls);
+  const canceled = describeCanceledCalls(calls);
   return (
     <div className="trace-row">
       <button
@@ -125,7 +130,7 @@ const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: Tool
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
       >
-        <TraceNode icon={toolGroupIcon(calls)} />
+        <TraceIcon icon={toolGroupIcon(calls)} />
         <span className="trace-row__label">
           <SummaryLabel rows={rows} />
         </span>
@@ -168,7 +173,7 @@ const TraceGroups = ({ groups }: { groups: readonly TraceGroupNode[] }) =>
 /** Shows the agent's steps in one part of a turn. */
 export function TraceBlock({ block }: { block: TimelineBlock }) {
   const { groups } = block;
-  const nested = useKeptParts(useMemo(() => nestTraceGroups(groups ?? []), [groups]));
+  const nested = useStableReferences(useMemo(() => nestTraceGroups(groups ?? []), [groups]));
   return (
     <TooltipProvider delayDuration={TOOLTIP_DELAY_MS}>
       <TraceGroups groups={nested} />

@@ -5,7 +5,7 @@ import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import { ThemeRoot } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { type TranscriptActions, TranscriptActionsProvider } from '../messages/transcript-actions';
-import { timelineBlock, toolCall, traceGroup } from './tool-call-fixture';
+import { createTimelineBlock, createTraceGroup, toolCall } from './tool-call-fixture';
 import { toolCallTarget } from './tool-call-target';
 import { TurnProgress } from './turn-progress';
 
@@ -47,9 +47,9 @@ const turn = (blocks: TimelineBlock[], props: Props = {}, actions: TranscriptAct
   </ThemeRoot>
 );
 const steps = (...calls: ReturnType<typeof toolCall>[]) =>
-  timelineBlock('assistant_trace', { groups: [traceGroup('g', calls)] });
+  createTimelineBlock('assistant_trace', { groups: [createTraceGroup('g', calls)] });
 const text = (content: string, facts: Partial<TimelineBlock> = {}) =>
-  timelineBlock('markdown', { order: 2, scope: 'final', data: { content }, ...facts });
+  createTimelineBlock('markdown', { order: 2, scope: 'final', data: { content }, ...facts });
 const header = () => screen.getByRole('button', { name: /(?:for|after) / });
 
 describe('the steps of a turn', () => {
@@ -90,7 +90,7 @@ describe('the steps of a turn', () => {
       'wireframe_artifact',
       'todo_list',
       'hologram',
-    ].map((kind) => timelineBlock(kind));
+    ].map((kind) => createTimelineBlock(kind));
     const broken = text('', { block_id: 'broken', data: { content: 7 as unknown as string } });
     render(turn([...bare, broken, text('Still here', { order: 3 })], { turnRunning: true }));
     const tiers = [...document.querySelectorAll('[data-turn-progress-tier="always"]')];
@@ -155,7 +155,7 @@ describe('the results of a turn', () => {
     const metadata = { path: 'a.md', artifactType: 'doc', title: 'A', titlePrefix: '', size: 5 };
     const known = { ...metadata, attachmentId: 'x', mimeType: 'text/markdown' };
     const artifact = (path?: string) =>
-      timelineBlock('artifact', { block_id: `${path}`, data: { path, title: 'A' } });
+      createTimelineBlock('artifact', { block_id: `${path}`, data: { path, title: 'A' } });
     render(turn([artifact(), artifact('b.md')], { artifactMetadata: known }, { onOpenArtifact }));
     for (const button of screen.getAllByRole('button', { name: /^Open/ })) fireEvent.click(button);
     expect(onOpenArtifact.mock.calls).toEqual([

@@ -4,7 +4,11 @@ import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { SteeringPrompt } from '../../conversation/rows/transcript-row';
 import { classNames, Icon, useElapsedTime } from '../../kit';
 import { CollapseRegion } from './collapse-region';
-import { type BlockFacts, renderTimelineBlock, type TurnFacts } from './render-timeline-block';
+import {
+  type BlockRenderContext,
+  renderTimelineBlock,
+  type TurnRenderContext,
+} from './render-timeline-block';
 import {
   isTurnRunning,
   type MessageStatus,
@@ -13,7 +17,7 @@ import {
   turnStatusHeaderText,
   turnStatusLiveText,
 } from './turn-status';
-import { useKeptParts } from './use-kept-parts';
+import { useStableReferences } from './use-kept-parts';
 import './turn-progress.css';
 
 const CHEVRON_SIZE = 14;
@@ -78,7 +82,7 @@ const Separator = ({ isOpen }: { isOpen: boolean }) => (
 const isCollapsible = ({ kind, scope }: TimelineBlock) =>
   kind === 'assistant_trace' || (kind === 'markdown' && scope === 'intermediate');
 
-interface ProgressBlockProps extends BlockFacts {
+interface ProgressBlockProps extends BlockRenderContext {
   block: TimelineBlock;
   isOpen: boolean;
 }
@@ -97,7 +101,7 @@ const ProgressBlock = memo(function ProgressBlock({ block, isOpen, ...facts }: P
   );
 });
 
-export interface TurnProgressProps extends TurnFacts {
+export interface TurnProgressProps extends TurnRenderContext {
   blocks: readonly TimelineBlock[];
   startedAt?: number | null;
   completedAt?: number | null;
@@ -125,7 +129,7 @@ export function TurnProgress({
   artifactMetadata,
   onRetry,
 }: TurnProgressProps) {
-  const sorted = useKeptParts(
+  const sorted = useStableReferences(
     useMemo(() => blocks.toSorted((a, b) => a.order - b.order), [blocks]),
   );
   const isRunning = isTurnRunning(turnRunning, messageStatus, completedAt);

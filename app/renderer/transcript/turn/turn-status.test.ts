@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { TurnStatus } from '../../conversation/rows/timeline-block';
-import { timelineBlock } from './tool-call-fixture';
+import { createTimelineBlock } from './tool-call-fixture';
 import { type MessageStatus, resolveTurnStatus } from './turn-status';
 
 it.each<[TurnStatus[], boolean, MessageStatus, TurnStatus]>([
@@ -13,7 +13,7 @@ it.each<[TurnStatus[], boolean, MessageStatus, TurnStatus]>([
 ])(
   'for blocks with the statuses %j, running %s and the message status %s, returns %s',
   (statuses, running, message, status) => {
-    const blocks = statuses.map((one) => timelineBlock('markdown', { status: one }));
+    const blocks = statuses.map((one) => createTimelineBlock('markdown', { status: one }));
     expect(resolveTurnStatus(blocks, running, message)).toBe(status);
   },
 );

@@ -5,7 +5,7 @@ import { useMemo, useRef } from 'react';
  * Keeps the identity of all parts of a value that are equal to those of the previous value. Each update replaces the
  * whole value, but only changed parts should be rendered again.
  */
-export function useKeptParts<Value>(value: Value): Value {
+export function useStableReferences<Value>(value: Value): Value {
   const held = useRef(value);
   return useMemo(() => {
     held.current = replaceEqualDeep(held.current, value);

@@ -17,7 +17,7 @@ import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
 /** The name of the global function through which the scripts call the main process. They remove it when they start. */
 const BINDING = '__shellBinding';
 
-export const getWorldName = (worldNumber: number) => `world-${worldNumber}`;
+export const getIsolatedWorldName = (worldNumber: number) => `world-${worldNumber}`;
 
 export interface GuestWorldOptions {
   guest: GuestContents;
@@ -80,7 +80,7 @@ export class GuestIsolatedWorld {
     const embedded = new Map<number, EmbeddedWorld>();
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       const { frameId } = auxData as { frameId: string };
-      if (name !== getWorldName(options.world)) return;
+      if (name !== getIsolatedWorldName(options.world)) return;
       if (frameId === page.targetId) this.context = id;
       else embedded.set(id, { session, context: id, frameId });
     });
@@ -115,7 +115,7 @@ export class GuestIsolatedWorld {
     Promise.all([this.prepare(this.page), this.embeddedPages.follow()]);
 
   private prepare(session: ProtocolSession): Promise<unknown> {
-    const world = getWorldName(this.options.world);
+    const world = getIsolatedWorldName(this.options.world);
     return Promise.all([
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {

@@ -35,7 +35,7 @@ import { FileChoosers } from './file-choosers';
 import type { GuestPage } from './guest-browser';
 import type { BrowserLease, GuestBrowsers } from './guest-browsers';
 import { ChromiumDebugger } from './guest-debugger';
-import { GuestIsolatedWorld, getWorldName } from './guest-isolated-world';
+import { GuestIsolatedWorld, getIsolatedWorldName } from './guest-isolated-world';
 import type { GuestSession } from './guest-session';
 import { HangDetector } from './hang-detector';
 import { InputQueue } from './input-queue';
@@ -363,7 +363,7 @@ export class ChromiumGuest
     const { executionContextId } = await this.hangDetector.heed(
       page.send('Page.createIsolatedWorld', {
         frameId: page.targetId,
-        worldName: getWorldName(world),
+        worldName: getIsolatedWorldName(world),
       }),
     );
     return this.run(page, { expression: script, contextId: executionContextId }, options);

@@ -10,12 +10,12 @@ import {
 import type { PastTurn } from '../../../runtime-link';
 import type { CheckoutState } from '../checkout-state';
 import {
-  commandsOf,
-  finalAnswer,
-  type HeardPrompt,
+  createModelMessages,
+  findFinalAnswer,
+  getCommandIds,
   type MemoryEntry,
-  readEntry,
-  rememberedMessages,
+  parseMemoryEntry,
+  type RecordedPrompt,
 } from './memory-entries';
 
 /**
@@ -64,7 +64,9 @@ export class ConversationMemory {
       if (error.code !== 'ENOENT') store.log(`memory not read: ${error.message}`);
       return '';
     });
-    const entries = text.split('\n').flatMap((line) => (line ? (readEntry(line) ?? []) : []));
+    const entries = text
+      .split('\n')
+      .flatMap((line) => (line ? (parseMemoryEntry(line) ?? []) : []));
     return new ConversationMemory(store, path, entries);
   }
 
@@ -84,15 +86,15 @@ export class ConversationMemory {
   }
 
   messages(): ModelMessage[] {
-    return rememberedMessages(this.#entries);
+    return createModelMessages(this.#entries);
   }
 
   /**
    * Adds earlier turns that are missing in this record, for example because they ran on another computer. If the record
    * already contains the given prompt, it is too late to add anything before it.
    */
-  async fillIn(history: PastTurn[], prompt = ''): Promise<void> {
-    const known = new Set(this.#entries.flatMap(commandsOf));
+  async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
+    const known = new Set(this.#entries.flatMap(getCommandIds));
     if (known.has(prompt)) return;
     const missing = history.filter(({ command_id }) => !known.has(command_id));
     await this.add(...missing.map((turn) => ({ type: 'told' as const, ...turn })));
@@ -102,9 +104,9 @@ export class ConversationMemory {
    * Adds the prompt of a turn, and the project's rules if they have changed. If an earlier process had already
    * completed the turn without reporting it, returns its answer. Otherwise, returns null.
    */
-  async hear(prompt: HeardPrompt, rules: string | null = null): Promise<string | null> {
+  async addPrompt(prompt: RecordedPrompt, rules: string | null = null): Promise<string | null> {
     const last = this.#entries.findLast((entry) => entry.type === 'heard');
-    if (last?.command_id === prompt.command_id) return finalAnswer(this.#entries);
+    if (last?.command_id === prompt.command_id) return findFinalAnswer(this.#entries);
     const known = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
     if (rules !== null && rules !== known) await this.add({ type: 'rules', text: rules });
     await this.add({ type: 'heard', ...prompt });

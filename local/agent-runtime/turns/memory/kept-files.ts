@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { firstUnread } from './shorter-memory';
+import { findFirstUnreadEntry } from './shorter-memory';
 
 /**
  * The limits for the pictures and documents in a conversation. Every request contains all of them, and providers accept
@@ -37,14 +37,18 @@ function withParts(entry: MemoryEntry, parts: Part[]): MemoryEntry {
 }
 
 /** Returns the names of the files in a range of entries. */
-export const fileNames = (entries: readonly MemoryEntry[], begin = 0, end?: number): string[] =>
+export const listAttachedFileNames = (
+  entries: readonly MemoryEntry[],
+  begin = 0,
+  end?: number,
+): string[] =>
   entries
     .slice(begin, end)
     .flatMap(filesOf)
     .map(({ filename = 'a picture' }) => filename);
 
 /** Replaces each file in a range of entries with a remark. */
-export function withoutFiles(
+export function replaceFilesWithRemark(
   entries: readonly MemoryEntry[],
   remark: string,
   begin = 0,
@@ -62,7 +66,7 @@ export function withoutFiles(
 }
 
 /** Removes the oldest files if there are too many. Returns null if there is nothing to remove. */
-export function withFittingFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
+export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
   const sizes = entries.map((entry) =>
     filesOf(entry).map(({ data, image }) => String(data ?? image).length),
   );
@@ -72,12 +76,12 @@ export function withFittingFiles(entries: readonly MemoryEntry[]): MemoryEntry[]
   if (count <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
   // Removes half of the files at once, because after each removal, the provider has to process the conversation again
   // instead of using its cache.
-  const last = firstUnread(entries);
+  const last = findFirstUnreadEntry(entries);
   let end = 0;
   while (end < last && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {
     count -= sizes[end]?.length ?? 0;
     characters -= sum(sizes[end] ?? []);
     end++;
   }
-  return withoutFiles(entries, 'was left out to make room.', 0, end);
+  return replaceFilesWithRemark(entries, 'was left out to make room.', 0, end);
 }

@@ -6,11 +6,11 @@ import {
   type UserModelMessage,
 } from 'ai';
 import { z } from 'zod';
-import { withoutLastThoughts } from '../../models/thoughts';
+import { removeTrailingReasoning } from '../../models/thoughts';
 import { PLAN_TOOL } from '../../tools/outlook-tools';
 import type { CheckoutState } from '../checkout-state';
 
-export interface HeardPrompt {
+export interface RecordedPrompt {
   command_id: string;
   message: UserModelMessage;
   /** The new information about the chat's checkout that the message contains. */
@@ -20,7 +20,7 @@ export interface HeardPrompt {
 /** An entry in the runtime's record of a conversation. The entries are in chronological order. */
 export type MemoryEntry =
   /** A prompt, or a message with which the user steered the turn. */
-  | ({ type: 'heard' } & HeardPrompt)
+  | ({ type: 'heard' } & RecordedPrompt)
   /** A turn that ran elsewhere, as the cloud service has stored it. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
   /** The project's rules from this point on. The text is empty if the rules file was deleted. */
@@ -77,7 +77,7 @@ const entrySchema = z.discriminatedUnion('type', [
 ]);
 
 /** Parses a line of the record. Returns null if the line was cut off or has an unknown format. */
-export function readEntry(line: string): MemoryEntry | null {
+export function parseMemoryEntry(line: string): MemoryEntry | null {
   try {
     const entry = entrySchema.safeParse(JSON.parse(line));
     return entry.success ? entry.data : null;
@@ -86,7 +86,7 @@ export function readEntry(line: string): MemoryEntry | null {
   }
 }
 
-export function commandsOf(entry: MemoryEntry): string[] {
+export function getCommandIds(entry: MemoryEntry): string[] {
   if (entry.type === 'summary') return entry.command_ids;
   return 'command_id' in entry ? [entry.command_id] : [];
 }
@@ -132,7 +132,7 @@ const formatRules = (text: string): string =>
  * Converts the record to messages for the model. Every tool call gets exactly one result, as providers require, even if
  * the record was cut off.
  */
-export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
+export function createModelMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
   const messages: ModelMessage[] = [];
   let calls: OpenCall[] = [];
   const closeCalls = () => {
@@ -151,7 +151,7 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
     if (entry.type === 'said') {
       // Earlier versions also stored unfinished reasoning at the end of a message.
       const last = entry.messages.at(-1);
-      messages.push(...entry.messages.slice(0, -1), ...(last ? withoutLastThoughts(last) : []));
+      messages.push(...entry.messages.slice(0, -1), ...(last ? removeTrailingReasoning(last) : []));
       calls = getToolCalls(entry.messages);
     } else if (entry.type === 'told') {
       messages.push(
@@ -172,7 +172,7 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
 }
 
 /** Returns the model's latest plan, or undefined if there is none. */
-export function lastPlan(entries: readonly MemoryEntry[]): string | undefined {
+export function findLastPlan(entries: readonly MemoryEntry[]): string | undefined {
   for (const entry of entries.toReversed()) {
     if (entry.type === 'summary') return entry.plan;
     if (entry.type !== 'said') continue;
@@ -186,7 +186,7 @@ export function lastPlan(entries: readonly MemoryEntry[]): string | undefined {
 }
 
 /** Returns the answer at the end of the record, or null if the last turn isn't finished. */
-export function finalAnswer(entries: readonly MemoryEntry[]): string | null {
+export function findFinalAnswer(entries: readonly MemoryEntry[]): string | null {
   const last = entries.at(-1);
   if (last?.type !== 'said' || getToolCalls(last.messages).length > 0) return null;
   return last.messages

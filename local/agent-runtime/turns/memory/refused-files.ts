@@ -1,6 +1,6 @@
 import type { ProviderFailure } from '../../models/provider-failure';
 import type { ConversationMemory } from './conversation-memory';
-import { fileNames, withoutFiles } from './kept-files';
+import { listAttachedFileNames, replaceFilesWithRemark } from './kept-files';
 import type { MemoryEntry } from './memory-entries';
 
 /** Removes pictures and documents that a provider refuses from a conversation, so that they aren't sent again. */
@@ -21,19 +21,19 @@ export class RefusedFiles {
   /** Removes the files of all entries from the index `begin` on. Returns false if there are none. */
   async leaveOut({ details }: ProviderFailure, begin: number): Promise<boolean> {
     const { entries } = this.memory;
-    const names = fileNames(entries, begin);
+    const names = listAttachedFileNames(entries, begin);
     if (names.length === 0) return false;
     this.#before ??= [...entries];
     this.#names.push(...names);
     this.#sentence ||= details.sentence ? ` It says: “${details.sentence}”` : '';
     await this.memory.replace(
-      withoutFiles(entries, 'was left out: the model’s provider refused it.', begin),
+      replaceFilesWithRemark(entries, 'was left out: the model’s provider refused it.', begin),
     );
     return true;
   }
 
   /** Restores the files, because they weren't the reason for the refusal. */
-  async takeBack(): Promise<void> {
+  async restore(): Promise<void> {
     if (this.#before) await this.memory.replace(this.#before);
   }
 }

@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { firstUnread } from './shorter-memory';
+import { findFirstUnreadEntry } from './shorter-memory';
 
 const LEFT_OUT =
   '[Left out: the model’s provider stopped the answer to this by its own rules. Do without it.]';
@@ -36,8 +36,8 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
  * Removes the newest entries after a provider has refused a request because of its content. If the provider refuses the
  * next request as well, removes one more turn each time.
  */
-export function withoutRefusedWords(entries: readonly MemoryEntry[]): MemoryEntry[] {
-  const begin = firstUnread(entries);
+export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
+  const begin = findFirstUnreadEntry(entries);
   const isFirstRefusal = !entries.slice(begin).some(isLeftOut);
   const turnBefore = entries
     .slice(0, begin)

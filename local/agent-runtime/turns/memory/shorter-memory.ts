@@ -1,6 +1,11 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
-import { shorten } from '../../tools/agent-tool';
-import { commandsOf, lastPlan, type MemoryEntry, rememberedMessages } from './memory-entries';
+import { shortenMiddle } from '../../tools/agent-tool';
+import {
+  createModelMessages,
+  findLastPlan,
+  getCommandIds,
+  type MemoryEntry,
+} from './memory-entries';
 
 /**
  * Replaces each picture when characters are counted. Providers count about the same number of tokens for every picture.
@@ -10,7 +15,7 @@ const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]
 const SHOWN_CALL = 500;
 const SHOWN_RESULT = 1_500;
 
-export function charactersOf(value: unknown): number {
+export function countCharacters(value: unknown): number {
   const text = JSON.stringify(value, (key, part) =>
     (key === 'image' || key === 'data') && typeof part === 'string' ? PICTURE : part,
   );
@@ -22,23 +27,23 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
 }
 
 /** Returns the index of the first entry that the model hasn't read yet. It follows the model's last output. */
-export function firstUnread(entries: readonly MemoryEntry[]): number {
+export function findFirstUnreadEntry(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
 /**
  * Removes old tool results until the given number of characters is free. Keeps results that the model hasn't read yet.
  */
-export function withoutOldResults(
+export function removeOldResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
-  const unread = firstUnread(entries);
+  const unread = findFirstUnreadEntry(entries);
   let missing = charactersToFree;
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index >= unread || missing <= 0) return entry;
     const shorter = withText(entry.result, LEFT_OUT);
-    const freed = charactersOf(entry) - charactersOf(shorter);
+    const freed = countCharacters(entry) - countCharacters(shorter);
     if (freed <= 0) return entry;
     missing -= freed;
     return shorter;
@@ -46,16 +51,16 @@ export function withoutOldResults(
 }
 
 /** Removes new tool results that don't fit into the given number of characters. */
-export function withFittingResults(
+export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): MemoryEntry[] {
-  const unread = firstUnread(entries);
+  const unread = findFirstUnreadEntry(entries);
   let room = maxCharacters;
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index < unread) return entry;
     const { output } = entry.result;
-    const size = charactersOf(entry);
+    const size = countCharacters(entry);
     // The first result is shortened instead of removed, so that the model has something to work with.
     const isFirst = room === maxCharacters;
     if (size <= room) {
@@ -66,7 +71,7 @@ export function withFittingResults(
       return withText(entry.result, LEFT_OUT);
     }
     room = 0;
-    return withText(entry.result, shorten(output.value, Math.floor(maxCharacters / 2)));
+    return withText(entry.result, shortenMiddle(output.value, Math.floor(maxCharacters / 2)));
   });
 }
 
@@ -74,12 +79,15 @@ export function withFittingResults(
  * Returns the index of the first entry that is kept, so that the newest steps fit into the given number of characters.
  * The last step is always kept.
  */
-export function newestSteps(entries: readonly MemoryEntry[], maxCharacters: number): number {
+export function findStartOfNewestSteps(
+  entries: readonly MemoryEntry[],
+  maxCharacters: number,
+): number {
   let begin = entries.length;
   let size = 0;
   for (let index = entries.length - 1; index >= 0; index--) {
     const entry = entries[index];
-    size += charactersOf(entry);
+    size += countCharacters(entry);
     if (size > maxCharacters && begin < entries.length) break;
     // A tool result must stay together with its call, so it can't be the first entry that is kept.
     if (entry?.type !== 'result') begin = index;
@@ -91,7 +99,7 @@ export function newestSteps(entries: readonly MemoryEntry[], maxCharacters: numb
  * Replaces all entries before an index with a summary. Keeps the project's rules, the plan and the prompts of the turn
  * in progress.
  */
-export function withSummary(
+export function replaceWithSummary(
   entries: readonly MemoryEntry[],
   firstKeptIndex: number,
   turnId: string,
@@ -102,9 +110,14 @@ export function withSummary(
   const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
   const newer = entries.slice(firstKeptIndex);
   const rules = newer.some(isRules) ? undefined : older.findLast(isRules);
-  const plan = lastPlan(newer) === undefined ? lastPlan(older) : undefined;
+  const plan = findLastPlan(newer) === undefined ? findLastPlan(older) : undefined;
   return [
-    { type: 'summary', command_ids: [...new Set(older.flatMap(commandsOf))], text: summary, plan },
+    {
+      type: 'summary',
+      command_ids: [...new Set(older.flatMap(getCommandIds))],
+      text: summary,
+      plan,
+    },
     ...(rules ? [rules] : []),
     ...prompts,
     ...newer,
@@ -120,12 +133,12 @@ function formatMessage({ role, content }: ModelMessage): string[] {
       case 'text':
         return `${role}: ${part.text}`;
       case 'tool-call':
-        return `called ${part.toolName} ${shorten(JSON.stringify(part.input), SHOWN_CALL)}`;
+        return `called ${part.toolName} ${shortenMiddle(JSON.stringify(part.input), SHOWN_CALL)}`;
       case 'tool-result': {
         const { output } = part;
         const text = 'value' in output ? output.value : '';
         const shown = typeof text === 'string' ? text : JSON.stringify(text);
-        return `result of ${part.toolName}: ${shorten(shown, SHOWN_RESULT)}`;
+        return `result of ${part.toolName}: ${shortenMiddle(shown, SHOWN_RESULT)}`;
       }
       default:
         return [];
@@ -134,11 +147,14 @@ function formatMessage({ role, content }: ModelMessage): string[] {
 }
 
 /** Converts the conversation to text that a model can summarize, in pieces of limited length. */
-export function transcriptOf(entries: readonly MemoryEntry[], maxPieceLength: number): string[] {
+export function createTranscriptPieces(
+  entries: readonly MemoryEntry[],
+  maxPieceLength: number,
+): string[] {
   const pieces = [''];
   const told = entries.filter((entry) => !isRules(entry));
-  for (const line of rememberedMessages(told).flatMap(formatMessage)) {
-    const text = shorten(line, maxPieceLength);
+  for (const line of createModelMessages(told).flatMap(formatMessage)) {
+    const text = shortenMiddle(line, maxPieceLength);
     const last = pieces.at(-1) ?? '';
     if (last && last.length + text.length > maxPieceLength) pieces.push(text);
     else pieces[pieces.length - 1] = last ? `${last}\n\n${text}` : text;

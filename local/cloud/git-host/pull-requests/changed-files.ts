@@ -66,7 +66,7 @@ function extractPatch(part: string): string | undefined {
  * Parses the output of `git diff --raw --numstat -z`. `diff` can contain the output of `git diff`, from which each
  * file gets its changed lines.
  */
-export function readChangedFiles(fileList: string, diff = ''): ChangedFile[] {
+export function parseChangedFiles(fileList: string, diff = ''): ChangedFile[] {
   const parts = diff.split(/^(?=diff --git )/m);
   let place = 0;
   return readEntries(fileList).map(({ file, isTwofold }) => {

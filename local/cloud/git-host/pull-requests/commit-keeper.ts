@@ -1,10 +1,10 @@
-import type { Repositories } from '../repositories';
+import type { RepositoryStore } from '../repositories';
 import type { PullRequest } from './pull-request-store';
 
 /** The refs of a repository with their commits. */
 export type References = Map<string, string>;
 
-export const branchOf = (name: string) => `refs/heads/${name}`;
+export const getBranchRef = (name: string) => `refs/heads/${name}`;
 type Numbered = Pick<PullRequest, 'project_id' | 'number'>;
 
 const headOf = ({ number }: Numbered) => `refs/pull/${number}/head`;
@@ -22,10 +22,10 @@ export interface ProposedCommits {
  * What has happened to a pull request. "reached" means that its commits were pushed to the base branch, without a merge
  * by this host.
  */
-export type Course = 'open' | 'merged' | 'reached' | 'closed';
+export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 
 /** Stores refs to the commits of pull requests, so that git keeps them after their branches were deleted. */
-export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
+export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
   /** The commits of each open pull request at the last check. If they haven't changed, its state is still the same. */
   const checkedCommits = new Map<string, string>();
 
@@ -74,10 +74,10 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
      * Returns whether pushes have merged or closed an open pull request. A branch that was only reset to the base
      * branch doesn't count as merged.
      */
-    async follow(pullRequest: PullRequest, known: References): Promise<Course> {
+    async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {
       const { project_id, number, merge_commit } = pullRequest;
-      const head = known.get(branchOf(pullRequest.head));
-      const base = known.get(branchOf(pullRequest.base));
+      const head = known.get(getBranchRef(pullRequest.head));
+      const base = known.get(getBranchRef(pullRequest.base));
       const kept = known.get(headOf(pullRequest)) ?? head;
       if (!base || !kept) return 'closed';
       const state = [head, base, kept].join();
@@ -102,4 +102,4 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
   };
 }
 
-export type CommitKeeper = ReturnType<typeof createCommitKeeper>;
+export type PullRequestRefs = ReturnType<typeof createPullRequestRefs>;

@@ -1,10 +1,10 @@
 const MOST_KEPT = 500;
 
 /** Caches information about commits, which never changes. If the cache is full, the oldest entry is removed. */
-export class KeptAnswers<Answer> {
+export class CommitCache<Answer> {
   private readonly answers = new Map<string, Answer>();
 
-  async about(
+  async getOrFind(
     projectId: string,
     commits: readonly (string | null)[],
     find: () => Promise<Answer>,

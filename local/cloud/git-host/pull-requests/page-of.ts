@@ -7,10 +7,10 @@ interface Page {
  * Creates a page of a list from its items. `items` begins with the first item of this page. If there is another page,
  * it must also include at least one of its items.
  */
-export function pageOf<Item>(items: Item[], { page, limit }: Page) {
+export function createPage<Item>(items: Item[], { page, limit }: Page) {
   const truncated = items.length > limit;
   return { items: items.slice(0, limit), truncated, next_page: truncated ? page + 1 : null };
 }
 
-export const pageOfAll = <Item>(items: Item[], page: Page) =>
-  pageOf(items.slice((page.page - 1) * page.limit), page);
+export const createPageFromAll = <Item>(items: Item[], page: Page) =>
+  createPage(items.slice((page.page - 1) * page.limit), page);

@@ -56,7 +56,10 @@ export const pullRequestRequest = z.discriminatedUnion('action', [
 ]);
 
 type Request = z.output<typeof pullRequestRequest>;
-export type RequestOf<Action extends Request['action']> = Extract<Request, { action: Action }>;
+export type PullRequestRequest<Action extends Request['action']> = Extract<
+  Request,
+  { action: Action }
+>;
 
 /** The actions that only the project's owner may use. All others are available to every member. */
 export const OWNER_ACTIONS: Request['action'][] = ['create', 'edit', 'merge'];

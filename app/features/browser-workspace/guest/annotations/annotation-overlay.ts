@@ -8,7 +8,7 @@ import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { CommentCard } from './comment-card';
 import { FrameShields } from './frame-shields';
 import { markerRect } from './marked-targets';
-import { createElement, layOverPage, setRect } from './overlay-elements';
+import { createElement, setRect, showAbovePage } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 
 /** The interval at which the positions are updated, because pages can move elements without any event. */
@@ -19,7 +19,11 @@ const POINTER_DISTANCE = 14;
 
 interface OverlayActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
-  keep(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
+  sendDraft(
+    target: BrowserAnnotationTarget,
+    action: BrowserAnnotationAction,
+    comment: string,
+  ): void;
   /** Called when the page has removed the overlay. */
   onRemoved(): void;
 }
@@ -53,7 +57,7 @@ export class AnnotationOverlay {
   ) {
     this.card = new CommentCard({
       submit: actions.submit,
-      keep: actions.keep,
+      sendDraft: actions.sendDraft,
       onClosed: ({ target, action }) => {
         if (action === 'create') this.draft = null;
         this.repaint();
@@ -97,7 +101,7 @@ export class AnnotationOverlay {
     return this.host;
   }
 
-  holds = (event: Event): boolean => event.composedPath().includes(this.host);
+  containsEvent = (event: Event): boolean => event.composedPath().includes(this.host);
 
   /**
    * Shows the current annotations of the window. An open comment card stays open as long as its annotation exists.
@@ -115,7 +119,7 @@ export class AnnotationOverlay {
   showPreview = (rect: BrowserAnnotationRect | null): void => setRect(this.preview, rect);
 
   /** Explains why the user can't add another annotation. */
-  sayFull({ x, y }: { x: number; y: number }): void {
+  showFullMessage({ x, y }: { x: number; y: number }): void {
     this.note.textContent = 'This prompt has no room for another mark. Send it, or remove one.';
     const left = Math.max(0, Math.min(x + POINTER_DISTANCE, innerWidth - MESSAGE_WIDTH));
     const isLow = y > innerHeight / 2;
@@ -132,7 +136,7 @@ export class AnnotationOverlay {
   }
 
   /** Shows a new annotation and opens its comment card. */
-  draw(target: BrowserAnnotationTarget): void {
+  addDraft(target: BrowserAnnotationTarget): void {
     this.draft = target;
     this.repaint();
     this.open(target);
@@ -151,7 +155,7 @@ export class AnnotationOverlay {
    */
   repaint(): void {
     this.shields.bringToFront();
-    layOverPage(this.host);
+    showAbovePage(this.host);
     const { targets } = this;
     for (const [id, { box }] of this.markOf) {
       if (targets.some((target) => target.id === id)) continue;
@@ -160,7 +164,7 @@ export class AnnotationOverlay {
     }
     for (const [index, target] of targets.entries()) this.paint(target, index + 1);
     const { shown } = this.card;
-    if (shown) this.card.place(markerRect(shown.target));
+    if (shown) this.card.updatePosition(markerRect(shown.target));
     if (!this.hasRoom) this.showHover(null);
     this.shields.cover([...document.querySelectorAll('iframe')]);
   }
@@ -218,6 +222,6 @@ export class AnnotationOverlay {
       comment: comments[target.id] ?? '',
     });
     this.showHover(null);
-    this.card.place(markerRect(target));
+    this.card.updatePosition(markerRect(target));
   }
 }

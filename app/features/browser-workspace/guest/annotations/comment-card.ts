@@ -5,7 +5,7 @@ import {
   type BrowserAnnotationTarget,
 } from '../../contract/annotations';
 import { editorOutsideAction } from './gestures';
-import { isGone, pageViewport } from './marked-targets';
+import { getPageViewport, isTargetMissing } from './marked-targets';
 import { createElement } from './overlay-elements';
 
 const MARGIN = 12;
@@ -39,7 +39,11 @@ interface ShownComment {
 interface CardActions {
   submit(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
   /** Called with the comment after each change, and with an empty string if it is discarded. */
-  keep(target: BrowserAnnotationTarget, action: BrowserAnnotationAction, comment: string): void;
+  sendDraft(
+    target: BrowserAnnotationTarget,
+    action: BrowserAnnotationAction,
+    comment: string,
+  ): void;
   onClosed(shown: ShownComment): void;
 }
 
@@ -112,12 +116,12 @@ export class CommentCard {
    * Positions the card next to its annotation. If the annotation is no longer visible, the card stays where it was,
    * because the user has to close it before using the page.
    */
-  place(mark: BrowserAnnotationRect | null): void {
+  updatePosition(mark: BrowserAnnotationRect | null): void {
     if (!this.shown) return;
-    this.note.hidden = mark !== null || !isGone(this.shown.target);
+    this.note.hidden = mark !== null || !isTargetMissing(this.shown.target);
     const rect = mark ?? (this.element.style.left ? null : this.shown.target.rect);
     if (!rect) return;
-    const viewport = pageViewport();
+    const viewport = getPageViewport();
     const width = Math.min(312, Math.max(220, viewport.width - 2 * MARGIN));
     const isRoomRight = rect.x + width + GAP + 10 <= viewport.width;
     const left = Math.max(MARGIN, isRoomRight ? rect.x + GAP : rect.x - width - GAP);
@@ -132,7 +136,7 @@ export class CommentCard {
     this.element.style.left = '';
     this.element.replaceChildren();
     if (!shown) return;
-    if (this.isDirty) this.actions.keep(shown.target, shown.action, '');
+    if (this.isDirty) this.actions.sendDraft(shown.target, shown.action, '');
     this.actions.onClosed(shown);
   };
 
@@ -140,7 +144,7 @@ export class CommentCard {
    * Called when the user clicks outside the card or presses Escape. A changed comment isn't discarded: the card
    * shakes instead.
    */
-  leave(): void {
+  requestClose(): void {
     if (editorOutsideAction(this.shown?.isEditing ?? false, this.isDirty) === 'dismiss') {
       this.close();
       return;
@@ -152,12 +156,12 @@ export class CommentCard {
   }
 
   /** Returns the focus to the comment if the user has clicked somewhere else. */
-  goOn(): void {
+  restoreFocus(): void {
     this.text?.focus({ preventScroll: true });
   }
 
   /** Submits the comment when the user presses Enter without Shift. Returns whether it did. */
-  takeKey({ key, shiftKey, isComposing, keyCode }: KeyboardEvent): boolean {
+  handleKey({ key, shiftKey, isComposing, keyCode }: KeyboardEvent): boolean {
     const { shown, text } = this;
     const root = this.element.getRootNode() as ShadowRoot;
     if (key !== 'Enter' || shiftKey || isComposing || keyCode === 229) return false;
@@ -177,7 +181,7 @@ export class CommentCard {
     textArea.ariaLabel = `Comment for annotation ${number}`;
     textArea.addEventListener('input', () => {
       this.isDirty = textArea.value !== comment;
-      this.actions.keep(target, action, this.isDirty ? textArea.value : '');
+      this.actions.sendDraft(target, action, this.isDirty ? textArea.value : '');
     });
     const label = action === 'create' ? 'Add comment' : 'Save comment';
     const send = editorButton(label, 'send', () =>

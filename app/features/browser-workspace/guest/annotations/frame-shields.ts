@@ -1,5 +1,5 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
-import { createElement, layOverPage, setRect } from './overlay-elements';
+import { createElement, setRect, showAbovePage } from './overlay-elements';
 
 // An element without any background doesn't receive clicks above frames of other sites.
 const STYLES = `
@@ -22,12 +22,12 @@ export class FrameShields {
     const styles = new CSSStyleSheet();
     styles.replaceSync(STYLES);
     this.root.adoptedStyleSheets = [styles];
-    this.host.addEventListener('wheel', this.giveWay, { passive: true });
+    this.host.addEventListener('wheel', this.hideWhileScrolling, { passive: true });
   }
 
-  bringToFront = (): void => layOverPage(this.host);
+  bringToFront = (): void => showAbovePage(this.host);
 
-  static isOne = (element: Element | undefined): boolean =>
+  static isShieldHost = (element: Element | undefined): boolean =>
     element?.getAttribute(ANNOTATION_HOST_ATTRIBUTE) === 'frames';
 
   cover(frames: readonly Element[]): void {
@@ -44,7 +44,7 @@ export class FrameShields {
     this.host.remove();
   }
 
-  private giveWay = (): void => {
+  private hideWhileScrolling = (): void => {
     this.host.hidden = true;
     this.timer = setTimeout(() => {
       this.host.hidden = false;

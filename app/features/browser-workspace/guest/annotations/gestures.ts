@@ -113,7 +113,12 @@ export const regionDocumentRect = (
   scrollY: number,
 ): BrowserAnnotationRect => ({ ...rect, x: rect.x + scrollX, y: rect.y + scrollY });
 
-export const dragRect = ({ startX, startY, x, y }: AnnotationDrag): BrowserAnnotationRect => ({
+export const getDraggedRect = ({
+  startX,
+  startY,
+  x,
+  y,
+}: AnnotationDrag): BrowserAnnotationRect => ({
   x: Math.min(startX, x),
   y: Math.min(startY, y),
   width: Math.abs(x - startX),

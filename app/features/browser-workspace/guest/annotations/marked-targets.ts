@@ -8,13 +8,18 @@ import {
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { ElementIdentifier } from '../tools/remembered-elements';
-import { shortText as wordsOnPage } from '../tools/short-text';
+import { readShortText as wordsOnPage } from '../tools/short-text';
 import { Visibility } from '../tools/visibility';
 import { findBySelector, selectorFor } from './element-selector';
 import { FrameShields } from './frame-shields';
-import { type AnnotationDrag, DRAG_THRESHOLD, dragRect, regionDocumentRect } from './gestures';
+import {
+  type AnnotationDrag,
+  DRAG_THRESHOLD,
+  getDraggedRect,
+  regionDocumentRect,
+} from './gestures';
 
-export const pageViewport = () => ({ width: window.innerWidth, height: window.innerHeight });
+export const getPageViewport = () => ({ width: window.innerWidth, height: window.innerHeight });
 
 const isPartOfOverlay = (element: Element) =>
   element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
@@ -22,7 +27,7 @@ const isPartOfOverlay = (element: Element) =>
 /** Returns the element that the user means by a point on the page, or null for the page itself. */
 export function elementAt(x: number, y: number): Element | null {
   const [top, below] = document.elementsFromPoint(x, y);
-  let element = (FrameShields.isOne(top) ? below : top) ?? null;
+  let element = (FrameShields.isShieldHost(top) ? below : top) ?? null;
   if (!element || isPartOfOverlay(element)) return null;
   // Looks for the innermost element inside web components.
   for (let root = element.shadowRoot; root; root = element.shadowRoot) {
@@ -36,7 +41,7 @@ export function elementAt(x: number, y: number): Element | null {
 
 function visibleRect(element: Element): BrowserAnnotationRect | null {
   const { x, y, width, height } = element.getBoundingClientRect();
-  return clipRectToViewport({ x, y, width, height }, pageViewport());
+  return clipRectToViewport({ x, y, width, height }, getPageViewport());
 }
 
 /** Truncates the text twice, because the text of a whole page would take long to normalize. */
@@ -81,7 +86,7 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
 }
 
 export function regionTarget(drag: AnnotationDrag): BrowserAnnotationRegion | null {
-  const rect = clipRectToViewport(dragRect(drag), pageViewport());
+  const rect = clipRectToViewport(getDraggedRect(drag), getPageViewport());
   if (!rect || Math.min(rect.width, rect.height) < DRAG_THRESHOLD || isTooLarge(rect)) return null;
   const documentRect = regionDocumentRect(rect, window.scrollX, window.scrollY);
   return { kind: 'region', id: makeId('region'), rect, documentRect };
@@ -96,11 +101,11 @@ function elementOf({ selector }: BrowserAnnotationElement): Element | null {
  * Returns whether the annotated element no longer exists, for example because the page's code has changed. Areas
  * always exist.
  */
-export const isGone = (target: BrowserAnnotationTarget): boolean =>
+export const isTargetMissing = (target: BrowserAnnotationTarget): boolean =>
   target.kind === 'element' && elementOf(target) === null;
 
 /** Scrolls to the target if the user has scrolled away from it while writing the comment. */
-export function bringIntoView(target: BrowserAnnotationTarget): void {
+export function scrollToTarget(target: BrowserAnnotationTarget): void {
   if (markerRect(target)) return;
   const behavior = 'instant';
   if (target.kind === 'element') elementOf(target)?.scrollIntoView({ block: 'center', behavior });
@@ -114,7 +119,7 @@ export function bringIntoView(target: BrowserAnnotationTarget): void {
 export function markerRect(target: BrowserAnnotationTarget): BrowserAnnotationRect | null {
   if (target.kind === 'region') {
     const rect = regionDocumentRect(target.documentRect, -window.scrollX, -window.scrollY);
-    return clipRectToViewport(rect, pageViewport());
+    return clipRectToViewport(rect, getPageViewport());
   }
   const element = elementOf(target);
   return element && visibleRect(element);

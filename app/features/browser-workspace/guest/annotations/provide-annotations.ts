@@ -12,20 +12,20 @@ import {
   applyAnnotationCapacity,
   beginAnnotationGesture,
   consumeAnnotationClick,
-  dragRect,
   finishAnnotationGesture,
+  getDraggedRect,
   matchesGesture,
   moveAnnotationGesture,
   NO_GESTURE,
   prepareAnnotationSubmission,
 } from './gestures';
 import {
-  bringIntoView,
   elementAt,
   elementTarget,
+  getPageViewport,
   markerRect,
-  pageViewport,
   regionTarget,
+  scrollToTarget,
 } from './marked-targets';
 
 declare global {
@@ -51,7 +51,7 @@ const stopEvent = (event: Event) => {
 };
 
 /** Lets the user annotate the page whenever the main process requests it. */
-export function provideAnnotations(endpoint: GuestEndpoint): void {
+export function setUpAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
   // Kept when a session ends, because the click event of the session's last gesture comes only after that.
   let gesture = NO_GESTURE;
@@ -109,10 +109,16 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     comment: string,
   ) => void;
   const prepare = (...[target, action, comment]: Parameters<SendAnnotation>) => {
-    const rect = markerRect(target) ?? clipRectToViewport(target.rect, pageViewport());
+    const rect = markerRect(target) ?? clipRectToViewport(target.rect, getPageViewport());
     if (!session || !rect) return null;
     const updatedTarget = { ...target, rect };
-    return prepareAnnotationSubmission(session.id, updatedTarget, pageViewport(), action, comment);
+    return prepareAnnotationSubmission(
+      session.id,
+      updatedTarget,
+      getPageViewport(),
+      action,
+      comment,
+    );
   };
   const sendDraft: SendAnnotation = (...annotation) => {
     const draft = prepare(...annotation);
@@ -120,7 +126,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
   };
   const submit: SendAnnotation = (...annotation) => {
     if (!session) return;
-    bringIntoView(annotation[0]);
+    scrollToTarget(annotation[0]);
     const submission = prepare(...annotation);
     if (!submission) {
       session.overlay.repaint();
@@ -138,7 +144,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
-      { submit, keep: sendDraft, onRemoved: cancelFromPage },
+      { submit, sendDraft: sendDraft, onRemoved: cancelFromPage },
     );
     session = { id: sessionId, overlay };
   };
@@ -178,7 +184,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     { capture: true },
   );
   listen('pointerdown', (event, overlay) => {
-    if (gesture.drag || overlay.holds(event)) return;
+    if (gesture.drag || overlay.containsEvent(event)) return;
     const newGesture = beginAnnotationGesture(event);
     if (!newGesture.drag) return;
     if (overlay.card.shown) {
@@ -188,7 +194,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     }
     if (!overlay.hasRoom) {
       gesture = { ...newGesture, drag: null };
-      overlay.sayFull(event);
+      overlay.showFullMessage(event);
       stopEvent(event);
       return;
     }
@@ -207,7 +213,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     gesture = moved;
     stopEvent(event);
     if (moved.drag?.moved) {
-      overlay.showPreview(clipRectToViewport(dragRect(moved.drag), pageViewport()));
+      overlay.showPreview(clipRectToViewport(getDraggedRect(moved.drag), getPageViewport()));
     }
   });
   listen('pointerup', (event, overlay) => {
@@ -219,7 +225,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     overlay.showPreview(null);
     const element = drag.moved ? null : elementAt(drag.x, drag.y);
     const target = drag.moved ? regionTarget(drag) : element && elementTarget(element);
-    if (target) overlay.draw(target);
+    if (target) overlay.addDraft(target);
   });
   listen('pointercancel', (event) => {
     if (!matchesGesture(gesture, event)) return;
@@ -240,11 +246,11 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
       const { state, isSwallowed } = consumeAnnotationClick(gesture, event.isTrusted);
       gesture = state;
       const overlay = session?.overlay;
-      const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.holds(event);
+      const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.containsEvent(event);
       if (isSwallowed || isOutsideCard) stopEvent(event);
       // Ignores the second click of a double-click, because it was meant for the annotated element.
-      if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.leave();
-      else if (event.isTrusted) overlay?.card.goOn();
+      if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.requestClose();
+      else if (event.isTrusted) overlay?.card.restoreFocus();
     },
     { capture: true },
   );
@@ -252,13 +258,13 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
     if (!event.isTrusted || !overlay.card.shown) return;
     if (event.key === 'Escape') {
       stopEvent(event);
-      overlay.card.leave();
-    } else if (overlay.holds(event) && overlay.card.takeKey(event)) stopEvent(event);
+      overlay.card.requestClose();
+    } else if (overlay.containsEvent(event) && overlay.card.handleKey(event)) stopEvent(event);
   });
   // Key presses in a comment must not trigger keyboard shortcuts of the page.
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {
     listen(type, (event, overlay) => {
-      if (overlay.holds(event)) event.stopImmediatePropagation();
+      if (overlay.containsEvent(event)) event.stopImmediatePropagation();
     });
   }
 
@@ -269,7 +275,7 @@ export function provideAnnotations(endpoint: GuestEndpoint): void {
       type,
       (event) => {
         if (!session) return;
-        const { element, holds } = session.overlay;
+        const { element, containsEvent: holds } = session.overlay;
         const entersOverlay = event instanceof FocusEvent && event.relatedTarget === element;
         if (entersOverlay || holds(event)) event.stopImmediatePropagation();
       },

@@ -5,7 +5,7 @@ import '../mutation-authoriser';
  * Returns whether the tool call may still change the page. It is checked before each change, because the call may have
  * been canceled in the meantime.
  */
-export const mayChange = (token: string | undefined): boolean =>
+export const isChangeAuthorized = (token: string | undefined): boolean =>
   token !== undefined && globalThis.__vostrelMutation?.authorize(token) === true;
 
 export const failed = (matchCount: number, code: string, message: string): PageOutcome => ({
@@ -24,7 +24,7 @@ export const pending = (matchCount: number, lost = ''): PageOutcome => ({
 });
 
 /** Dispatches the events that a change by the user would cause. */
-export function tellOfChange(element: Element): void {
+export function dispatchChangeEvents(element: Element): void {
   element.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
   element.dispatchEvent(new Event('change', { bubbles: true }));
 }

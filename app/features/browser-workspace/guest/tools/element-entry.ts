@@ -1,7 +1,7 @@
-import { engine } from './engine';
-import { labelsOf, namingElements } from './fields';
-import type { Located } from './locate-element';
-import { shortText } from './short-text';
+import { getEngine } from './engine';
+import { findAriaLabels, getLabels } from './fields';
+import type { ElementLocation } from './locate-element';
+import { readShortText } from './short-text';
 import type { Visibility } from './visibility';
 
 const MAX_ATTRIBUTE_LENGTH = 120;
@@ -51,27 +51,27 @@ function attributesOf(element: Element): Record<string, string> {
  * Describes an element, including the locator with which other tools find it. Returns "too-long" if the locator would
  * be too long.
  */
-export function elementEntry(
+export function describeElement(
   element: Element,
-  located: Located,
+  located: ElementLocation,
   row: string,
   visibility: Visibility,
 ) {
   if (located.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
-  const textOf = (each: Element) => shortText(each, visibility);
+  const textOf = (each: Element) => readShortText(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);
-  const labels = labelsOf(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
+  const labels = getLabels(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
   const hasRedundantRow =
     !element.matches(CONTROLS) || [...labels, description].some((text) => text.includes(row));
   return {
     attributes: attributesOf(element),
     labels,
-    labelled_by: namingElements(element).filter(isVisible).map(textOf),
+    labelled_by: findAriaLabels(element).filter(isVisible).map(textOf),
     tag: element.localName,
     description,
     ...(!hasRedundantRow && { row }),
-    enabled: engine().elementState(element, 'enabled').matches,
+    enabled: getEngine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: located.selector,
     exact: true,

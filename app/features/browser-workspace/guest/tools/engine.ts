@@ -21,14 +21,14 @@ declare global {
   var __vostrelEngine: AutomationEngine;
 }
 
-export const engine = (): AutomationEngine => globalThis.__vostrelEngine;
+export const getEngine = (): AutomationEngine => globalThis.__vostrelEngine;
 
 const isInOverlay = (element: Element) =>
   element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
 
-export function findAll(selector: string): Element[] {
-  const parsed = engine().parseSelector(selector);
-  return engine()
+export function findElementsBySelector(selector: string): Element[] {
+  const parsed = getEngine().parseSelector(selector);
+  return getEngine()
     .querySelectorAll(parsed, document)
     .filter((found) => !isInOverlay(found));
 }

@@ -30,7 +30,7 @@ declare global {
 }
 
 /** Returns whether an element is a code editor that draws its text itself and only accepts keyboard input. */
-export const takesKeysAlone = (element: Element): boolean =>
+export const hasEditContext = (element: Element): boolean =>
   element instanceof HTMLElement && Boolean(element.editContext);
 
 /**
@@ -38,7 +38,7 @@ export const takesKeysAlone = (element: Element): boolean =>
  * invisible field contains only a part of it.
  */
 export function isCodeEditor(element: Element): boolean {
-  if (takesKeysAlone(element)) return true;
+  if (hasEditContext(element)) return true;
   if (!(element instanceof HTMLTextAreaElement)) return false;
   const { left, top, width, height } = element.getBoundingClientRect();
   const root = element.getRootNode() as Document | ShadowRoot;
@@ -49,12 +49,12 @@ export function isCodeEditor(element: Element): boolean {
 }
 
 export const isField = (element: Element): element is HTMLElement =>
-  element.matches('input,textarea,select') || takesKeysAlone(element);
+  element.matches('input,textarea,select') || hasEditContext(element);
 
-export const labelsOf = (element: Element): Element[] =>
+export const getLabels = (element: Element): Element[] =>
   'labels' in element ? [...((element.labels as NodeListOf<Element> | null) ?? [])] : [];
 
-export function namingElements(element: Element): Element[] {
+export function findAriaLabels(element: Element): Element[] {
   const root = element.getRootNode() as Document | ShadowRoot;
   const ids = element.getAttribute('aria-labelledby')?.split(/\s+/).filter(Boolean) ?? [];
   return ids.slice(0, MAX_LABELS).flatMap((id) => root.getElementById(id) ?? []);
@@ -65,10 +65,10 @@ export function isEditable(element: Element): boolean {
   if (element instanceof HTMLInputElement) {
     return !element.readOnly && !TYPES_WITHOUT_TEXT.has(element.type);
   }
-  return takesKeysAlone(element) || (element instanceof HTMLElement && element.isContentEditable);
+  return hasEditContext(element) || (element instanceof HTMLElement && element.isContentEditable);
 }
 
-export const takesWholeValue = (element: Element): element is HTMLInputElement =>
+export const needsCompleteValue = (element: Element): element is HTMLInputElement =>
   element instanceof HTMLInputElement && TYPES_WITH_COMPLETE_VALUE.has(element.type);
 
 /** Selects the whole content of a field, so that the next input replaces it. */

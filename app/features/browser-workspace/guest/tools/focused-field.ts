@@ -1,5 +1,5 @@
 import type { PasteRequest } from '../../contract/page-tools';
-import { mayChange } from './authorised';
+import { isChangeAuthorized } from './authorised';
 
 function focusedElement(): Element | null {
   let focused = document.activeElement;
@@ -21,7 +21,7 @@ export function leaveField(): void {
  * page doesn't handle the event.
  */
 export function pasteText({ text, token }: PasteRequest): boolean {
-  if (!mayChange(token)) return false;
+  if (!isChangeAuthorized(token)) return false;
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
   const event = new ClipboardEvent('paste', {

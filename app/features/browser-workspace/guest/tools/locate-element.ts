@@ -1,6 +1,6 @@
-import { engine, findAll } from './engine';
+import { findElementsBySelector, getEngine } from './engine';
 
-export interface Located {
+export interface ElementLocation {
   selector: string;
   /** The position of the element among all matches of the selector. */
   index: number;
@@ -9,7 +9,7 @@ export interface Located {
 
 function generateSelector(element: Element): { selector: string; elements: Element[] } {
   try {
-    return engine().generateSelector(element, {
+    return getEngine().generateSelector(element, {
       testIdAttributeName: 'data-testid',
       noText: true,
       omitInternalEngines: true,
@@ -30,7 +30,7 @@ export class ElementLocator {
    * Returns a selector for an element. With `isQuick`, it only uses the tag and the position, because finding a better
    * selector takes long on a large page.
    */
-  locate(element: Element, isQuick: boolean): Located | null {
+  locate(element: Element, isQuick: boolean): ElementLocation | null {
     if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
@@ -38,7 +38,7 @@ export class ElementLocator {
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;
-    const all = this.byTag.get(selector) ?? findAll(selector);
+    const all = this.byTag.get(selector) ?? findElementsBySelector(selector);
     this.byTag.set(selector, all);
     const index = all.indexOf(element);
     return index < 0 ? null : { selector, index, count: all.length };

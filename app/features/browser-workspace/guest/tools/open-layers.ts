@@ -1,4 +1,4 @@
-import { elementAt, isWithin, renderedParent } from './page-tree';
+import { elementAt, getRenderedParent, isWithin } from './page-tree';
 
 /** The distance in pixels between the points at which the page is examined. All menus are higher. */
 const STEP = 40;
@@ -76,12 +76,12 @@ function isAbove(layer: Element, other: Element): boolean {
 }
 
 /** Returns the open dialogs, menus, lists and calendars, beginning with the topmost one. */
-export function openLayers(): Element[] {
+export function findOpenLayers(): Element[] {
   const endsAt = performance.now() + MAX_MS;
   const kinds = new Map<Element, ReturnType<typeof kindOf>>();
   for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {
     for (let x = STEP / 2; x < innerWidth; x += STEP) {
-      for (let box = elementAt({ x, y }); box; box = renderedParent(box)) {
+      for (let box = elementAt({ x, y }); box; box = getRenderedParent(box)) {
         let kind = kinds.get(box) ?? kindOf(box);
         if (kind === 'perhaps' && covers(box, document.elementsFromPoint(x, y))) kind = 'layer';
         kinds.set(box, kind);

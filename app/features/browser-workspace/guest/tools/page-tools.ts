@@ -4,10 +4,10 @@
  */
 import type { PageTools } from '../../contract/page-tools';
 import { pasteText } from './focused-field';
-import { endPress } from './press-guard';
+import { endClickGuard } from './press-guard';
 import { probeLocator } from './probe-locator';
-import { readBack } from './read-back';
-import { recallElements } from './remembered-elements';
+import { readUnexpectedValue } from './read-back';
+import { restoreElements } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -18,10 +18,10 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: recallElements,
+  recall: restoreElements,
   probe: probeLocator,
-  endPress,
-  readBack,
+  endPress: endClickGuard,
+  readBack: readUnexpectedValue,
   select: selectOptions,
   setValue,
   paste: pasteText,

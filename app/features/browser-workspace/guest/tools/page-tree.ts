@@ -2,7 +2,7 @@
  * Functions for the page as it is rendered. Its tree differs from the DOM tree where there are slots or shadow trees.
  */
 
-export function renderedParent(node: Element | Text): Element | null {
+export function getRenderedParent(node: Element | Text): Element | null {
   if (node.assignedSlot) return node.assignedSlot;
   const { parentNode } = node;
   if (parentNode instanceof ShadowRoot) return parentNode.host;
@@ -10,7 +10,7 @@ export function renderedParent(node: Element | Text): Element | null {
 }
 
 /** Returns the rendered children of an element in reading order. */
-export function childrenOf(element: Element): ArrayLike<Node> {
+export function getRenderedChildren(element: Element): ArrayLike<Node> {
   if (element instanceof HTMLTextAreaElement) return [];
   if (element instanceof HTMLSlotElement) {
     const assigned = element.assignedNodes({ flatten: true });
@@ -31,18 +31,18 @@ export function elementAt({ x, y }: { x: number; y: number }): Element | null {
 }
 
 export function isWithin(element: Element, box: Element): boolean {
-  for (let each: Element | null = element; each; each = renderedParent(each)) {
+  for (let each: Element | null = element; each; each = getRenderedParent(each)) {
     if (each === box) return true;
   }
   return false;
 }
 
 /** Returns all elements with a tag name, including those in shadow trees. */
-export function allNamed(localName: string, root: ParentNode = document): Element[] {
+export function findElementsByTag(localName: string, root: ParentNode = document): Element[] {
   const found: Element[] = [];
   for (const element of root.querySelectorAll('*')) {
     if (element.localName === localName) found.push(element);
-    if (element.shadowRoot) found.push(...allNamed(localName, element.shadowRoot));
+    if (element.shadowRoot) found.push(...findElementsByTag(localName, element.shadowRoot));
   }
   return found;
 }

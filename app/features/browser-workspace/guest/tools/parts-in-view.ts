@@ -1,4 +1,4 @@
-import { elementAt, renderedParent } from './page-tree';
+import { elementAt, getRenderedParent } from './page-tree';
 
 const STEP = 40;
 const COLUMNS = [1 / 2, 1 / 4, 3 / 4];
@@ -7,7 +7,7 @@ const COLUMNS = [1 / 2, 1 / 4, 3 / 4];
 function partAt(place: { x: number; y: number }): Element | null {
   let part: Element | null = null;
   let fits = true;
-  for (let box = elementAt(place); box; box = renderedParent(box)) {
+  for (let box = elementAt(place); box; box = getRenderedParent(box)) {
     if (box.scrollTop > 0) return part;
     if (getComputedStyle(box).position === 'fixed') return null;
     fits &&= box.getBoundingClientRect().height <= innerHeight;
@@ -20,7 +20,7 @@ function partAt(place: { x: number; y: number }): Element | null {
  * Returns the parts of the page that have been scrolled into view, such as the rows of a long list. The result is empty
  * if nothing has been scrolled.
  */
-export function partsInView(): Element[] {
+export function findScrolledParts(): Element[] {
   const parts = new Set<Element>();
   for (const column of COLUMNS) {
     for (let y = STEP / 2; y < innerHeight; y += STEP) {

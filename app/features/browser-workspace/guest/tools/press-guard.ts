@@ -1,4 +1,4 @@
-import { engine } from './engine';
+import { getEngine } from './engine';
 
 /** All events of a click, in the order in which the browser dispatches them. */
 const EVENTS = [
@@ -12,7 +12,7 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * After this time, the guard ends by itself, so that it doesn't block clicks of the user if `endPress` isn't called.
+ * After this time, the guard ends by itself, so that it doesn't block clicks of the user if `endClickGuard` isn't called.
  */
 const MAX_GUARD_MS = 2000;
 
@@ -22,7 +22,7 @@ let end = () => '';
  * Blocks the next click if it hits another element than `receiver`, because the page may move something else under the
  * pointer at the last moment.
  */
-export function guardPress(receiver: Element): void {
+export function guardNextClick(receiver: Element): void {
   end();
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
@@ -32,11 +32,11 @@ export function guardPress(receiver: Element): void {
   const listener = (event: Event) => {
     if (!event.isTrusted) return;
     const path = event.composedPath();
-    wrongElement ??= path.includes(receiver) ? '' : engine().previewNode(path[0] as Node);
+    wrongElement ??= path.includes(receiver) ? '' : getEngine().previewNode(path[0] as Node);
     if (event.type === 'pointerup' && isConnectedAfterMouseDown && !path.includes(receiver)) {
-      const preview = engine().previewNode(receiver);
+      const preview = getEngine().previewNode(receiver);
       wasReplaced = path.some(
-        (node) => node instanceof Element && engine().previewNode(node) === preview,
+        (node) => node instanceof Element && getEngine().previewNode(node) === preview,
       );
     }
     if (!wrongElement) return;
@@ -59,4 +59,4 @@ export function guardPress(receiver: Element): void {
   };
 }
 
-export const endPress = (): string => end();
+export const endClickGuard = (): string => end();

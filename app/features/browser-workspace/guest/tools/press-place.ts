@@ -1,6 +1,6 @@
-import { engine } from './engine';
-import { isCodeEditor, isField, labelsOf } from './fields';
-import { elementAt, isWithin, renderedParent } from './page-tree';
+import { getEngine } from './engine';
+import { getLabels, isCodeEditor, isField } from './fields';
+import { elementAt, getRenderedParent, isWithin } from './page-tree';
 import type { Visibility } from './visibility';
 
 interface Place {
@@ -9,7 +9,7 @@ interface Place {
 }
 
 /** A point for a click, and the element that has to receive the click. */
-export interface PressPlace extends Place {
+export interface ClickPoint extends Place {
   receiver: Element;
 }
 
@@ -30,7 +30,8 @@ const getRectCenter = ({ left, top, width, height }: DOMRect): Place => ({
 
 export const isInView = ({ x, y }: Place) => x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
 
-export const middleOf = (element: Element): Place => getRectCenter(element.getBoundingClientRect());
+export const getCenter = (element: Element): Place =>
+  getRectCenter(element.getBoundingClientRect());
 
 /** Returns the center of the visible part of an element that is larger than the viewport. */
 function getVisibleCenter(element: Element): Place {
@@ -52,12 +53,12 @@ export function isLargerThanView(element: Element): boolean {
  * may lie outside both lines.
  */
 const getCenters = (element: Element): Place[] => [
-  isLargerThanView(element) ? getVisibleCenter(element) : middleOf(element),
+  isLargerThanView(element) ? getVisibleCenter(element) : getCenter(element),
   ...[...element.getClientRects()].map(getRectCenter).filter(isInView),
 ];
 
-export const isReached = (place: Place, element: Element) =>
-  engine().expectHitTarget(place, element) === 'done';
+export const isClickPossibleAt = (place: Place, element: Element) =>
+  getEngine().expectHitTarget(place, element) === 'done';
 
 const getLeftEdge = (element: Element): Place => {
   const { left, top, height } = element.getBoundingClientRect();
@@ -79,7 +80,7 @@ function findPlaceBesideControls(element: Element): Place | undefined {
   const y = Math.round(top + height / 2);
   const edges = [left + EDGE_DISTANCE, right - EDGE_DISTANCE].map((x) => ({ x: Math.round(x), y }));
   return [...getCenters(element), ...edges].find(
-    (place) => !isOnInnerControl(place, element) && isReached(place, element),
+    (place) => !isOnInnerControl(place, element) && isClickPossibleAt(place, element),
   );
 }
 
@@ -90,8 +91,8 @@ function findPlaceBesideControls(element: Element): Place | undefined {
 function findCoveringElement(field: Element, place: Place): Element | null {
   const drawing = elementAt(place);
   if (!drawing || isWithin(field, drawing)) return null;
-  let box = renderedParent(field);
-  while (box && !isWithin(drawing, box)) box = renderedParent(box);
+  let box = getRenderedParent(field);
+  while (box && !isWithin(drawing, box)) box = getRenderedParent(box);
   if (!box || box === document.body || box === document.documentElement) return null;
   const [outer, inner] = [box.getBoundingClientRect(), field.getBoundingClientRect()];
   const isItsOwn =
@@ -107,19 +108,19 @@ function findCoveringElement(field: Element, place: Place): Element | null {
  * Returns a point on the box around the field of a list. The field itself may be out of reach, but a click on the box
  * opens the list.
  */
-function findComboboxBox(field: Element): PressPlace | null {
-  const box = field.role === 'combobox' ? renderedParent(field) : null;
+function findComboboxBox(field: Element): ClickPoint | null {
+  const box = field.role === 'combobox' ? getRenderedParent(field) : null;
   if (!box || box.querySelectorAll(OTHER_CONTROLS).length > 1) return null;
-  const place = middleOf(box);
-  return isReached(place, box) ? { ...place, receiver: box } : null;
+  const place = getCenter(box);
+  return isClickPossibleAt(place, box) ? { ...place, receiver: box } : null;
 }
 
 /** Returns the point at which a click reaches an element, or the reason why no click can reach it. */
-export function findPressPlace(element: Element, visibility: Visibility): PressPlace | string {
+export function findClickPoint(element: Element, visibility: Visibility): ClickPoint | string {
   const places = getCenters(element);
   const own =
     (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
-    places.find((place) => isReached(place, element));
+    places.find((place) => isClickPossibleAt(place, element));
   if (own) return { ...own, receiver: element };
   if (isField(element)) {
     for (const place of [...places, getLeftEdge(element)]) {
@@ -128,7 +129,7 @@ export function findPressPlace(element: Element, visibility: Visibility): PressP
     }
     const box = findComboboxBox(element);
     if (box) return box;
-    for (const label of labelsOf(element).filter((each) => visibility.visibleElement(each))) {
+    for (const label of getLabels(element).filter((each) => visibility.visibleElement(each))) {
       const place = findPlaceBesideControls(label);
       if (place) return { ...place, receiver: label };
     }
@@ -136,5 +137,5 @@ export function findPressPlace(element: Element, visibility: Visibility): PressP
   const [middle] = places;
   if (!middle || !isInView(middle)) return 'It is out of view.';
   const above = elementAt(middle);
-  return above ? `${engine().previewNode(above)} lies over it.` : 'It has no place on the page.';
+  return above ? `${getEngine().previewNode(above)} lies over it.` : 'It has no place on the page.';
 }

@@ -1,18 +1,18 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
-import { engine } from './engine';
+import { getEngine } from './engine';
 import {
+  getLabels,
   isCodeEditor,
   isEditable,
   isField,
-  labelsOf,
+  needsCompleteValue,
   selectContent,
-  takesWholeValue,
 } from './fields';
 import { leaveField } from './focused-field';
-import { renderedParent } from './page-tree';
-import { guardPress } from './press-guard';
-import { findPressPlace, isLargerThanView, middleOf } from './press-place';
+import { getRenderedParent } from './page-tree';
+import { guardNextClick } from './press-guard';
+import { findClickPoint, getCenter, isLargerThanView } from './press-place';
 import { type FoundElements, findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
@@ -30,7 +30,7 @@ const twoFrames = () =>
  * place.
  */
 function movesForever(element: Element): boolean {
-  for (let each: Element | null = element; each; each = renderedParent(each)) {
+  for (let each: Element | null = element; each; each = getRenderedParent(each)) {
     const animations = each.getAnimations();
     if (animations.some(({ effect }) => effect?.getComputedTiming().endTime === Infinity))
       return true;
@@ -39,37 +39,37 @@ function movesForever(element: Element): boolean {
 }
 
 async function isMoving(element: Element): Promise<boolean> {
-  const before = middleOf(element);
+  const before = getCenter(element);
   await twoFrames();
-  const after = middleOf(element);
+  const after = getCenter(element);
   const isElsewhere = before.x !== after.x || before.y !== after.y;
   return isElsewhere && !movesForever(element);
 }
 
 function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
   const visibility = new Visibility();
-  const place = findPressPlace(element, visibility);
+  const place = findClickPoint(element, visibility);
   const isNowhere = typeof place === 'string';
   const visible = visibility.visibleElement(element);
   const isLabelled = () =>
-    isField(element) && labelsOf(element).some((label) => visibility.visibleElement(label));
-  const { x, y } = isNowhere ? middleOf(element) : place;
+    isField(element) && getLabels(element).some((label) => visibility.visibleElement(label));
+  const { x, y } = isNowhere ? getCenter(element) : place;
   // While the user annotates the page, the overlay receives all clicks.
   const isMarking = globalThis.__vostrelIsMarking?.() ?? false;
   const described: ProbedElement = {
     visible,
     offered: visible || isLabelled(),
-    enabled: engine().elementState(element, 'enabled').matches,
+    enabled: getEngine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
-    takesWholeValue: takesWholeValue(element),
+    takesWholeValue: needsCompleteValue(element),
     codeEditor: isCodeEditor(element),
     obstacle: isMarking ? 'The user is marking the page.' : isNowhere ? place : '',
     x,
     y,
   };
   if (isNowhere || isMarking) return described;
-  if (flags.guardsPress) guardPress(place.receiver);
+  if (flags.guardsPress) guardNextClick(place.receiver);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
     element.focus({ preventScroll: isLargerThanView(element) });
@@ -93,7 +93,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   const probe = { matchCount: matches.length, visibleCount, lost, error: '' };
   if (!element) return { ...probe, selected: null };
 
-  const isDisabled = () => !engine().elementState(element, 'enabled').matches;
+  const isDisabled = () => !getEngine().elementState(element, 'enabled').matches;
   if (request.leavesField && isDisabled()) leaveField();
   // Scrolling to the middle of a long list each time would undo the effect of the previous "Page Down".
   const staysThere = request.focus && !request.selectContent && isLargerThanView(element);

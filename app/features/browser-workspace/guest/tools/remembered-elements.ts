@@ -23,10 +23,10 @@
  * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
  */
 import type { ElementQuery } from '../../contract/page-tools';
-import { findAll } from './engine';
-import { labelsOf } from './fields';
-import { allNamed, renderedParent } from './page-tree';
-import { wordsOf, writtenTexts } from './written-words';
+import { findElementsBySelector } from './engine';
+import { getLabels } from './fields';
+import { findElementsByTag, getRenderedParent } from './page-tree';
+import { readElementName, readTexts } from './written-words';
 
 interface RememberedElement {
   /** Missing after the page was loaded again. */
@@ -81,7 +81,9 @@ const kindOf = (element: Element) =>
     : [element.localName, element.role, element.matches('[tabindex],[aria-selected]')].join(' ');
 
 const textOf = (element: Element) =>
-  element.matches(LISTS) ? (element.ariaLabel ?? '') : wordsOf(element).replace(/ *\(\d+\)$/, '');
+  element.matches(LISTS)
+    ? (element.ariaLabel ?? '')
+    : readElementName(element).replace(/ *\(\d+\)$/, '');
 
 /** Replaces the digits in "12 s ago" and "Like (3)", but not those in "4 May" and "4 mai 2026". */
 const withoutSmallNumbers = (text: string) =>
@@ -89,14 +91,14 @@ const withoutSmallNumbers = (text: string) =>
 
 /** A hidden field counts as visible if its label is. Elements for screen readers are in a box of one pixel. */
 const isVisible = (element: Element) =>
-  [element, ...labelsOf(element)].some(
+  [element, ...getLabels(element)].some(
     (each) =>
       each.checkVisibility({ visibilityProperty: true }) &&
       (each as HTMLElement).offsetParent?.clientWidth !== 1,
   );
 
 /** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
-export function readMonth(element?: Element | null): string {
+export function readCalendarDays(element?: Element | null): string {
   const calendar = element?.closest(CALENDARS);
   // Browsers cache the result of `getElementsByTagName`, so this may be called for each cell of a table.
   const days =
@@ -111,21 +113,21 @@ export function readMonth(element?: Element | null): string {
 /** Returns whether a calendar is below an element, and nothing beside it but buttons with other labels. */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
-  if (!header || !readMonth(header.nextElementSibling?.querySelector('td'))) return false;
+  if (!header || !readCalendarDays(header.nextElementSibling?.querySelector('td'))) return false;
   const buttons = [...header.querySelectorAll('button[aria-label]')];
   const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
-  return same.length === 1 && !writtenTexts(header, new Set(buttons)).some(Boolean);
+  return same.length === 1 && !readTexts(header, new Set(buttons)).some(Boolean);
 }
 
 /** Returns an element and all boxes around it, from the innermost one to the page. */
 function boxesAround(element: Element): Element[] {
   const boxes: Element[] = [];
-  for (let box: Element | null = element; box; box = renderedParent(box)) boxes.push(box);
+  for (let box: Element | null = element; box; box = getRenderedParent(box)) boxes.push(box);
   return boxes;
 }
 
 function rowHeightOf(element: Element): number {
-  const isDay = /^\d{1,2}$/.test(textOf(element)) && readMonth(element) !== '';
+  const isDay = /^\d{1,2}$/.test(textOf(element)) && readCalendarDays(element) !== '';
   const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
   return Math.max(0, height);
 }
@@ -151,10 +153,10 @@ function partsOf(elements: readonly Element[], height: number): Set<Element> {
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
-    const month = height > 0 && box.matches(CALENDARS) ? readMonth(box) : '';
+    const month = height > 0 && box.matches(CALENDARS) ? readCalendarDays(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
     const row = box.matches(DETAILS) ? [box.previousElementSibling as Element, box] : [box];
-    const read = (without?: Set<Element>) => row.flatMap((each) => writtenTexts(each, without));
+    const read = (without?: Set<Element>) => row.flatMap((each) => readTexts(each, without));
     const texts = read();
     const names = group.length > 1 ? read(partsOf(group, height - 1)) : texts;
     return { group, text: texts.join('\n'), names, isRow: box.matches(ROWS) };
@@ -210,7 +212,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the remembered elements for `recallElements`. */
+  /** Returns the remembered elements for `restoreElements`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -243,7 +245,9 @@ export class ElementIdentifier {
   /** Returns the rows of all visible elements of this kind that have this text. */
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
     if (!this.elements[kind]) {
-      const all = allNamed(kind.split(' ')[0] ?? '').filter((each) => kindOf(each) === kind);
+      const all = findElementsByTag(kind.split(' ')[0] ?? '').filter(
+        (each) => kindOf(each) === kind,
+      );
       const visible = all.length > MAX_COMPARED ? [] : all.filter(isVisible);
       this.elements[kind] = Map.groupBy(visible, textOf);
     }
@@ -254,7 +258,7 @@ export class ElementIdentifier {
 }
 
 /** After a page was loaded, remembers what agents have read in their last snapshots. */
-export function recallElements(snapshots: readonly string[]): void {
+export function restoreElements(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   // A page may have changed its own address before it was loaded again.
   const isReloaded = entry?.type === 'reload';
@@ -282,7 +286,7 @@ export interface FoundElements {
 export function findElements(query: ElementQuery): FoundElements {
   const known = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!known) {
-    const matches = findAll(query.selector);
+    const matches = findElementsBySelector(query.selector);
     const isUnclear = query.index === undefined && matches.length > 1;
     return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
   }

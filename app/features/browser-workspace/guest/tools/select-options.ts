@@ -1,6 +1,6 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
-import { failed, mayChange, pending, tellOfChange } from './authorised';
-import { engine } from './engine';
+import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './authorised';
+import { getEngine } from './engine';
 import { leaveField } from './focused-field';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
@@ -17,7 +17,7 @@ const isEnabled = (option: HTMLOptionElement) => {
 };
 
 const isUsable = (select: HTMLSelectElement) =>
-  new Visibility().visibleElement(select) && engine().elementState(select, 'enabled').matches;
+  new Visibility().visibleElement(select) && getEngine().elementState(select, 'enabled').matches;
 
 /** Returns all matching options for each requested value or label. */
 function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRequest) {
@@ -97,7 +97,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (request.token === undefined) return verify(select, request, matchCount);
 
   if (!isUsable(select)) {
-    if (select.matches(':disabled') && mayChange(request.token)) leaveField();
+    if (select.matches(':disabled') && isChangeAuthorized(request.token)) leaveField();
     return pending(matchCount);
   }
   const matches = matchOptions(select, request);
@@ -118,7 +118,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   const options = matches.flat();
   if (options.length < matches.length || !options.every(isEnabled)) return pending(matchCount);
 
-  if (!mayChange(request.token)) {
+  if (!isChangeAuthorized(request.token)) {
     return fail('browser_operation_cancelled', 'Selection was cancelled before execution.');
   }
   select.focus();
@@ -137,13 +137,13 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
       'The select or its options became unavailable while focusing.',
     );
   }
-  if (!mayChange(request.token)) {
+  if (!isChangeAuthorized(request.token)) {
     return fail('browser_operation_cancelled', 'Selection was cancelled while focusing.');
   }
   const chosen = [...select.options].filter((option) => options.includes(option));
   const values = chosen.map(({ value }) => value);
   select.selectedIndex = -1;
   for (const option of chosen) option.selected = true;
-  tellOfChange(select);
+  dispatchChangeEvents(select);
   return { status: 'done', matchCount, values };
 }

@@ -1,7 +1,7 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
-import { failed, mayChange, pending, tellOfChange } from './authorised';
-import { engine } from './engine';
-import { isEditable, takesWholeValue } from './fields';
+import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './authorised';
+import { getEngine } from './engine';
+import { isEditable, needsCompleteValue } from './fields';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
@@ -42,7 +42,7 @@ export function setValue(request: ValueRequest): PageOutcome {
   const { matches, element: field, lost } = findElements(request);
   const matchCount = matches.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
-  if (!field || !takesWholeValue(field)) return pending(matchCount, lost);
+  if (!field || !needsCompleteValue(field)) return pending(matchCount, lost);
   if (token === undefined) {
     const isKept = parseValue(field.type, field.value) === parseValue(field.type, value);
     return isKept
@@ -56,14 +56,14 @@ export function setValue(request: ValueRequest): PageOutcome {
     field.isConnected &&
     isEditable(field) &&
     new Visibility().visibleElement(field) &&
-    engine().elementState(field, 'enabled').matches;
+    getEngine().elementState(field, 'enabled').matches;
   if (!isUsable()) return pending(matchCount);
   const cancelled = () => fail('browser_operation_cancelled', 'Browser operation cancelled.');
-  if (!mayChange(token)) return cancelled();
+  if (!isChangeAuthorized(token)) return cancelled();
   field.focus();
   if (!isUsable()) return pending(matchCount);
-  if (!mayChange(token)) return cancelled();
+  if (!isChangeAuthorized(token)) return cancelled();
   field.value = value;
-  tellOfChange(field);
+  dispatchChangeEvents(field);
   return { status: 'done', matchCount, values: [] };
 }

@@ -1,5 +1,5 @@
-import { childrenOf } from './page-tree';
-import { UNREAD, type Visibility } from './visibility';
+import { getRenderedChildren } from './page-tree';
+import { IGNORED_ELEMENTS, type Visibility } from './visibility';
 
 const MAX_CHARACTERS = 120;
 const MAX_TEXTS = 99;
@@ -30,18 +30,18 @@ function readText(element: Element, visibility: Visibility): string {
     if (node instanceof HTMLBRElement) text += ' ';
     else if (node instanceof Text) {
       if (node.data.trim()) count++;
-      if (visibility.visibleText(node)) text = (text + node.data).replace(/\s+/g, ' ');
-    } else if (node instanceof Element && !node.matches(UNREAD)) {
+      if (visibility.isTextVisible(node)) text = (text + node.data).replace(/\s+/g, ' ');
+    } else if (node instanceof Element && !node.matches(IGNORED_ELEMENTS)) {
       const isPicture = node !== element && node.matches(PICTURES);
       if (isPicture && visibility.visibleElement(node)) text += ` ${nameOfPicture(node)} `;
-      stack.push(...Array.from(childrenOf(node)).reverse());
+      stack.push(...Array.from(getRenderedChildren(node)).reverse());
     }
   }
   return text.trim();
 }
 
 /** Returns a short text for an element, such as its label or content, but never what the user has typed into it. */
-export function shortText(element: Element, visibility: Visibility): string {
+export function readShortText(element: Element, visibility: Visibility): string {
   const name = element.getAttribute('aria-label') || element.getAttribute('placeholder');
   const title = element.getAttribute('title') ?? '';
   const own = () => {

@@ -1,15 +1,15 @@
 import type { PageReading } from '../../contract/page-tools';
-import { elementEntry } from './element-entry';
-import { engine } from './engine';
+import { describeElement } from './element-entry';
+import { getEngine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
-import { openLayers } from './open-layers';
-import { childrenOf, isWithin } from './page-tree';
-import { partsInView } from './parts-in-view';
-import { ElementIdentifier, forgetOtherPages, readMonth } from './remembered-elements';
-import { shortText } from './short-text';
-import { UNREAD, Visibility } from './visibility';
-import { writtenTexts } from './written-words';
+import { findOpenLayers } from './open-layers';
+import { getRenderedChildren, isWithin } from './page-tree';
+import { findScrolledParts } from './parts-in-view';
+import { ElementIdentifier, forgetOtherPages, readCalendarDays } from './remembered-elements';
+import { readShortText } from './short-text';
+import { IGNORED_ELEMENTS, Visibility } from './visibility';
+import { readTexts } from './written-words';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
 const MAX_LISTING_MS = 600;
@@ -54,7 +54,7 @@ const PLAIN_HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
  */
 function hasOnlyControls(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);
-  return controls.length > 0 && !writtenTexts(part, new Set(controls)).some(Boolean);
+  return controls.length > 0 && !readTexts(part, new Set(controls)).some(Boolean);
 }
 
 /**
@@ -88,17 +88,17 @@ class PageReader {
    * limits.
    */
   read(scope: string, first: readonly Element[] = []): PageReading {
-    const roots = engine().querySelectorAll(engine().parseSelector(`css=${scope}`), document);
+    const roots = getEngine().querySelectorAll(getEngine().parseSelector(`css=${scope}`), document);
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MAX_ROOTS);
     // The page below an open dialog or menu could use up the limits.
-    const before = [...openLayers(), ...first].filter((part) =>
+    const before = [...findOpenLayers(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
     // The time limit only applies to reading. On a large page, the search for open dialogs and menus may take long.
     this.startedAt = performance.now();
     this.walk([...before, ...shown]);
-    this.describeListed();
+    this.describeListedElements();
     return { page: this.write(), names: this.identifier.save() };
   }
 
@@ -107,12 +107,12 @@ class PageReader {
   }
 
   /** Returns whether the time is over. Most pages are read completely, however busy the computer is. */
-  private isOver = (ms: number) => this.steps > MIN_NODES && this.elapsedMs > ms;
+  private isTimeOver = (ms: number) => this.steps > MIN_NODES && this.elapsedMs > ms;
 
   private walk(roots: Element[]): void {
     const stack: Node[] = roots.reverse();
     for (let node = stack.pop(); node; node = stack.pop()) {
-      if (++this.steps > LIMITS.max_nodes || this.isOver(LIMITS.extraction_ms)) {
+      if (++this.steps > LIMITS.max_nodes || this.isTimeOver(LIMITS.extraction_ms)) {
         this.isTruncated = true;
         return;
       }
@@ -120,7 +120,7 @@ class PageReader {
       this.visited.add(node);
       if (node instanceof Text) this.readText(node);
       if (!(node instanceof Element) || !this.readElement(node)) continue;
-      const children = childrenOf(node);
+      const children = getRenderedChildren(node);
       const room = LIMITS.max_nodes - stack.length;
       if (children.length > room) this.isTruncated = true;
       for (let place = Math.min(children.length, room) - 1; place >= 0; place--) {
@@ -137,7 +137,7 @@ class PageReader {
     }
     const range = document.createRange();
     range.selectNodeContents(node);
-    if (range.getClientRects().length === 0 || !this.visibility.visibleText(node)) return;
+    if (range.getClientRects().length === 0 || !this.visibility.isTextVisible(node)) return;
     const words = node.data.slice(0, room).replace(/\s+/g, ' ').trim();
     if (words) this.text += (this.text && '\n') + words;
     if (node.data.length > room) this.isTruncated = true;
@@ -145,12 +145,12 @@ class PageReader {
 
   /** Lists an element if it is useful to agents. Returns false if its content must be skipped. */
   private readElement(element: Element): boolean {
-    if (element.matches(UNREAD) || !this.visibility.isDrawn(element)) return false;
+    if (element.matches(IGNORED_ELEMENTS) || !this.visibility.isRendered(element)) return false;
     if (element instanceof HTMLIFrameElement) {
       this.hasFrames ||= this.visibility.renderedBranch(element);
       return false;
     }
-    const listed = this.listedFor(element);
+    const listed = this.findElementToList(element);
     if (listed && !this.listed.includes(listed)) {
       if (this.listed.length < LIMITS.max_elements) this.listed.push(listed);
       else this.isTruncated = true;
@@ -158,30 +158,30 @@ class PageReader {
     return true;
   }
 
-  private listedFor(element: Element): Element | null {
+  private findElementToList(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
     if (element.matches(PARTS_OF_TABLES) && hasOnlyControls(element)) return null;
-    if (element.matches(DAY) && !readMonth(element)) return null;
+    if (element.matches(DAY) && !readCalendarDays(element)) return null;
     if (element.matches(PLAIN_HEADERS) && isAboveControls(element)) return null;
     // Libraries have hidden fields for their own use.
     if (isField(element) && element.ariaHidden === 'true') return null;
-    if (element.matches(LIVE_REGIONS) && !shortText(element, this.visibility)) return null;
+    if (element.matches(LIVE_REGIONS) && !readShortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
     // A visible field is listed itself, together with its labels. A hidden field is listed instead of its first label.
     return this.visibility.visibleElement(field) ? null : field;
   }
 
-  private describeListed(): void {
+  private describeListedElements(): void {
     const locator = new ElementLocator();
     const endsAt = this.elapsedMs + MAX_LISTING_MS;
     const isLarge = document.getElementsByTagName('*').length > LIMITS.max_nodes;
     const found = this.listed.flatMap((element) => {
-      if (this.isOver(endsAt)) {
+      if (this.isTimeOver(endsAt)) {
         this.isTruncated = true;
         return [];
       }
-      const located = locator.locate(element, isLarge || this.isOver(LIMITS.extraction_ms));
+      const located = locator.locate(element, isLarge || this.isTimeOver(LIMITS.extraction_ms));
       return located ? [{ element, located }] : [];
     });
     let bytes = 0;
@@ -191,7 +191,7 @@ class PageReader {
         { selector: located.selector, index },
         element,
       );
-      const entry = elementEntry(element, { ...located, selector }, row, this.visibility);
+      const entry = describeElement(element, { ...located, selector }, row, this.visibility);
       const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
       if (entry === 'too-long' || bytes + size > MAX_ENTRY_BYTES) {
         this.isTruncated = true;
@@ -231,6 +231,6 @@ export function snapshot(scope: string): PageReading {
   forgetOtherPages();
   const reader = new PageReader();
   const reading = reader.read(scope || 'body');
-  const parts = reader.isTruncated ? partsInView() : [];
+  const parts = reader.isTruncated ? findScrolledParts() : [];
   return parts.length > 0 ? new PageReader().read(scope || 'body', parts) : reading;
 }

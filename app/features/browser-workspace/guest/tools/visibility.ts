@@ -1,11 +1,11 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
-import { engine } from './engine';
-import { isField, takesKeysAlone } from './fields';
-import { renderedParent } from './page-tree';
-import { isInView, isReached, middleOf } from './press-place';
+import { getEngine } from './engine';
+import { hasEditContext, isField } from './fields';
+import { getRenderedParent } from './page-tree';
+import { getCenter, isClickPossibleAt, isInView } from './press-place';
 
 /** Elements whose content is never read. */
-export const UNREAD = `script,style,noscript,template,[${ANNOTATION_HOST_ATTRIBUTE}]`;
+export const IGNORED_ELEMENTS = `script,style,noscript,template,[${ANNOTATION_HOST_ATTRIBUTE}]`;
 
 /** How an element is rendered. A transparent one can't be seen, but may still receive clicks. */
 type Drawn = 'seen' | 'transparent' | 'not';
@@ -13,7 +13,7 @@ type Drawn = 'seen' | 'transparent' | 'not';
 const isUsableField = (element: Element) => isField(element) && element.ariaHidden !== 'true';
 
 function drawnAs(element: Element): Drawn {
-  if (element.matches(UNREAD)) return 'not';
+  if (element.matches(IGNORED_ELEMENTS)) return 'not';
   const { display, contentVisibility, opacity } = getComputedStyle(element);
   if (display === 'none' || contentVisibility === 'hidden') return 'not';
   // Some libraries display their own elements over a transparent native field, which still receives the clicks.
@@ -25,9 +25,9 @@ function drawnAs(element: Element): Drawn {
  * closed menu.
  */
 function isClickable(field: Element): boolean {
-  const middle = middleOf(field);
+  const middle = getCenter(field);
   return isInView(middle)
-    ? isReached(middle, field)
+    ? isClickPossibleAt(middle, field)
     : getComputedStyle(field).pointerEvents !== 'none';
 }
 
@@ -42,14 +42,14 @@ export class Visibility {
   renderedBranch = (node: Element | Text): boolean => this.drawnAs(node) === 'seen';
 
   /** Returns whether an element is rendered. If it is transparent, it may still contain fields that can be used. */
-  isDrawn = (element: Element): boolean => this.drawnAs(element) !== 'not';
+  isRendered = (element: Element): boolean => this.drawnAs(element) !== 'not';
 
   private drawnAs(node: Element | Text): Drawn {
     const unknown: Element[] = [];
-    let element = node instanceof Element ? node : renderedParent(node);
+    let element = node instanceof Element ? node : getRenderedParent(node);
     while (element && !this.known.has(element)) {
       unknown.push(element);
-      element = renderedParent(element);
+      element = getRenderedParent(element);
     }
     let drawn = (element && this.known.get(element)) ?? 'seen';
     for (const each of unknown.reverse()) {
@@ -65,10 +65,10 @@ export class Visibility {
     if (drawn === 'not' || (drawn === 'transparent' && !isUsableField(element))) return false;
     if (drawn === 'transparent' && !isClickable(element)) return false;
     // A code editor that draws its text itself may have an element without a width while it is empty.
-    return takesKeysAlone(element) || engine().elementState(element, 'visible').matches;
+    return hasEditContext(element) || getEngine().elementState(element, 'visible').matches;
   }
 
-  visibleText(text: Text): boolean {
+  isTextVisible(text: Text): boolean {
     const parent = text.parentElement;
     return (
       parent !== null &&

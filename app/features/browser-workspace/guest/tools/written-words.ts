@@ -1,6 +1,6 @@
-import { labelsOf, namingElements } from './fields';
-import { childrenOf } from './page-tree';
-import { UNREAD } from './visibility';
+import { findAriaLabels, getLabels } from './fields';
+import { getRenderedChildren } from './page-tree';
+import { IGNORED_ELEMENTS } from './visibility';
 
 const MAX_LENGTH = 120;
 const MAX_TEXTS = 60;
@@ -18,7 +18,7 @@ const tidy = (text: string | null | undefined): string =>
 /** Returns the children of an element in reading order, with adjacent text nodes as a single string. */
 function contentOf(element: Element): (Element | string)[] {
   const content: (Element | string)[] = [];
-  for (const child of Array.from(childrenOf(element))) {
+  for (const child of Array.from(getRenderedChildren(element))) {
     if (child instanceof Element) content.push(child);
     if (!(child instanceof Text)) continue;
     const last = content.at(-1);
@@ -33,7 +33,7 @@ function contentOf(element: Element): (Element | string)[] {
  * elements of `without`. Form fields are left out: their names may change with their values, as when
  * "Select row" becomes "Unselect row".
  */
-export function writtenTexts(root: Element, without: ReadonlySet<Element> = new Set()): string[] {
+export function readTexts(root: Element, without: ReadonlySet<Element> = new Set()): string[] {
   const texts: string[] = [];
   const stack: (Element | string)[] = [root];
   for (let part = stack.pop(); part !== undefined; part = stack.pop()) {
@@ -43,7 +43,7 @@ export function writtenTexts(root: Element, without: ReadonlySet<Element> = new 
       if (text) texts.push(text);
     } else if (without.has(part)) {
       if (texts.at(-1) !== '') texts.push('');
-    } else if (!part.matches(UNREAD) && !part.matches(FILLED_IN)) {
+    } else if (!part.matches(IGNORED_ELEMENTS) && !part.matches(FILLED_IN)) {
       const alt = part.matches('img,[role=img]') && (part.getAttribute('alt') || part.ariaLabel);
       if (alt) texts.push(tidy(alt));
       stack.push(...contentOf(part).reverse());
@@ -54,21 +54,21 @@ export function writtenTexts(root: Element, without: ReadonlySet<Element> = new 
 
 /** Returns a field's label without the text of the field itself, which may be inside the label. */
 function labelOf(field: Element): string {
-  const text = labelsOf(field)[0]?.textContent ?? '';
+  const text = getLabels(field)[0]?.textContent ?? '';
   return tidy(field.textContent ? text.replace(field.textContent, ' ') : text);
 }
 
 /** Returns the text of the elements that `aria-labelledby` refers to. */
 const labelledBy = (element: Element) =>
   tidy(
-    namingElements(element)
+    findAriaLabels(element)
       .filter((each) => each !== element)
       .map(({ ariaLabel, textContent }) => ariaLabel || textContent)
       .join(' '),
   );
 
 /** Returns the text of a button or the name of a field, but never a field's value. */
-export function wordsOf(element: Element): string {
+export function readElementName(element: Element): string {
   const attribute = (name: string) => tidy(element.getAttribute(name));
   const name = attribute('aria-label') || labelledBy(element);
   if (name) return name;
@@ -77,7 +77,7 @@ export function wordsOf(element: Element): string {
   }
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
-  const written = () => tidy(isPlain ? first.data : writtenTexts(element).join(' '));
+  const written = () => tidy(isPlain ? first.data : readTexts(element).join(' '));
   // Inputs show their value, but other buttons only send it to the server.
   return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }

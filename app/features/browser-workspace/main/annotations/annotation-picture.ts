@@ -6,9 +6,9 @@ import {
   type BrowserAnnotationViewport,
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
-import { fitImage } from '../fit-image';
+import { scaleImageToFit } from '../fit-image';
 
-type AnnotationPicture = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
+type AnnotationScreenshot = Pick<BrowserAnnotationResult, 'screenshot' | 'warning'>;
 
 /** Converts a rectangle of the page to whole pixels of its screenshot. */
 function toPixels(
@@ -28,7 +28,7 @@ function toPixels(
   };
 }
 
-async function encode(image: ShellImage): Promise<AnnotationPicture> {
+async function encode(image: ShellImage): Promise<AnnotationScreenshot> {
   const encodings = [
     { type: 'png', encode: () => image.toPng() },
     ...LIMITS.jpegQualities.map((quality) => ({
@@ -48,11 +48,11 @@ async function encode(image: ShellImage): Promise<AnnotationPicture> {
  * Takes a screenshot of an annotated area and its surroundings. Never throws an error: `warning` contains the reason
  * if there is no screenshot.
  */
-export async function captureAnnotation(
+export async function captureAnnotationScreenshot(
   guestPage: GuestContents,
   rect: BrowserAnnotationRect,
   viewport: BrowserAnnotationViewport,
-): Promise<AnnotationPicture> {
+): Promise<AnnotationScreenshot> {
   const area = paddedRectToViewport(rect, viewport);
   if (!area || area.width * area.height > LIMITS.maxCaptureArea) {
     return { warning: 'image_too_large' };
@@ -64,7 +64,7 @@ export async function captureAnnotation(
       return { warning: 'capture_failed' };
     }
     const maxSize = { width: LIMITS.maxOutputDimension, height: LIMITS.maxOutputDimension };
-    return await encode(await fitImage(await page.crop(pixels), maxSize));
+    return await encode(await scaleImageToFit(await page.crop(pixels), maxSize));
   } catch {
     return { warning: 'capture_failed' };
   }

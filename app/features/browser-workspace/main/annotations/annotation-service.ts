@@ -17,7 +17,7 @@ import {
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
 import type { GuestLifecycleListener } from '../guest-lifecycle';
-import { captureAnnotation } from './annotation-picture';
+import { captureAnnotationScreenshot } from './annotation-picture';
 import { PageDocuments } from './page-documents';
 
 type Answer = BrowserAnnotationResult | null;
@@ -184,12 +184,12 @@ export class BrowserAnnotationService {
    * while agents change the project.
    */
   receiveDraft = (guest: GuestContents, value: unknown): void => {
-    const marking = this.pickingIn(guest);
+    const marking = this.findActivePick(guest);
     const pick = marking?.pending;
     const draft = validateGuestSubmitMessage(value);
     if (!pick || pick.isSubmitted || draft?.sessionId !== pick.sessionId) return;
     const isCreation = draft.action === 'create';
-    const isWritten = draft.comment.trim() !== '' && this.makesSense(marking, draft);
+    const isWritten = draft.comment.trim() !== '' && this.isActionPossible(marking, draft);
     pick.unsent = isWritten
       ? { ...this.describe(marking, draft), ...(isCreation && { warning: 'capture_failed' }) }
       : undefined;
@@ -199,7 +199,7 @@ export class BrowserAnnotationService {
 
   /** Handles an annotation that a page has sent. Ignores messages that don't belong to the current session. */
   receiveSubmission = (guest: GuestContents, value: unknown): void => {
-    const marking = this.pickingIn(guest);
+    const marking = this.findActivePick(guest);
     const pick = marking?.pending;
     if (!pick || pick.isSubmitted) return;
     const submission = validateGuestSubmitMessage(value);
@@ -214,7 +214,7 @@ export class BrowserAnnotationService {
   };
 
   receiveCancellation = (guest: GuestContents, value: unknown): void => {
-    const marking = this.pickingIn(guest);
+    const marking = this.findActivePick(guest);
     const cancelled = validateGuestCancelMessage(value);
     if (marking && cancelled?.sessionId === marking.pending?.sessionId) this.close(marking);
   };
@@ -234,7 +234,7 @@ export class BrowserAnnotationService {
     return matches && matchesDocument(marking, scope) ? marking : undefined;
   }
 
-  private pickingIn = (guest: GuestContents): Marking | undefined =>
+  private findActivePick = (guest: GuestContents): Marking | undefined =>
     [...this.markings.values()].find((each) => each.guest === guest && each.pending);
 
   private isInDocument = ({ guest, documentId }: Marking) =>
@@ -284,7 +284,7 @@ export class BrowserAnnotationService {
       this.close(marking);
       return;
     }
-    if (!this.makesSense(marking, submission)) {
+    if (!this.isActionPossible(marking, submission)) {
       this.restart(marking, pick);
       return;
     }
@@ -293,7 +293,11 @@ export class BrowserAnnotationService {
       this.settle(marking, result);
       return;
     }
-    const picture = await captureAnnotation(guest, submission.target.rect, submission.viewport);
+    const picture = await captureAnnotationScreenshot(
+      guest,
+      submission.target.rect,
+      submission.viewport,
+    );
     // If the annotation mode has ended in the meantime, the window has already received an answer.
     if (marking.pending !== pick) return;
     if (marking.shown.maxTargets === 0) {
@@ -308,7 +312,7 @@ export class BrowserAnnotationService {
    * Returns whether the action is possible: there must be room for a new annotation, and any other must already
    * exist.
    */
-  private makesSense(
+  private isActionPossible(
     { shown }: Marking,
     { target, action }: Pick<BrowserAnnotationGuestSubmit, 'target' | 'action'>,
   ): boolean {

@@ -1,16 +1,16 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { GuestContents, Unsubscribe } from '../../../../shell';
-import { isPageThere } from '../../contract/browser-workspace';
-import { GUEST_WORLD } from '../../contract/page-tools';
+import { canShowPage } from '../../contract/browser-workspace';
+import { GUEST_WORLD_ID } from '../../contract/page-tools';
 import { loadBrowserFaviconCandidates } from '../browser-favicons';
-import type { GuestOwner } from '../guest-contract';
+import type { GuestPageOwner } from '../guest-contract';
 import {
   clearLoadError,
-  defaultTabTitle,
-  leavingGuests,
-  readPage,
+  getDefaultTabTitle,
+  navigatingGuests,
   recordLoadFailure,
   touch,
+  updateTabFromGuestPage,
 } from './tab-state';
 
 /** The error code of a load that was replaced by another navigation, which isn't a failure. */
@@ -23,11 +23,11 @@ const LOAD_ABORTED = -3;
 const HALF_LOADED_MS = 1000;
 
 /** Updates a tab's state when its guest page changes. */
-export function followGuest(
+export function syncTabWithGuestPage(
   workspaceId: string,
   tabId: string,
   guestPage: GuestContents,
-  owner: Pick<GuestOwner, 'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'images'>,
+  owner: Pick<GuestPageOwner, 'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'images'>,
 ): Unsubscribe {
   const findTab = () => {
     const workspace = owner.getWorkspace(workspaceId);
@@ -37,16 +37,16 @@ export function followGuest(
 
   const refresh = () => {
     const found = findTab();
-    if (!found || leavingGuests.has(guestPage)) return;
+    if (!found || navigatingGuests.has(guestPage)) return;
     const { workspace, tab } = found;
     // Every guest page starts with an empty document, whose address must not replace that of the tab.
     if (['', 'about:blank'].includes(guestPage.url()) && tab.url && !tab.viewReady) return;
     tab.isLoading = guestPage.isLoading();
-    if (isPageThere(tab)) {
+    if (canShowPage(tab)) {
       tab.canGoBack = guestPage.canGoBack();
       tab.canGoForward = guestPage.canGoForward();
       // After a failed load, the guest page still has the previous address.
-      if (!tab.loadErrorMessage) readPage(tab, guestPage);
+      if (!tab.loadErrorMessage) updateTabFromGuestPage(tab, guestPage);
     }
     touch(workspace);
     owner.schedulePersist();
@@ -69,12 +69,12 @@ export function followGuest(
     documentTimer = setTimeout(() => {
       const { tab } = findTab() ?? {};
       // Does nothing if the tab has begun to load another address in the meantime.
-      if (!tab || leavingGuests.has(guestPage) || (tab.isLoading && tab.url !== address)) return;
+      if (!tab || navigatingGuests.has(guestPage) || (tab.isLoading && tab.url !== address)) return;
       setHasDocument(true);
       refresh();
       // Sends a request that tests whether the page responds. Otherwise, a first script that never ends would go
       // unnoticed.
-      if (tab.isLoading) guestPage.evaluateIsolated(GUEST_WORLD, '0').catch(() => {});
+      if (tab.isLoading) guestPage.evaluateIsolated(GUEST_WORLD_ID, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };
 
@@ -112,13 +112,13 @@ export function followGuest(
     cancelScan,
     () => clearTimeout(documentTimer),
     guestPage.on('navigated', ({ isSameDocument }) => {
-      leavingGuests.delete(guestPage);
+      navigatingGuests.delete(guestPage);
       const found = findTab();
       if (!found) return;
       const { tab } = found;
       clearLoadError(tab);
       if (isSameDocument) {
-        tab.title = guestPage.title() || defaultTabTitle(tab);
+        tab.title = guestPage.title() || getDefaultTabTitle(tab);
       } else {
         cancelScan();
         setHasDocument(false);
@@ -130,7 +130,7 @@ export function followGuest(
       if (!isSameDocument) showDocumentLater();
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame) leavingGuests.delete(guestPage);
+      if (isMainFrame) navigatingGuests.delete(guestPage);
       // A page that is still loading remains visible, because the navigation may be a download or an email link that
       // doesn't lead to another page.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;

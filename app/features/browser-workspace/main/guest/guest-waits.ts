@@ -23,7 +23,7 @@ export class GuestWaits {
   private readonly begunAt = new Map<string, number>();
 
   /** Records that a guest page of this workspace is being created. */
-  expect(workspaceId: string): void {
+  onGuestRequested(workspaceId: string): void {
     this.begunAt.set(workspaceId, Date.now());
   }
 

@@ -1,7 +1,7 @@
 import { withDeadline } from '../../../../../base/common/deadline';
 import type { GuestContents, LeaveAnswer } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
-import { GUEST_WORLD } from '../../contract/page-tools';
+import { GUEST_WORLD_ID } from '../../contract/page-tools';
 
 /** The person or program that uses a page. "nobody" stands for the application itself. */
 export type PageActor = 'user' | 'agent' | 'nobody';
@@ -26,7 +26,7 @@ interface Use {
 const PRESSES = ['mouseDown', 'keyDown'];
 const ANSWER_MS = 5000;
 
-export const PAGE_ASKS: BrowserError = {
+export const PAGE_ASKS_TO_STAY: BrowserError = {
   code: 'page_asks_to_stay',
   message:
     'The page asks before it is left: what was entered there may not be saved. To leave it all the same, do this again.',
@@ -74,11 +74,11 @@ export class PageUse {
   end(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     if (use?.actor === 'agent') use.isActing = false;
-    return this.takeNews(guest);
+    return this.takeError(guest);
   }
 
   /** Returns the agent's error or warning, and removes it. Some pages cause one only after the call has ended. */
-  takeNews(guest: GuestContents): BrowserError | null {
+  takeError(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     const error = use?.news ?? null;
     if (use) use.news = null;
@@ -89,12 +89,12 @@ export class PageUse {
    * Returns whether the page can ask for confirmation before it is left. Browsers only allow that if someone has used
    * the page.
    */
-  mayAsk = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
+  canAskToStay = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
 
   /** Returns whether the user has entered text that would be lost. Returns true also if the page doesn't respond. */
-  async holdsWords(guest: GuestContents): Promise<boolean> {
+  async hasEnteredText(guest: GuestContents): Promise<boolean> {
     if (!this.uses.get(guest)?.hands.has('user')) return false;
-    const query = () => guest.evaluateIsolated<boolean>(GUEST_WORLD, '__vostrelHoldsWords()');
+    const query = () => guest.evaluateIsolated<boolean>(GUEST_WORLD_ID, '__vostrelHoldsWords()');
     return withDeadline(query, ANSWER_MS, 'The page does not answer.').catch(() => true);
   }
 
@@ -113,6 +113,6 @@ function decideWhetherToLeave(use: Use): LeaveAnswer {
   if (actor === 'nobody' || !isActing) return hands.has('user') ? 'stay' : 'leave';
   if (use.mayLeave) return 'leave';
   use.refused = use.call;
-  use.news = PAGE_ASKS;
+  use.news = PAGE_ASKS_TO_STAY;
   return 'stay';
 }

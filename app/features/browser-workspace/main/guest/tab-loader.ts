@@ -4,15 +4,15 @@ import {
   isManagedCloudPreviewUrl,
   resolveCloudPreviewReference,
 } from '../cloud-preview-references';
-import type { BrowserLoadResult, GuestOwner } from '../guest-contract';
-import { PAGE_ASKS } from './page-use';
+import type { BrowserLoadResult, GuestPageOwner } from '../guest-contract';
+import { PAGE_ASKS_TO_STAY } from './page-use';
 import {
   clearLoadError,
-  leavingGuests,
+  navigatingGuests,
   parseLoadError,
-  readPage,
   recordLoadFailure,
   touch,
+  updateTabFromGuestPage,
 } from './tab-state';
 
 const SUPERSEDED: BrowserLoadResult = {
@@ -24,7 +24,7 @@ const SUPERSEDED: BrowserLoadResult = {
 };
 
 /** The result of a load if the previous page has asked for confirmation and wasn't left. */
-const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS };
+const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS_TO_STAY };
 
 const isCloudPreview = (url: string) =>
   isManagedCloudPreviewUrl(url) || url.startsWith('vostrel-preview://');
@@ -35,14 +35,14 @@ export class TabLoader {
   private readonly newest = new WeakMap<GuestContents, object>();
 
   constructor(
-    private readonly owner: Pick<GuestOwner, 'schedulePersist' | 'emitStateChanged'>,
+    private readonly owner: Pick<GuestPageOwner, 'schedulePersist' | 'emitStateChanged'>,
     private readonly blank: (workspaceId: string, tab: BrowserTabRecord) => void,
   ) {}
 
   /** Ensures that a running load doesn't change the tab anymore. */
   supersede(guest: GuestContents): void {
     this.newest.delete(guest);
-    leavingGuests.delete(guest);
+    navigatingGuests.delete(guest);
   }
 
   async load(
@@ -58,7 +58,7 @@ export class TabLoader {
     }
     const token = {};
     this.newest.set(guest, token);
-    leavingGuests.add(guest);
+    navigatingGuests.add(guest);
     const isCurrent = () => this.newest.get(guest) === token;
     clearLoadError(tab);
     tab.url = url;
@@ -70,11 +70,11 @@ export class TabLoader {
 
     let result: BrowserLoadResult;
     try {
-      await this.bring(tab, guest, url, isCurrent);
+      await this.loadAddress(tab, guest, url, isCurrent);
       result = { ok: true };
     } catch (loadError) {
       if (isCurrent() && guest.hasStayedOpen()) {
-        readPage(tab, guest);
+        updateTabFromGuestPage(tab, guest);
         tab.isLoading = false;
         this.tell(workspace);
         return STAYED;
@@ -86,14 +86,14 @@ export class TabLoader {
       const message = tab.loadErrorMessage || error.message;
       result = { ok: false, error: { code: error.code || 'load_failed', message } };
     } finally {
-      leavingGuests.delete(guest);
+      navigatingGuests.delete(guest);
     }
     if (!isCurrent()) return SUPERSEDED;
     this.tell(workspace);
     return result;
   }
 
-  private async bring(
+  private async loadAddress(
     tab: BrowserTabRecord,
     guest: GuestContents,
     url: string,
@@ -103,7 +103,7 @@ export class TabLoader {
     if (!isCurrent()) return;
     tab.url = address;
     await guest.load(address);
-    if (guest.hasStayedOpen()) throw new Error(PAGE_ASKS.message);
+    if (guest.hasStayedOpen()) throw new Error(PAGE_ASKS_TO_STAY.message);
     if (!isCurrent()) return;
     tab.viewReady = true;
     clearLoadError(tab);

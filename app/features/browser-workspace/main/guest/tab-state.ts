@@ -10,7 +10,7 @@ import {
  * Guest pages that still show their previous document while they load another one. Their state must not be copied to
  * their tab.
  */
-export const leavingGuests = new WeakSet<GuestContents>();
+export const navigatingGuests = new WeakSet<GuestContents>();
 
 /** Functions that update related properties of a tab together. */
 
@@ -18,7 +18,7 @@ export function touch(workspace: BrowserWorkspaceRecord): void {
   workspace.updatedAt = new Date().toISOString();
 }
 
-export const defaultTabTitle = ({ url, title }: BrowserTabRecord): string =>
+export const getDefaultTabTitle = ({ url, title }: BrowserTabRecord): string =>
   url.trim() === '' ? NEW_TAB_TITLE : title || url;
 
 export function clearLoadError(tab: BrowserTabRecord): void {
@@ -27,7 +27,7 @@ export function clearLoadError(tab: BrowserTabRecord): void {
 }
 
 /** Resets the properties that depend on a guest page, after the tab has lost it. */
-export function resetTabView(tab: BrowserTabRecord): void {
+export function resetGuestPageState(tab: BrowserTabRecord): void {
   tab.viewReady = false;
   tab.isLoading = false;
   tab.hasDocument = false;
@@ -37,14 +37,14 @@ export function resetTabView(tab: BrowserTabRecord): void {
 }
 
 export function resetTabToBlank(tab: BrowserTabRecord): void {
-  resetTabView(tab);
+  resetGuestPageState(tab);
   clearLoadError(tab);
   tab.url = '';
   tab.title = NEW_TAB_TITLE;
   tab.faviconUrl = null;
 }
 
-export function readPage(tab: BrowserTabRecord, guestPage: GuestContents): void {
+export function updateTabFromGuestPage(tab: BrowserTabRecord, guestPage: GuestContents): void {
   const url = guestPage.url();
   if (url === 'about:blank') {
     tab.url = '';
@@ -53,7 +53,7 @@ export function readPage(tab: BrowserTabRecord, guestPage: GuestContents): void 
     return;
   }
   tab.url = url || tab.url;
-  tab.title = guestPage.title() || defaultTabTitle(tab);
+  tab.title = guestPage.title() || getDefaultTabTitle(tab);
   // The page may be ready without a request from Vostrel, for example because it has reloaded itself after a failure,
   // or because the user went back.
   if (url) tab.viewReady = true;

@@ -3,8 +3,8 @@ import { eventually } from '../../../../../tests/eventually';
 import { createFakeShell } from '../../../../shell/fake';
 import type { FakeGuest, FakePage } from '../../../../shell/fake/contents';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
-import type { GuestOwner } from '../guest-contract';
-import { createWorkspaceGuests } from './workspace-guests';
+import type { GuestPageOwner } from '../guest-contract';
+import { createGuestPageRegistry } from './workspace-guests';
 
 const partition = 'persist:browser-workspace-bws_1';
 
@@ -42,9 +42,9 @@ function openBrowser() {
     schedulePersist: vi.fn(),
     emitStateChanged: vi.fn(),
     onGuestInteraction: vi.fn(),
-  } satisfies GuestOwner;
-  const guests = createWorkspaceGuests(owner);
-  page.on('guest-attached', (guest) => guests.admit(guest));
+  } satisfies GuestPageOwner;
+  const guests = createGuestPageRegistry(owner);
+  page.on('guest-attached', (guest) => guests.onGuestAttached(guest));
   const attach = (from = partition, host: FakePage = page) =>
     host.attachGuest({ partition: from }) as FakeGuest;
   const register = (guest: FakeGuest, tabId = 'tab_1', caller = page, size = {}) =>
@@ -217,7 +217,7 @@ describe('loading an address into a tab', () => {
     guest.failures.clear();
     await guest.navigate(url);
     expect(tab).toMatchObject({ loadErrorMessage: '', viewReady: true });
-    guests.blank('bws_1', tab);
+    guests.makeBlank('bws_1', tab);
     await nextTick();
     expect(tab).toMatchObject({ url: '', title: 'New Tab', loadErrorMessage: '' });
   });
@@ -231,7 +231,7 @@ describe('waiting for a tab’s guest page', () => {
     const { attach, register, guests, owner, blankTab } = openBrowser();
     const early = guests.ensure('bws_1', 'tab_2');
     expect(owner.emitStateChanged).toHaveBeenCalledWith('bws_1');
-    guests.expect('bws_1');
+    guests.onGuestRequested('bws_1');
     await vi.advanceTimersByTimeAsync(29_000);
     const late = guests.ensure('bws_1', 'tab_2');
     const guest = attach();
@@ -243,7 +243,7 @@ describe('waiting for a tab’s guest page', () => {
   it('ends with an error if the page can’t be started', async () => {
     const { guests, tab, blankTab } = openBrowser();
     tab.isLoading = true;
-    guests.expect('bws_1');
+    guests.onGuestRequested('bws_1');
     await vi.advanceTimersByTimeAsync(30_000);
     expect(tab).toMatchObject({
       isLoading: false,
@@ -254,10 +254,10 @@ describe('waiting for a tab’s guest page', () => {
 
   it('gives each page the same time, regardless of when others were started', async () => {
     const { guests, tab } = openBrowser();
-    guests.expect('bws_1');
+    guests.onGuestRequested('bws_1');
     await vi.advanceTimersByTimeAsync(29_000);
     tab.isLoading = true;
-    guests.expect('bws_1');
+    guests.onGuestRequested('bws_1');
     await vi.advanceTimersByTimeAsync(29_000);
     expect(tab).toMatchObject({ isLoading: true, loadErrorMessage: '' });
     await vi.advanceTimersByTimeAsync(1000);

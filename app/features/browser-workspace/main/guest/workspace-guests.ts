@@ -6,21 +6,27 @@ import type {
   BrowserGuestInteraction,
   BrowserGuestRegistration,
   BrowserGuestViewport,
-  RefusedWish,
+  RefusedPageRequest,
 } from '../../contract/browser-workspace';
-import { REFUSALS } from '../../contract/page-notices';
+import { REFUSAL_MESSAGES } from '../../contract/page-notices';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type {
-  CreateWorkspaceGuests,
+  CreateGuestPageRegistry,
   EmulatedViewport,
-  GuestOwner,
-  WorkspaceGuests,
+  GuestPageOwner,
+  GuestPageRegistry,
 } from '../guest-contract';
-import { followGuest } from './follow-guest';
+import { syncTabWithGuestPage } from './follow-guest';
 import { GuestWaits, STARTING_MS } from './guest-waits';
-import { PAGE_ASKS, type PageActor, PageUse } from './page-use';
+import { PAGE_ASKS_TO_STAY, type PageActor, PageUse } from './page-use';
 import { TabLoader } from './tab-loader';
-import { readPage, recordLoadFailure, resetTabToBlank, resetTabView, touch } from './tab-state';
+import {
+  recordLoadFailure,
+  resetGuestPageState,
+  resetTabToBlank,
+  touch,
+  updateTabFromGuestPage,
+} from './tab-state';
 
 interface Size {
   width: number;
@@ -57,10 +63,10 @@ function viewportOf({ viewportWidth, viewportHeight }: BrowserGuestRegistration)
     : undefined;
 }
 
-export const createWorkspaceGuests: CreateWorkspaceGuests = (owner) => new Guests(owner);
+export const createGuestPageRegistry: CreateGuestPageRegistry = (owner) => new Guests(owner);
 
 /** Keeps track of the guest page of each tab. The window creates and removes the guest pages. */
-class Guests implements WorkspaceGuests {
+class Guests implements GuestPageRegistry {
   /** All guest pages that belong to the window, by their IDs. */
   private readonly attached = new Map<number, GuestContents>();
   private readonly registrations = new Map<string, Registration>();
@@ -73,21 +79,21 @@ class Guests implements WorkspaceGuests {
   private readonly loader: TabLoader;
   readonly use = new PageUse();
 
-  constructor(private readonly owner: GuestOwner) {
-    this.loader = new TabLoader(owner, (workspaceId, tab) => this.blank(workspaceId, tab));
+  constructor(private readonly owner: GuestPageOwner) {
+    this.loader = new TabLoader(owner, (workspaceId, tab) => this.makeBlank(workspaceId, tab));
   }
 
-  expect(workspaceId: string): void {
-    this.waits.expect(workspaceId);
+  onGuestRequested(workspaceId: string): void {
+    this.waits.onGuestRequested(workspaceId);
     clearTimeout(this.starts.get(workspaceId));
     const start = setTimeout(() => {
       this.starts.delete(workspaceId);
-      this.giveUpMissing(workspaceId);
+      this.reportMissingGuests(workspaceId);
     }, STARTING_MS);
     this.starts.set(workspaceId, start.unref());
   }
 
-  admit(guest: GuestContents): void {
+  onGuestAttached(guest: GuestContents): void {
     guest.onNewWindow(() => {});
     this.attached.set(guest.id, guest);
     guest.on('destroyed', () => this.attached.delete(guest.id));
@@ -218,12 +224,12 @@ class Guests implements WorkspaceGuests {
   getEmulation = (workspaceId: string, tabId: string) =>
     this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
 
-  load: WorkspaceGuests['load'] = async (workspace, tab, guest, url, actor) => {
+  load: GuestPageRegistry['load'] = async (workspace, tab, guest, url, actor) => {
     // Doesn't leave a page with entered text unless the user or an agent has requested it.
-    if (actor === 'nobody' && (await this.use.holdsWords(guest))) {
-      readPage(tab, guest);
+    if (actor === 'nobody' && (await this.use.hasEnteredText(guest))) {
+      updateTabFromGuestPage(tab, guest);
       this.owner.emitStateChanged(workspace.workspaceId);
-      return { ok: false, error: PAGE_ASKS };
+      return { ok: false, error: PAGE_ASKS_TO_STAY };
     }
     this.use.begin(guest, actor, { call: url });
     const result = await this.loader.load(workspace, tab, guest, url);
@@ -233,18 +239,18 @@ class Guests implements WorkspaceGuests {
 
   async leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean> {
     const guest = this.get(workspaceId, tabId);
-    if (!guest || !this.use.mayAsk(guest)) return true;
+    if (!guest || !this.use.canAskToStay(guest)) return true;
     this.use.begin(guest, actor, { call: 'close' });
     return guest.leave();
   }
 
   async listWritten(): Promise<string[]> {
     const pages = [...this.registrations.values()];
-    const areWritten = await Promise.all(pages.map(({ guest }) => this.use.holdsWords(guest)));
+    const areWritten = await Promise.all(pages.map(({ guest }) => this.use.hasEnteredText(guest)));
     return pages.filter((_page, index) => areWritten[index]).map(({ workspaceId }) => workspaceId);
   }
 
-  blank(workspaceId: string, tab: BrowserTabRecord): void {
+  makeBlank(workspaceId: string, tab: BrowserTabRecord): void {
     resetTabToBlank(tab);
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
@@ -299,7 +305,7 @@ class Guests implements WorkspaceGuests {
     const workspace = this.owner.getWorkspace(workspaceId);
     if (!workspace) return;
     const tab = workspace.tabs.find((each) => each.tabId === tabId);
-    if (tab) resetTabView(tab);
+    if (tab) resetGuestPageState(tab);
     touch(workspace);
     if (!tells) return;
     this.owner.schedulePersist();
@@ -311,12 +317,12 @@ class Guests implements WorkspaceGuests {
     const key = keyOf(workspaceId, tabId);
     guest.onNewWindow((request) => this.route(workspaceId, tabId, guest, request));
     this.use.follow(guest);
-    const refuse = (request: RefusedWish) => this.refuse(workspaceId, tabId, guest, request);
+    const refuse = (request: RefusedPageRequest) => this.refuse(workspaceId, tabId, guest, request);
     const subscriptions = new CleanUps();
     subscriptions.add(
-      followGuest(workspaceId, tabId, guest, owner),
+      syncTabWithGuestPage(workspaceId, tabId, guest, owner),
       guest.on('destroyed', () => this.clear(key, { tells: true })),
-      guest.on('process-gone', () => this.lose(key)),
+      guest.on('process-gone', () => this.handleCrash(key)),
       guest.on('download-refused', (url) => refuse({ kind: 'download', url })),
       guest.on('recording-refused', () => refuse({ kind: 'recording' })),
       guest.on('printing-refused', () => refuse({ kind: 'printing' })),
@@ -338,7 +344,7 @@ class Guests implements WorkspaceGuests {
   }
 
   /** Removes a guest page whose process has ended. The window then creates a new one, or gives up. */
-  private lose(key: string): void {
+  private handleCrash(key: string): void {
     const registration = this.registrations.get(key);
     if (!registration) return;
     this.clear(key);
@@ -355,7 +361,7 @@ class Guests implements WorkspaceGuests {
    * Reports an error for tabs whose guest page was never created, for example because the disk is full. Nothing else
    * reports that.
    */
-  private giveUpMissing(workspaceId: string): void {
+  private reportMissingGuests(workspaceId: string): void {
     const workspace = this.owner.getWorkspace(workspaceId);
     const missing = workspace?.tabs.filter(
       ({ tabId, isLoading }) => isLoading && !this.get(workspaceId, tabId),
@@ -367,8 +373,13 @@ class Guests implements WorkspaceGuests {
     this.owner.emitStateChanged(workspaceId);
   }
 
-  private refuse(workspaceId: string, tabId: string, guest: GuestContents, request: RefusedWish) {
-    this.use.refuse(guest, REFUSALS[request.kind]);
+  private refuse(
+    workspaceId: string,
+    tabId: string,
+    guest: GuestContents,
+    request: RefusedPageRequest,
+  ) {
+    this.use.refuse(guest, REFUSAL_MESSAGES[request.kind]);
     this.owner.onWishRefused?.(workspaceId, tabId, request);
   }
 

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../../../project-source/main/project-fixture';
 import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { withMissingPackages, withPackages } from './bootstrap-preview';
+import { addMissingPackageInstallation, addPackageInstallation } from './bootstrap-preview';
 
 it('a preview installs missing packages in their locked versions before it starts', async () => {
   const home = await makeFolder(onTestFinished);
@@ -23,9 +23,9 @@ it('a preview installs missing packages in their locked versions before it start
     expectedUrl: 'http://127.0.0.1:3000/',
     readinessCheck: { type: 'http' },
   };
-  await expect(withPackages(recipe, project)).rejects.toThrow('Commit a npm lockfile');
+  await expect(addPackageInstallation(recipe, project)).rejects.toThrow('Commit a npm lockfile');
   await writeFile(join(project, 'package-lock.json'), '{}');
-  const { command, args, readinessCheck } = await withPackages(recipe, project);
+  const { command, args, readinessCheck } = await addPackageInstallation(recipe, project);
   const env = { PATH: `${home}:${process.env.PATH}` };
   const run = (more = {}) =>
     execFileSync(command, args, { cwd, env: { ...env, ...more }, encoding: 'utf8' })
@@ -43,12 +43,14 @@ it('a preview installs missing packages in their locked versions before it start
   // An installation that was interrupted has left only some of the packages.
   const packages = join(project, 'node_modules');
   await mkdir(join(packages, 'vite'), { recursive: true });
-  expect(await withMissingPackages(moved, recipe)).toMatchObject({ command: '/bin/sh' });
+  expect(await addMissingPackageInstallation(moved, recipe)).toMatchObject({ command: '/bin/sh' });
   await writeFile(join(packages, '.package-lock.json'), '{}');
-  expect(await withMissingPackages(moved, recipe)).toBe(recipe);
+  expect(await addMissingPackageInstallation(moved, recipe)).toBe(recipe);
 
-  await expect(withPackages(recipe, cwd)).rejects.toThrow('lockfile');
-  await expect(withPackages({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');
+  await expect(addPackageInstallation(recipe, cwd)).rejects.toThrow('lockfile');
+  await expect(addPackageInstallation({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');
   const python = { ...recipe, command: '/usr/bin/python3' };
-  expect(await withPackages(python, project)).toMatchObject({ command: '/usr/bin/python3' });
+  expect(await addPackageInstallation(python, project)).toMatchObject({
+    command: '/usr/bin/python3',
+  });
 });

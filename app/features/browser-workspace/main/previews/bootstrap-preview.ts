@@ -11,8 +11,8 @@ import {
 import { getProjectFiles } from '../../../../../base/node/project/project-files';
 import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { SECOND_TRY } from './server/preview-server';
-import { readinessTimeoutOf } from './server/wait-for-ready';
+import { SECOND_ATTEMPT_VARIABLE } from './server/preview-server';
+import { getReadinessTimeoutMs } from './server/wait-for-ready';
 
 interface PreviewBootstrapCommand {
   command: string;
@@ -67,7 +67,7 @@ async function bootstrapPreview(
   }
   const script = [
     'set -e',
-    `if [ -z "$${SECOND_TRY}" ]; then`,
+    `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,
     `cd ${quoteForShell(lockedFolder)}`,
     "printf '%s\\n' 'Installing saved preview dependencies…'",
     installCommand(manager).map(quoteForShell).join(' '),
@@ -86,14 +86,14 @@ async function bootstrapPreview(
  * Returns the configuration with a command that installs the project's packages first, for a folder that was just
  * restored.
  */
-export async function withPackages(
+export async function addPackageInstallation(
   config: PreviewConfig,
   dependencyRoot: string,
 ): Promise<PreviewConfig> {
   if (config.shell?.enabled) return config;
   const { cwd, command, args, readinessCheck } = config;
   const { allowanceMs, ...launch } = await bootstrapPreview(dependencyRoot, cwd, command, args);
-  const timeoutMs = readinessTimeoutOf(config) + allowanceMs;
+  const timeoutMs = getReadinessTimeoutMs(config) + allowanceMs;
   return { ...config, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
 }
 
@@ -109,7 +109,7 @@ const hasPackages = async (folder: string): Promise<boolean> => {
  * Adds the installation of packages to a configuration that was copied to a new worktree, if the packages are missing
  * or incomplete there.
  */
-export async function withMissingPackages(
+export async function addMissingPackageInstallation(
   { hasMovedPreview, canonicalProjectPath: root }: BrowserWorkspaceRecord,
   config: PreviewConfig,
 ): Promise<PreviewConfig> {
@@ -117,5 +117,5 @@ export async function withMissingPackages(
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
   // Without a lockfile, the right versions are unknown. The server is then started as it is, and reports the missing
   // packages.
-  return withPackages(config, root).catch(() => config);
+  return addPackageInstallation(config, root).catch(() => config);
 }

@@ -14,11 +14,11 @@ import type {
 } from '../../contract/previews';
 import type { SavedEnvRecords } from '../browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import type { PreviewMemory, WorkspaceState } from '../workspace-state';
-import { withMissingPackages, withPackages } from './bootstrap-preview';
+import type { PreviewPersistence, WorkspaceState } from '../workspace-state';
+import { addMissingPackageInstallation, addPackageInstallation } from './bootstrap-preview';
 import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
 import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
-import { movedRecipe } from './recipe/moved-recipe';
+import { adaptPreviewConfigToFolder } from './recipe/moved-recipe';
 import {
   normalizePreviewConfigForSave,
   validatePreviewConfig,
@@ -51,7 +51,7 @@ const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRec
 /**
  * Manages the development server of each workspace, and the environment values that the server needs from the user.
  */
-export class PreviewService implements PreviewOperations, PreviewMemory {
+export class PreviewService implements PreviewOperations, PreviewPersistence {
   readonly environment: EnvironmentValues;
   private readonly manager: PreviewRuntimeManager;
   private readonly approvals: BrowserWorkspaceShellApprovalPolicy;
@@ -63,7 +63,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     private readonly onBegun: (workspaceId: string, from: string, to: string) => void,
   ) {
     this.approvals = new BrowserWorkspaceShellApprovalPolicy(options.dialogs, options.mainWindow);
-    this.manager = new PreviewRuntimeManager({ onStateChanged: this.takeState });
+    this.manager = new PreviewRuntimeManager({ onStateChanged: this.handleStateChange });
     this.environment = new EnvironmentValues(state, this.manager, options);
   }
 
@@ -152,7 +152,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
           }
         : { ...runtime, expectedUrl, updatedAt: now() },
     );
-    return this.noteChange(workspace);
+    return this.saveAndNotify(workspace);
   }
 
   deletePreviewConfig = async (
@@ -163,7 +163,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     if (!workspace) return null;
     workspace.previewConfig = null;
     this.manager.setState(workspaceId, createDefaultPreviewState());
-    return this.noteChange(workspace);
+    return this.saveAndNotify(workspace);
   };
 
   runPreview = (workspaceId: string, options?: PreviewStartOptions) =>
@@ -200,7 +200,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     // them too.
     this.environment.takeOver(workspace, from, to);
     if (!config || (previewConfig && previewConfig !== config)) return;
-    const movedConfig = movedRecipe(config, from, to);
+    const movedConfig = adaptPreviewConfigToFolder(config, from, to);
     if (!isFolder(movedConfig.cwd)) return;
     workspace.previewConfig = movedConfig;
     workspace.hasMovedPreview = true;
@@ -209,7 +209,7 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
       const state = { ...createDefaultPreviewState(), phase: 'stopped' as const, expectedUrl };
       this.manager.setState(workspace.workspaceId, state);
     }
-    this.noteChange(workspace);
+    this.saveAndNotify(workspace);
   }
 
   restartPreview = (workspaceId: string, options?: PreviewStartOptions) =>
@@ -253,32 +253,32 @@ export class PreviewService implements PreviewOperations, PreviewMemory {
     const config = workspace?.previewConfig;
     if (!workspace || !config) throw new Error('Preview is not configured.');
     assertShellConfigApprovedForRun(config);
-    if (workspace.hasMovedPreview) await this.environment.fillIn(workspace);
+    if (workspace.hasMovedPreview) await this.environment.copyPreviousValues(workspace);
     await this.environment.refreshSensitiveValues(workspace);
-    const literals = await this.environment.literalValues(workspace, config.cwd);
+    const literals = await this.environment.loadLiteralValues(workspace, config.cwd);
     this.manager.setEnvironment(workspaceId, literals);
     const launchedConfig = dependencyRoot
-      ? await withPackages(config, dependencyRoot)
-      : await withMissingPackages(workspace, config);
+      ? await addPackageInstallation(config, dependencyRoot)
+      : await addMissingPackageInstallation(workspace, config);
     const { phase } = isRestart
       ? await this.manager.restart(workspaceId, launchedConfig)
       : await this.manager.run(workspaceId, launchedConfig);
     if (phase === 'running') workspace.hasMovedPreview = false;
     if (phase === 'running' && openBrowser) {
       workspace.previewOpenRevision += 1;
-      return this.noteChange(workspace);
+      return this.saveAndNotify(workspace);
     }
     return this.state.buildStateSnapshot(workspaceId);
   }
 
-  private noteChange(workspace: BrowserWorkspaceRecord): BrowserWorkspaceStateSnapshot {
+  private saveAndNotify(workspace: BrowserWorkspaceRecord): BrowserWorkspaceStateSnapshot {
     workspace.updatedAt = now();
     this.state.schedulePersist();
     this.state.emitStateChanged(workspace.workspaceId);
     return this.state.buildStateSnapshot(workspace.workspaceId);
   }
 
-  private takeState = (workspaceId: string, state: PreviewRuntimeRecord): void => {
+  private handleStateChange = (workspaceId: string, state: PreviewRuntimeRecord): void => {
     const workspace = this.state.getWorkspace(workspaceId);
     if (!workspace) return;
     const before = workspace.previewRuntime;

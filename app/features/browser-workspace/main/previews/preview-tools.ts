@@ -30,7 +30,7 @@ function buildPreviewRuntimeState({
   };
 }
 
-export const unavailablePreviewState = (): PreviewRuntimeState => ({
+export const createUnavailablePreviewState = (): PreviewRuntimeState => ({
   phase: 'unconfigured',
   expectedUrl: '',
   lastError: 'Project browser context is unavailable.',

@@ -18,7 +18,7 @@ const isText = (value: unknown): value is string => typeof value === 'string';
  * Reads a saved preview configuration, or returns null if it is invalid. If the real path of its folder has changed
  * since, the approval of its shell command is no longer valid.
  */
-export function readSavedRecipe(saved: unknown): PreviewConfig | null {
+export function readSavedPreviewConfig(saved: unknown): PreviewConfig | null {
   if (!isRecord(saved) || !isRecord(saved.readinessCheck) || !Array.isArray(saved.args))
     return null;
   const { cwd, command, expectedUrl } = saved;
@@ -28,7 +28,7 @@ export function readSavedRecipe(saved: unknown): PreviewConfig | null {
 }
 
 /** Reads the saved state of a preview. A server that was running when the application ended counts as stopped. */
-export function readSavedRuntime(saved: unknown): PreviewRuntimeRecord {
+export function readSavedPreviewRuntime(saved: unknown): PreviewRuntimeRecord {
   const initial = createDefaultPreviewState(new Date(0));
   const runtime = isRecord(saved)
     ? ({ ...initial, ...saved, logsTail: [] } as PreviewRuntimeRecord)

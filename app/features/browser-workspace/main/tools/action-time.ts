@@ -13,7 +13,7 @@ export function clampActionTimeout(value: number): number {
 }
 
 /** The time limit of a tool call. */
-export class ActionTime {
+export class ActionTimeLimit {
   private readonly endsAt: number;
 
   constructor(readonly totalMs: number) {

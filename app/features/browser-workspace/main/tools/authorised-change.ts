@@ -1,8 +1,8 @@
 import type { PageOutcome, SelectionRequest, ValueRequest } from '../../contract/page-tools';
 import type { PageAction } from './page-action';
-import { ToolFailure, toolFailure } from './tool-errors';
+import { ToolFailure, toToolFailure } from './tool-errors';
 
-export type PageChange =
+export type FieldChange =
   | { tool: 'select'; request: Omit<SelectionRequest, 'token' | 'expected'> }
   | { tool: 'setValue'; request: Omit<ValueRequest, 'token'> };
 
@@ -17,9 +17,9 @@ interface Messages {
  * Sets the value of a field as soon as the field can be changed, and checks whether the page has kept it. Returns the
  * field's values.
  */
-export async function changePage(
+export async function changeField(
   action: PageAction,
-  { tool, request }: PageChange,
+  { tool, request }: FieldChange,
   messages: Messages,
 ): Promise<string[]> {
   const { runtime, guest, time, signal } = action;
@@ -34,7 +34,7 @@ export async function changePage(
     const outcome = await result;
     action.matchCount = outcome.matchCount;
     if (outcome.status === 'error') throw new ToolFailure(outcome.code, outcome.message);
-    action.checkLost(outcome.lost ?? '');
+    action.failIfLost(outcome.lost ?? '');
     return outcome;
   };
 
@@ -57,7 +57,7 @@ export async function changePage(
       await time.pause(signal);
     }
   } catch (error) {
-    throw toolFailure(error, () => action.timeout(messages.timeout), messages.otherwise);
+    throw toToolFailure(error, () => action.timeout(messages.timeout), messages.otherwise);
   }
   check();
   throw action.timeout(messages.timeout);

@@ -7,21 +7,21 @@ import {
   createTabNotFoundFailure,
 } from 'vostrel-sidecar-runtime/proto/tool-failures';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import type { WorkspaceGuests } from '../guest-contract';
+import type { GuestPageRegistry } from '../guest-contract';
 import type { PreviewService } from '../previews/preview-service';
 import type { TabsOwner, WorkspaceTabs } from '../workspace-tabs';
-import { OldPages } from './old-pages';
+import { OutdatedPages } from './old-pages';
 import type { BrowserPageRuntime } from './page-runtime';
 import { browserContextError } from './tool-errors';
-import { type AnyHandler, createToolHandlers, type Member } from './tool-handlers';
+import { type BrowserToolCase, createToolHandlers, type UntypedHandler } from './tool-handlers';
 import { ToolQueue } from './tool-queue';
-import { type TabCall, ToolTargets, unavailableState } from './tool-targets';
+import { createUnavailableBrowserState, type TabCall, ToolTargets } from './tool-targets';
 
 type Outcome = NonNullable<ToolResult['outcome']>;
 
 interface BrowserToolsOptions {
   owner: Pick<TabsOwner, 'chatOf' | 'lifecycle' | 'schedulePersist' | 'emitStateChanged'>;
-  guests: WorkspaceGuests;
+  guests: GuestPageRegistry;
   tabs: WorkspaceTabs;
   runtime: BrowserPageRuntime;
   previews: PreviewService;
@@ -37,12 +37,12 @@ interface BrowserToolsOptions {
 export class BrowserTools {
   private readonly queue = new ToolQueue();
   private readonly targets: ToolTargets;
-  private readonly oldPages: OldPages;
+  private readonly oldPages: OutdatedPages;
   private readonly handlers: ReturnType<typeof createToolHandlers>;
 
   constructor(private readonly options: BrowserToolsOptions) {
     this.targets = new ToolTargets(options.owner, options.guests);
-    this.oldPages = new OldPages(options.guests, options.runtime);
+    this.oldPages = new OutdatedPages(options.guests, options.runtime);
     this.handlers = createToolHandlers(
       this.targets,
       options.tabs,
@@ -56,9 +56,9 @@ export class BrowserTools {
    * Reloads outdated pages after an agent has changed a file or run a command in the chat's folder. For a command,
    * which may have changed files, `commandBegan` is the time at which it started.
    */
-  followChange = async (conversationId: string, commandBegan?: number): Promise<void> => {
+  reloadAfterChange = async (conversationId: string, commandBegan?: number): Promise<void> => {
     const workspace = await this.options.workspaceOf(conversationId, undefined, false);
-    if (!workspace || !this.oldPages.noteChange(workspace, commandBegan)) return;
+    if (!workspace || !this.oldPages.recordChange(workspace, commandBegan)) return;
     const refresh = () => this.oldPages.refresh(workspace);
     const load = () => this.queue.run(workspace.workspaceId, undefined, refresh);
     while (await (await load())?.startsAnew);
@@ -72,9 +72,9 @@ export class BrowserTools {
   ): Promise<ToolResult | null> => {
     if (!params || !(params.$case in this.handlers)) return null;
     if (signal.aborted) return createBrowserCanceledFailure(toolCallId, 'workspace resolution');
-    const member = params.$case as Member;
-    const handler = this.handlers[member] as unknown as AnyHandler;
-    const payload = (params as unknown as Record<Member, TabCall>)[member];
+    const member = params.$case as BrowserToolCase;
+    const handler = this.handlers[member] as unknown as UntypedHandler;
+    const payload = (params as unknown as Record<BrowserToolCase, TabCall>)[member];
     const createResult = (result: object): ToolResult => ({
       toolCallId,
       outcome: { $case: member, [member]: result } as unknown as Outcome,
@@ -87,7 +87,9 @@ export class BrowserTools {
       return createResult({
         success: false,
         error: browserContextError(),
-        ...(handler.scope !== 'workspace' && { state: unavailableState(conversationId) }),
+        ...(handler.scope !== 'workspace' && {
+          state: createUnavailableBrowserState(conversationId),
+        }),
         ...handler.without(payload),
       });
     }
@@ -95,7 +97,7 @@ export class BrowserTools {
     // The tab is determined now, because the user may activate another one while the call is waiting.
     const tabId =
       handler.scope === 'page'
-        ? payload.tabId || this.targets.tabOfChat(workspace, conversationId)?.tabId
+        ? payload.tabId || this.targets.findTabOfChat(workspace, conversationId)?.tabId
         : undefined;
     const callWithTab = tabId ? { ...payload, tabId } : payload;
     return this.queue.run(workspace.workspaceId, tabId, async (waitedMs) => {

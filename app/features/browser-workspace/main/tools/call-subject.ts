@@ -5,7 +5,7 @@ import type {
 import { isLoopbackUrl } from '../../../../shared/loopback-url';
 import { emptyBrowserError, normalizeAndValidateBrowserUrl } from '../../contract/browser-url';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { recipeLine } from '../previews/recipe/recipe-line';
+import { formatPreviewCommand } from '../previews/recipe/recipe-line';
 import { type ToolTargets, validateInteractionUrl } from './tool-targets';
 
 const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : '');
@@ -14,19 +14,19 @@ const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).orig
  * Returns whether the URL belongs to the site. All local pages count as one site, because a project's app may consist
  * of several servers.
  */
-export const isOfSite = (url: string, site: string): boolean =>
+export const belongsToSite = (url: string, site: string): boolean =>
   originOf(url) === site || (isLoopbackUrl(url) && isLoopbackUrl(site));
 
 /**
  * Returns what a tool call concerns, such as the site of its page. The agent runtime uses this when it asks the user
  * for permission.
  */
-export function subjectOfCall(
+export function getToolCallSubject(
   targets: ToolTargets,
   workspace: BrowserWorkspaceRecord,
   { conversationId, tabId, url: requestedUrl }: BrowserSubjectParams,
 ): BrowserSubjectResult {
-  const tab = targets.tabOfCall(workspace, { conversationId, tabId });
+  const tab = targets.findTabOfCall(workspace, { conversationId, tabId });
   const guest = tab && targets.guests.get(workspace.workspaceId, tab.tabId);
   const currentUrl =
     [guest?.url(), tab?.url].find((url) => url && !validateInteractionUrl(url)) ?? '';
@@ -38,7 +38,7 @@ export function subjectOfCall(
     error: emptyBrowserError(),
     site,
     isLocal: site === '' || isLoopbackUrl(site),
-    previewCommand: recipeLine(workspace),
+    previewCommand: formatPreviewCommand(workspace),
     tabId: tab?.tabId ?? '',
     pageUrl: currentUrl,
   };

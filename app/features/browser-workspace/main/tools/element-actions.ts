@@ -13,13 +13,13 @@ import type { KeyboardInput } from '../../../../shell';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { ActionTime, clampActionTimeout } from './action-time';
-import { changePage } from './authorised-change';
+import { ActionTimeLimit, clampActionTimeout } from './action-time';
+import { changeField } from './authorised-change';
 import { enumContractValue, MOUSE_BUTTONS, PRESS_KEYS } from './contract-values';
-import { elementQuery, validateLocator } from './locators';
+import { createElementQuery, validateLocator } from './locators';
 import { PageAction } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
-import { CANCELLED, ToolFailure } from './tool-errors';
+import { CANCELLED_ERROR, ToolFailure } from './tool-errors';
 import type { PreparedTarget, TabCall, ToolTargets } from './tool-targets';
 
 interface Outcome {
@@ -64,9 +64,12 @@ export class ElementActions {
       }
       const clickCount = Math.min(MAX_CLICKS, Math.floor(Math.max(1, params.clickCount)));
       try {
-        await action.find(locator, isReady);
+        await action.waitForElement(locator, isReady);
         const getTargetPoint = async (flags: Partial<ProbeRequest>) => {
-          const target = await action.recheck(locator, isReady, { watchesPlace: true, ...flags });
+          const target = await action.waitUntilReachable(locator, isReady, {
+            watchesPlace: true,
+            ...flags,
+          });
           return this.pointForInput(workspace, tab, target);
         };
         let wrongElement: string;
@@ -102,7 +105,10 @@ export class ElementActions {
     const { value } = params;
     const outcome = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
-      const found = await action.find(locator, (each) => each.nativeSelect || isFillable(each));
+      const found = await action.waitForElement(
+        locator,
+        (each) => each.nativeSelect || isFillable(each),
+      );
       if (found.nativeSelect) {
         throw new ToolFailure(
           'unsupported_element',
@@ -110,9 +116,9 @@ export class ElementActions {
         );
       }
       if (found.takesWholeValue) {
-        await changePage(
+        await changeField(
           action,
-          { tool: 'setValue', request: { ...elementQuery(locator), value } },
+          { tool: 'setValue', request: { ...createElementQuery(locator), value } },
           {
             documentChanged: 'The page changed while it was filled; inspect it before retrying.',
             notApplied: {
@@ -126,7 +132,7 @@ export class ElementActions {
         return;
       }
       const flags = { scrollIntoView: true, focus: true, selectContent: true };
-      const { codeEditor } = await action.recheck(locator, isFillable, flags);
+      const { codeEditor } = await action.waitUntilReachable(locator, isFillable, flags);
       if (codeEditor) await press(action, 'A', [SELECT_ALL_MODIFIER]);
       // Deletes the selected text with a key, because inserting an empty text wouldn't replace it.
       if (!value) await press(action, 'Delete');
@@ -158,9 +164,9 @@ export class ElementActions {
           'Provide exactly one non-empty list of at most 100 unique strings: values or labels.',
         );
       }
-      selectedValues = await changePage(
+      selectedValues = await changeField(
         action,
-        { tool: 'select', request: { ...elementQuery(locator), values, labels } },
+        { tool: 'select', request: { ...createElementQuery(locator), values, labels } },
         {
           documentChanged: 'The page changed during selection; inspect it before retrying.',
           notApplied: {
@@ -187,11 +193,11 @@ export class ElementActions {
         throw new ToolFailure('invalid_key', 'Key is not in the browser verification allowlist.');
       }
       if (params.locator) {
-        await action.find(params.locator, isReady);
+        await action.waitForElement(params.locator, isReady);
         const flags = { scrollIntoView: true, focus: true };
-        await action.recheck(params.locator, isReady, flags);
+        await action.waitUntilReachable(params.locator, isReady, flags);
       } else {
-        action.stayHere();
+        action.bindToDocument();
       }
       await press(action, key);
     });
@@ -218,8 +224,8 @@ export class ElementActions {
       matchCount,
     });
     if (prepared.error) return createResult(prepared.error);
-    if (signal.aborted) return createResult(CANCELLED);
-    const time = new ActionTime(clampActionTimeout(params.timeoutMs));
+    if (signal.aborted) return createResult(CANCELLED_ERROR);
+    const time = new ActionTimeLimit(clampActionTimeout(params.timeoutMs));
     const action = new PageAction(this.runtime, prepared.guest, time, signal, params.site);
     const { use } = this.targets.guests;
     const { conversationId, tabId, timeoutMs, site, ...call } = params;
@@ -270,7 +276,7 @@ async function press(
   ];
   for (const input of inputs) {
     // If the pressed key has submitted a form, its release must not reach the next page.
-    if (input.type === 'keyUp' && action.hasLeft) return;
+    if (input.type === 'keyUp' && action.hasDocumentChanged) return;
     await action.sendInput(input);
   }
 }

@@ -34,7 +34,7 @@ export function locatorSelector({ kind, value, name, exact }: BrowserLocator): s
   }
 }
 
-export const elementQuery = (locator: BrowserLocator): ElementQuery => ({
+export const createElementQuery = (locator: BrowserLocator): ElementQuery => ({
   selector: locatorSelector(locator),
   index: locator.index,
 });

@@ -2,14 +2,14 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
 import { readFileStatus } from '../../../../../base/node/file-status';
-import { gitFolderOf, listWithGit } from '../../../../../base/node/git';
-import { portOf } from '../../../../shared/loopback-url';
+import { findGitFolder, listWithGit } from '../../../../../base/node/git';
+import { getPort } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
-import { GUEST_WORLD } from '../../contract/page-tools';
+import { GUEST_WORLD_ID } from '../../contract/page-tools';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { PAGE_ASKS } from '../guest/page-use';
-import type { WorkspaceGuests } from '../guest-contract';
-import { previewAddressesOf } from '../preview-addresses';
+import { PAGE_ASKS_TO_STAY } from '../guest/page-use';
+import type { GuestPageRegistry } from '../guest-contract';
+import { createPreviewUrlMatcher } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
@@ -89,7 +89,7 @@ async function withDebugger<Result>(
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
   const files = await listWithGit(query, folder).catch(() => null);
-  const gitFolder = gitFolderOf(folder);
+  const gitFolder = findGitFolder(folder);
   if (!files || !gitFolder) return true;
   const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];
   const statuses = await Promise.all(paths.map(readFileStatus));
@@ -99,11 +99,11 @@ async function hasNewFiles(folder: string, since: number): Promise<boolean> {
 function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
   const url = new URL(previewRuntime.expectedUrl ?? '');
   const limit = AbortSignal.timeout(MAX_START_MS);
-  return checkPortReady(portOf(url), url.hostname.replace(/^\[|\]$/g, ''), limit);
+  return checkPortReady(getPort(url), url.hostname.replace(/^\[|\]$/g, ''), limit);
 }
 
 /** Reloads pages of previews that still show the project as it was before an agent changed its files. */
-export class OldPages {
+export class OutdatedPages {
   /** Documents that aren't reloaded because the user has entered text in them. */
   private readonly kept = new WeakMap<GuestContents, number>();
   /** Changes after which the pages of a workspace haven't been checked yet, by workspace ID. */
@@ -113,7 +113,7 @@ export class OldPages {
   private readonly loads = new WeakMap<BrowserWorkspaceRecord, object>();
 
   constructor(
-    private readonly guests: WorkspaceGuests,
+    private readonly guests: GuestPageRegistry,
     private readonly runtime: BrowserPageRuntime,
   ) {}
 
@@ -123,7 +123,7 @@ export class OldPages {
    * Records a change. Returns true if the caller has to call `refresh`, and false if an earlier change has already
    * caused that or there is no page to reload.
    */
-  noteChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
+  recordChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
     const pendingChange = this.changes.get(workspace.workspaceId);
     const now = Date.now();
@@ -140,7 +140,7 @@ export class OldPages {
    * restarts afterwards, so that the pages have to be reloaded again.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
-    const outdated = await this.findOld(workspace).finally(() =>
+    const outdated = await this.findOutdated(workspace).finally(() =>
       // Later changes need another check of the pages.
       this.changes.delete(workspace.workspaceId),
     );
@@ -176,7 +176,7 @@ export class OldPages {
    * Returns the outdated pages. Before that, waits until a server that restarts after each change has had the time to
    * end.
    */
-  private async findOld(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
+  private async findOutdated(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;
     const since = this.changes.get(workspaceId)?.since ?? Date.now();
     const outdated: Page[] = [];
@@ -198,7 +198,7 @@ export class OldPages {
 
   private pagesOf(workspace: BrowserWorkspaceRecord): Page[] {
     if (workspace.previewRuntime.phase !== 'running') return [];
-    const isOfPreview = previewAddressesOf(workspace);
+    const isOfPreview = createPreviewUrlMatcher(workspace);
     return workspace.tabs.flatMap((tab) => {
       const guest = isOfPreview(tab.url) && this.guests.get(workspace.workspaceId, tab.tabId);
       // A page that shows a dialog can't be reloaded, because it doesn't respond.
@@ -211,13 +211,13 @@ export class OldPages {
     const { tab, guest } = page;
     return withDebugger(guest, async (session) => {
       const evaluate = <Result>(script: string) =>
-        guest.evaluateIsolated<Result>(GUEST_WORLD, script);
+        guest.evaluateIsolated<Result>(GUEST_WORLD_ID, script);
       page.place ??= await evaluate<string>('[scrollX, scrollY].join()');
       // Without this, the browser could use cached versions of changed files.
       await session.send('Network.enable');
       await session.send('Network.setCacheDisabled', { cacheDisabled: true });
       const loaded = await this.guests.load(workspace, tab, guest, tab.url, 'nobody');
-      if (!loaded.ok && loaded.error === PAGE_ASKS) {
+      if (!loaded.ok && loaded.error === PAGE_ASKS_TO_STAY) {
         this.kept.set(guest, this.runtime.revision(guest));
         return true;
       }

@@ -1,13 +1,18 @@
 import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
-import { PAGE_IS_STUCK } from '../../contract/page-notices';
+import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-notices';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
-import { type ActionTime, pageInspectionWithTimeout } from './action-time';
-import { isOfSite } from './call-subject';
-import { elementQuery, strictLocatorError, validateLocator } from './locators';
+import { type ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
+import { belongsToSite } from './call-subject';
+import { createElementQuery, strictLocatorError, validateLocator } from './locators';
 import type { BrowserPageRuntime } from './page-runtime';
-import { CANCELLED, isTransientPageExecutionError, ToolFailure, toolFailure } from './tool-errors';
+import {
+  CANCELLED_ERROR,
+  isTransientPageExecutionError,
+  ToolFailure,
+  toToolFailure,
+} from './tool-errors';
 import { validateInteractionUrl } from './tool-targets';
 
 type ElementTest = (element: ProbedElement) => boolean;
@@ -30,35 +35,35 @@ export class PageAction {
   constructor(
     readonly runtime: BrowserPageRuntime,
     readonly guest: GuestContents,
-    readonly time: ActionTime,
+    readonly time: ActionTimeLimit,
     readonly signal: AbortSignal,
     /** The only site that may receive the input. If it is missing, all sites may. */
     private readonly site?: string,
   ) {}
 
   /** Makes the call fail if the page loads another document from now on. */
-  stayHere(): void {
+  bindToDocument(): void {
     this.revision = this.runtime.revision(this.guest);
   }
 
-  get hasLeft(): boolean {
+  get hasDocumentChanged(): boolean {
     return this.revision !== null && this.revision !== this.runtime.revision(this.guest);
   }
 
   /** Throws an error if the call must not continue. */
   check(): void {
-    if (this.signal.aborted) throwError(CANCELLED);
+    if (this.signal.aborted) throwError(CANCELLED_ERROR);
     if (!this.runtime.isAvailable(this.guest)) {
-      throw new ToolFailure(CANCELLED.code, 'Browser guest is no longer available.');
+      throw new ToolFailure(CANCELLED_ERROR.code, 'Browser guest is no longer available.');
     }
     throwError(validateInteractionUrl(this.guest.url()));
-    if (this.site !== undefined && !isOfSite(this.guest.url(), this.site)) {
+    if (this.site !== undefined && !belongsToSite(this.guest.url(), this.site)) {
       throw new ToolFailure(
         'document_changed',
         'The page is of another site than the user was asked for. Take a fresh snapshot, and try again.',
       );
     }
-    if (this.hasLeft) {
+    if (this.hasDocumentChanged) {
       throw new ToolFailure(
         'document_changed',
         'The page changed after the element was found. Take a fresh snapshot.',
@@ -69,7 +74,7 @@ export class PageAction {
   /**
    * Throws an error if an element of an earlier snapshot has been missing for longer than a page needs to redraw it.
    */
-  checkLost(lost: string): void {
+  failIfLost(lost: string): void {
     if (!lost) this.lostSince = null;
     else this.lostSince ??= Date.now();
     if (this.lostSince === null || Date.now() - this.lostSince < MAX_REDRAW_MS) return;
@@ -77,7 +82,10 @@ export class PageAction {
   }
 
   /** Waits until the element exists and `isReady` accepts it. */
-  async find(locator: BrowserLocator | undefined, isReady: ElementTest): Promise<ProbedElement> {
+  async waitForElement(
+    locator: BrowserLocator | undefined,
+    isReady: ElementTest,
+  ): Promise<ProbedElement> {
     if (!locator) throw new ToolFailure('invalid_locator', 'Locator is required.');
     throwError(validateLocator(locator));
     let isDisabled = false;
@@ -98,7 +106,7 @@ export class PageAction {
         isDisabled = selected?.offered === true && !selected.enabled;
         isMissing = selected === null;
         if (selected && isReady(selected)) {
-          this.stayHere();
+          this.bindToDocument();
           return selected;
         }
         // For the error message: agents also try to fill elements around a field, such as the container of a code
@@ -106,7 +114,7 @@ export class PageAction {
         isNotEditable = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
-          throw toolFailure(error, timeout, 'Could not inspect the page.');
+          throw toToolFailure(error, timeout, 'Could not inspect the page.');
         }
       }
       await this.time.pause(this.signal);
@@ -116,7 +124,7 @@ export class PageAction {
   }
 
   /** Waits until a click would reach the element. Called right before the input is sent. */
-  async recheck(
+  async waitUntilReachable(
     locator: BrowserLocator,
     isActionable: ElementTest,
     flags: Partial<ProbeRequest> = {},
@@ -136,7 +144,7 @@ export class PageAction {
           reason
             ? failure()
             : this.timeout('The browser action timed out while revalidating its target.');
-        throw toolFailure(error, timeout, 'Could not revalidate the target element.');
+        throw toToolFailure(error, timeout, 'Could not revalidate the target element.');
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
@@ -153,7 +161,7 @@ export class PageAction {
    * and an empty string otherwise.
    */
   async endPress(): Promise<string> {
-    if (this.hasLeft) return '';
+    if (this.hasDocumentChanged) return '';
     const { runtime, guest, time, signal } = this;
     // This fails if the click has opened another page. The click has then reached the right element.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
@@ -165,15 +173,15 @@ export class PageAction {
     const { runtime, guest, time, signal } = this;
     return runtime.inspectMutation(guest, 'paste', { text }, time.leftMs, signal).catch((error) => {
       const timeout = () => this.timeout('The page did not answer to the pasted text in time.');
-      throw toolFailure(error, timeout, 'The value could not be inserted.');
+      throw toToolFailure(error, timeout, 'The value could not be inserted.');
     });
   }
 
   /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */
   async readBack(locator: BrowserLocator, value: string): Promise<string | null> {
-    if (this.hasLeft) return null;
+    if (this.hasDocumentChanged) return null;
     const { runtime, guest, time, signal } = this;
-    const request = { ...elementQuery(locator), value, isFound: true };
+    const request = { ...createElementQuery(locator), value, isFound: true };
     return runtime.inspect(guest, 'readBack', [request], time.leftMs, signal).catch(() => null);
   }
 
@@ -185,20 +193,20 @@ export class PageAction {
     this.send(() => this.guest.insertText(text), 'The value could not be inserted.');
 
   timeout(message: string): ToolFailure {
-    return new ToolFailure('timeout', withReason(message, this.guest));
+    return new ToolFailure('timeout', addPageProblemToMessage(message, this.guest));
   }
 
   private async probe(
     locator: BrowserLocator,
     flags: Partial<ProbeRequest> = {},
   ): Promise<LocatorProbe> {
-    const request = { ...elementQuery(locator), ...flags };
+    const request = { ...createElementQuery(locator), ...flags };
     const { guest, time, signal } = this;
     const probe = await this.runtime.inspect(guest, 'probe', [request], time.leftMs, signal);
     this.matchCount = probe.matchCount;
     if (probe.error) throw new ToolFailure('invalid_locator', probe.error);
     throwError(strictLocatorError(locator, probe.matchCount));
-    this.checkLost(probe.lost);
+    this.failIfLost(probe.lost);
     return probe;
   }
 
@@ -210,7 +218,7 @@ export class PageAction {
     } catch (error) {
       const timeout = () =>
         this.timeout('The input went out, but the page did not answer it in time.');
-      throw toolFailure(error, timeout, defaultMessage);
+      throw toToolFailure(error, timeout, defaultMessage);
     }
   }
 }
@@ -221,11 +229,14 @@ const MAX_DIALOG_TEXT_LENGTH = 200;
  * Adds the reason to an error message if the page doesn't respond: it shows a dialog that the user has to answer, or a
  * script of the page is blocking it.
  */
-export function withReason(message: string, guestPage: GuestContents | undefined): string {
+export function addPageProblemToMessage(
+  message: string,
+  guestPage: GuestContents | undefined,
+): string {
   const dialogText = guestPage?.getDialogText() ?? null;
   if (dialogText !== null) {
     const quotedText = JSON.stringify(dialogText.slice(0, MAX_DIALOG_TEXT_LENGTH));
     return `${message} The page shows a dialog that waits for the user: ${quotedText}.`;
   }
-  return guestPage?.isStuck() ? `${message} ${PAGE_IS_STUCK}` : message;
+  return guestPage?.isStuck() ? `${message} ${PAGE_NOT_RESPONDING_MESSAGE}` : message;
 }

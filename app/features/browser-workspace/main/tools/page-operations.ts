@@ -19,7 +19,7 @@ import {
   isBlankBrowserUrl,
   normalizeAndValidateBrowserUrl,
 } from '../../contract/browser-url';
-import { PAGE_IS_STUCK } from '../../contract/page-notices';
+import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-notices';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { resolveCloudPreviewReference } from '../cloud-preview-references';
 import type { BrowserLoadResult } from '../guest-contract';
@@ -29,7 +29,7 @@ import {
   BrowserInspectionTimeoutError,
   browserContextError,
   browserToolError,
-  NOT_OPEN,
+  NOT_OPEN_ERROR,
 } from './tool-errors';
 import type { TabCall, ToolTargets } from './tool-targets';
 
@@ -60,7 +60,7 @@ export class PageOperations {
     const requestedUrl = hasUrl ? params.url : await resolveCloudPreviewReference(tab.url);
     const { url, error } = normalizeAndValidateBrowserUrl(requestedUrl);
     if (error) {
-      targets.tell(workspace);
+      targets.saveAndNotify(workspace);
       return { success: false, opened: false, state: targets.stateOf(workspace, tab), error };
     }
     const loaded = await this.load(workspace, tab, params, url, signal);
@@ -91,7 +91,7 @@ export class PageOperations {
       finalUrl: failure ? '' : url,
     });
     if (error || isBlankBrowserUrl(url)) {
-      targets.tell(workspace);
+      targets.saveAndNotify(workspace);
       return createResult(error ?? browserContextError());
     }
     const loaded = await this.load(workspace, tab, params, url, signal);
@@ -117,10 +117,10 @@ export class PageOperations {
     workspace: BrowserWorkspaceRecord,
     params: BrowserStatusParams,
   ): BrowserStatusResult {
-    const tab = this.targets.tabOfCall(workspace, params);
+    const tab = this.targets.findTabOfCall(workspace, params);
     const success = tab !== undefined && workspace.visible;
     const state = this.targets.stateOf(workspace, tab);
-    return { success, state, error: success ? emptyBrowserError() : NOT_OPEN };
+    return { success, state, error: success ? emptyBrowserError() : NOT_OPEN_ERROR };
   }
 
   async closeToolTarget(
@@ -129,14 +129,14 @@ export class PageOperations {
   ): Promise<BrowserCloseResult> {
     const { targets } = this;
     // Hides the browser, unless the user has another chat open next to it.
-    if (targets.isBeside(workspace, conversationId)) {
+    if (targets.canChangeActiveTab(workspace, conversationId)) {
       for (const { tabId } of workspace.tabs) {
         await targets.guests.emulate(workspace.workspaceId, tabId, null).catch(() => {});
       }
       await this.tabs.setVisible(workspace.workspaceId, false);
-      targets.tell(workspace);
+      targets.saveAndNotify(workspace);
     }
-    const state = targets.stateOf(workspace, targets.tabOfChat(workspace, conversationId));
+    const state = targets.stateOf(workspace, targets.findTabOfChat(workspace, conversationId));
     return { success: true, closed: true, state, error: emptyBrowserError() };
   }
 
@@ -159,7 +159,7 @@ export class PageOperations {
       state: targets.stateOf(workspace, tab),
       error: error ?? emptyBrowserError(),
     });
-    if (prepared.error || !guest) return createResult(prepared.error ?? NOT_OPEN);
+    if (prepared.error || !guest) return createResult(prepared.error ?? NOT_OPEN_ERROR);
     if (!reset && !(isWithin(width, 320, 3840) && isWithin(height, 240, 2160))) {
       return createResult(
         browserToolError(
@@ -200,8 +200,8 @@ export class PageOperations {
   ): Promise<BrowserLoadResult> {
     const { guests } = this.targets;
     if (isBlankBrowserUrl(url)) {
-      guests.blank(workspace.workspaceId, tab);
-      this.targets.tell(workspace);
+      guests.makeBlank(workspace.workspaceId, tab);
+      this.targets.saveAndNotify(workspace);
       return { ok: true };
     }
     // A blank tab can be used by any chat, and belongs to the one that opens a page in it.
@@ -214,7 +214,7 @@ export class PageOperations {
     let stopWatching = () => {};
     const stuck = new Promise<BrowserLoadResult>((resolve) => {
       stopWatching = guest.on('stuck-changed', () => {
-        const error = browserToolError('page_stuck', PAGE_IS_STUCK);
+        const error = browserToolError('page_stuck', PAGE_NOT_RESPONDING_MESSAGE);
         if (guest.isStuck()) resolve({ ok: false, error });
       });
     });

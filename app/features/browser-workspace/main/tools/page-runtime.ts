@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import type { GuestContents } from '../../../../shell';
-import { GUEST_WORLD, PAGE_TOOLS, type PageTools } from '../../contract/page-tools';
+import { GUEST_WORLD_ID, PAGE_TOOLS_GLOBAL, type PageTools } from '../../contract/page-tools';
 import { pageInspectionWithTimeout } from './action-time';
 import { BrowserDocumentChangedError, BrowserOperationCancelledError } from './tool-errors';
 
@@ -47,7 +47,7 @@ export class BrowserPageRuntime {
   isAvailable = (guest: GuestContents): boolean =>
     !guest.isDestroyed() && !this.sessionOf(guest).revoked;
 
-  keepNames(guest: GuestContents, names: string): void {
+  rememberSnapshot(guest: GuestContents, names: string): void {
     const session = this.sessionOf(guest);
     session.names = [...session.names, names].slice(-MAX_SNAPSHOTS);
   }
@@ -88,14 +88,14 @@ export class BrowserPageRuntime {
       const scripts = session.installed
         ? ''
         : `${await this.loadScripts()}
-  globalThis.${PAGE_TOOLS}.recall(${JSON.stringify(session.names)});`;
+  globalThis.${PAGE_TOOLS_GLOBAL}.recall(${JSON.stringify(session.names)});`;
       const call = args.map((arg) => JSON.stringify(arg)).join(', ');
       return guest.evaluateIsolated<Answer<Name>>(
-        GUEST_WORLD,
+        GUEST_WORLD_ID,
         `(() => {
   if (Date.now() > ${expiresAt}) throw new Error('Page inspection expired before execution');
   ${scripts}
-  return globalThis.${PAGE_TOOLS}.${tool}(${call});
+  return globalThis.${PAGE_TOOLS_GLOBAL}.${tool}(${call});
 })()`,
         { userGesture: true },
       );

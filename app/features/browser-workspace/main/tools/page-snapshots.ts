@@ -6,17 +6,17 @@ import { messageOf } from '../../../../../base/common/message-of';
 import type { GuestContents } from '../../../../shell';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { ActionTime, pageInspectionWithTimeout } from './action-time';
-import type { OldPages } from './old-pages';
-import { withReason } from './page-action';
+import { ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
+import type { OutdatedPages } from './old-pages';
+import { addPageProblemToMessage } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
 import { captureSnapshotImage, type SnapshotImage } from './snapshot-image';
 import {
   BrowserInspectionTimeoutError,
   BrowserOperationCancelledError,
   browserToolError,
-  CANCELLED,
-  NOT_OPEN,
+  CANCELLED_ERROR,
+  NOT_OPEN_ERROR,
 } from './tool-errors';
 import type { ToolTargets } from './tool-targets';
 
@@ -42,7 +42,7 @@ export class PageSnapshots {
   constructor(
     private readonly targets: ToolTargets,
     private readonly runtime: BrowserPageRuntime,
-    private readonly oldPages: Pick<OldPages, 'isKept'>,
+    private readonly oldPages: Pick<OutdatedPages, 'isKept'>,
   ) {}
 
   async snapshotToolTarget(
@@ -50,7 +50,7 @@ export class PageSnapshots {
     params: BrowserSnapshotParams,
     signal: AbortSignal,
   ): Promise<BrowserSnapshotResult> {
-    const time = new ActionTime(clampTimeout(params.timeoutMs));
+    const time = new ActionTimeLimit(clampTimeout(params.timeoutMs));
     let tab = workspace.tabs.find(({ tabId }) => tabId === params.tabId);
     let guest: GuestContents | undefined;
     const createResult = (
@@ -69,7 +69,7 @@ export class PageSnapshots {
     try {
       const preparing = this.targets.prepare(workspace, params, signal);
       ({ tab, guest } = await pageInspectionWithTimeout(preparing, time.leftMs, signal));
-      if (!guest) return createResult(NOT_OPEN);
+      if (!guest) return createResult(NOT_OPEN_ERROR);
       const { page, image } = await this.read(workspace, tab, guest, params, time, signal);
       return createResult(null, page, image);
     } catch (error) {
@@ -82,7 +82,7 @@ export class PageSnapshots {
     { tabId }: BrowserTabRecord,
     guest: GuestContents,
     { selector, includeImage = true }: BrowserSnapshotParams,
-    time: ActionTime,
+    time: ActionTimeLimit,
     signal: AbortSignal,
   ) {
     const { runtime, targets } = this;
@@ -96,10 +96,10 @@ export class PageSnapshots {
 
     const reading = await runtime.inspect(guest, 'snapshot', [selector], time.leftMs, signal);
     if (!isSamePage()) throw new Error('Browser page changed during inspection.');
-    runtime.keepNames(guest, reading.names);
+    runtime.rememberSnapshot(guest, reading.names);
     const page = JSON.parse(reading.page) as SnapshotDocument;
     if (this.oldPages.isKept(guest)) page.diagnostics.push(KEPT_PAGE_MESSAGE);
-    const warning = targets.guests.use.takeNews(guest);
+    const warning = targets.guests.use.takeError(guest);
     if (warning) page.diagnostics.push(warning.message);
     const capturedFrom = Date.now();
     let image: SnapshotImage | null = null;
@@ -131,11 +131,11 @@ export class PageSnapshots {
     const message = messageOf(error) || 'Browser inspection failed.';
     const isGone = guest !== undefined && !this.runtime.isAvailable(guest);
     if (error instanceof BrowserOperationCancelledError || signal.aborted || isGone) {
-      return browserToolError(CANCELLED.code, message);
+      return browserToolError(CANCELLED_ERROR.code, message);
     }
     if (!(error instanceof BrowserInspectionTimeoutError)) {
       return browserToolError('inspection_failed', message);
     }
-    return browserToolError('inspection_timeout', withReason(message, guest));
+    return browserToolError('inspection_timeout', addPageProblemToMessage(message, guest));
   }
 }

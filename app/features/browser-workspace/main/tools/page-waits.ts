@@ -6,10 +6,10 @@ import {
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { LocatorProbe } from '../../contract/page-tools';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { ActionTime, clampActionTimeout } from './action-time';
+import { ActionTimeLimit, clampActionTimeout } from './action-time';
 import { enumContractValue, LOAD_STATES, WAIT_CONDITIONS } from './contract-values';
 import {
-  elementQuery,
+  createElementQuery,
   isElementWaitCondition,
   strictLocatorError,
   validateLocator,
@@ -17,7 +17,12 @@ import {
 import { startNetworkTracker } from './network-tracker';
 import { PageAction } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
-import { CANCELLED, isTransientPageExecutionError, ToolFailure, toolFailure } from './tool-errors';
+import {
+  CANCELLED_ERROR,
+  isTransientPageExecutionError,
+  ToolFailure,
+  toToolFailure,
+} from './tool-errors';
 import { type ToolTargets, validateInteractionUrl } from './tool-targets';
 import { urlMatchesPattern } from './url-pattern';
 
@@ -68,8 +73,8 @@ export class PageWaits {
       observed,
     });
     if (prepared.error) return createResult(prepared.error);
-    if (signal.aborted) return createResult(CANCELLED);
-    const time = new ActionTime(clampActionTimeout(params.timeoutMs));
+    if (signal.aborted) return createResult(CANCELLED_ERROR);
+    const time = new ActionTimeLimit(clampActionTimeout(params.timeoutMs));
     const action = new PageAction(this.runtime, prepared.guest, time, signal);
     const watch: Watch = { action, params, startUrl: prepared.url, observed: '' };
     try {
@@ -91,7 +96,7 @@ async function poll(watch: Watch, label: string, check: () => Promise<boolean> |
   const timeout = () =>
     action.timeout(`${label} condition was not satisfied within ${time.totalMs}ms.`);
   while (time.leftMs > 0) {
-    if (signal.aborted) throw new ToolFailure(CANCELLED.code, CANCELLED.message);
+    if (signal.aborted) throw new ToolFailure(CANCELLED_ERROR.code, CANCELLED_ERROR.message);
     const url = guest.url() || watch.startUrl;
     const error = validateInteractionUrl(url);
     if (error) {
@@ -104,12 +109,12 @@ async function poll(watch: Watch, label: string, check: () => Promise<boolean> |
       if (error instanceof ToolFailure) throw error;
       if (!isTransientPageExecutionError(error)) {
         watch.observed = guest.url();
-        throw toolFailure(error, timeout, 'Could not inspect the page.');
+        throw toToolFailure(error, timeout, 'Could not inspect the page.');
       }
     }
     await time.pause(signal);
   }
-  if (signal.aborted) throw new ToolFailure(CANCELLED.code, CANCELLED.message);
+  if (signal.aborted) throw new ToolFailure(CANCELLED_ERROR.code, CANCELLED_ERROR.message);
   throw timeout();
 }
 
@@ -187,7 +192,7 @@ async function waitForElement(watch: Watch): Promise<void> {
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const allowsSeveral = name === 'hidden' || name === 'detached';
   const isToCome = name === 'visible' || name === 'attached';
-  const request = { ...elementQuery(locator), isToCome };
+  const request = { ...createElementQuery(locator), isToCome };
   watch.observed = '0 matches';
   await poll(watch, name, async () => {
     const probe = await runtime.inspect(guest, 'probe', [request], time.leftMs, signal);

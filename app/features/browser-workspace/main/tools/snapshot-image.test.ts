@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { ShellImage } from '../../../../shell';
 import { createFakeShell } from '../../../../shell/fake';
 import type { FakeGuest } from '../../../../shell/fake/contents';
-import { ActionTime } from './action-time';
+import { ActionTimeLimit } from './action-time';
 import { captureSnapshotImage } from './snapshot-image';
 
 /** Creates an image whose PNG has `bytesOfPixel` bytes for each pixel. */
@@ -28,7 +28,7 @@ beforeEach(() => {
   guest = page.attachGuest({ partition: 'persist:a' }) as FakeGuest;
   capture = async (picture, isSame = true) => {
     guest.picture = picture;
-    const time = new ActionTime(30_000);
+    const time = new ActionTimeLimit(30_000);
     const { width, height } = await captureSnapshotImage(guest, time, signal, () => isSame);
     return `${width}x${height}`;
   };

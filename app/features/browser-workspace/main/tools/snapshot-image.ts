@@ -1,6 +1,6 @@
 import type { GuestContents } from '../../../../shell';
-import { fitImage } from '../fit-image';
-import { type ActionTime, pageInspectionWithTimeout } from './action-time';
+import { scaleImageToFit } from '../fit-image';
+import { type ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
 
 const MAX_SIZE = { width: 1280, height: 2160 };
 const MAX_BYTES = 1_500_000;
@@ -27,7 +27,7 @@ async function captureOnce(guest: GuestContents, timeoutMs: number, signal: Abor
  */
 export async function captureSnapshotImage(
   guest: GuestContents,
-  timeLimit: ActionTime,
+  timeLimit: ActionTimeLimit,
   signal: AbortSignal,
   isSamePage: () => boolean,
 ): Promise<SnapshotImage> {
@@ -39,7 +39,7 @@ export async function captureSnapshotImage(
     return captureOnce(guest, timeLimit.leftMs, signal);
   });
   if (!isSamePage()) throw new Error('Browser page changed during image capture.');
-  image = await fitImage(image, MAX_SIZE);
+  image = await scaleImageToFit(image, MAX_SIZE);
   let png = await image.toPng();
   while (png.length > MAX_BYTES && image.size().width > MIN_WIDTH) {
     image = await image.resize({ width: Math.floor(image.size().width / 2) });

@@ -8,7 +8,7 @@ import {
   normalizeAndValidateBrowserUrl,
 } from '../../contract/browser-url';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { PAGE_ASKS } from '../guest/page-use';
+import { PAGE_ASKS_TO_STAY } from '../guest/page-use';
 import type { WorkspaceTabs } from '../workspace-tabs';
 import { browserToolError } from './tool-errors';
 import type { ToolTargets } from './tool-targets';
@@ -53,11 +53,11 @@ export class TabTools {
     if (action === 'activate' && tab) {
       this.targets.show(workspace, params);
       this.targets.reveal(workspace, tab, conversationId);
-      this.targets.tell(workspace);
+      this.targets.saveAndNotify(workspace);
     }
     if (action === 'close') {
       if (!(await this.targets.guests.leave(workspaceId, tabId, 'agent')))
-        return createFailure(PAGE_ASKS);
+        return createFailure(PAGE_ASKS_TO_STAY);
       await this.tabs.closeTab(workspaceId, tabId);
     }
     return this.list(workspace, conversationId, tabId);
@@ -72,7 +72,7 @@ export class TabTools {
     workspace.visible = true;
     const tab = this.tabs.addTab(workspace, url, conversationId);
     if (activate) this.targets.reveal(workspace, tab, conversationId);
-    this.targets.tell(workspace);
+    this.targets.saveAndNotify(workspace);
     return this.list(workspace, conversationId, tab.tabId);
   }
 
@@ -81,7 +81,7 @@ export class TabTools {
     conversationId: string,
     tabId: string,
   ): BrowserTabsResult {
-    const activeTabId = this.targets.tabOfChat(workspace, conversationId)?.tabId ?? '';
+    const activeTabId = this.targets.findTabOfChat(workspace, conversationId)?.tabId ?? '';
     return {
       success: true,
       error: emptyBrowserError(),

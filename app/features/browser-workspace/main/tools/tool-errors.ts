@@ -22,12 +22,12 @@ export const browserToolError = (code: string, message: string): BrowserError =>
   message,
 });
 
-export const CANCELLED = browserToolError(
+export const CANCELLED_ERROR = browserToolError(
   'browser_operation_cancelled',
   'Browser operation cancelled.',
 );
 
-export const NOT_OPEN = browserToolError(
+export const NOT_OPEN_ERROR = browserToolError(
   'browser_not_open',
   'The target browser tab is not open. Open its page with browser_open.',
 );
@@ -55,7 +55,7 @@ export function isTransientPageExecutionError(error: unknown): boolean {
  * Converts an error into one for the agent. `createTimeoutError` creates the one for a call whose time is over, and
  * `defaultMessage` is the message for errors without one.
  */
-export function toolFailure(
+export function toToolFailure(
   error: unknown,
   createTimeoutError: () => ToolFailure,
   defaultMessage: string,
@@ -63,6 +63,6 @@ export function toolFailure(
   if (error instanceof ToolFailure) return error;
   if (error instanceof BrowserInspectionTimeoutError) return createTimeoutError();
   const isCancelled = error instanceof BrowserOperationCancelledError;
-  const code = isCancelled ? CANCELLED.code : 'interaction_failed';
+  const code = isCancelled ? CANCELLED_ERROR.code : 'interaction_failed';
   return new ToolFailure(code, messageOf(error) || defaultMessage);
 }

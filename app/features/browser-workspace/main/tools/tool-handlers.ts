@@ -5,11 +5,11 @@ import type {
 import type { BrowserTabParams } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewService } from '../previews/preview-service';
-import { PreviewTools, unavailablePreviewState } from '../previews/preview-tools';
+import { createUnavailablePreviewState, PreviewTools } from '../previews/preview-tools';
 import type { WorkspaceTabs } from '../workspace-tabs';
-import { subjectOfCall } from './call-subject';
+import { getToolCallSubject } from './call-subject';
 import { ElementActions } from './element-actions';
-import type { OldPages } from './old-pages';
+import type { OutdatedPages } from './old-pages';
 import { PageOperations } from './page-operations';
 import type { BrowserPageRuntime } from './page-runtime';
 import { PageSnapshots } from './page-snapshots';
@@ -21,14 +21,14 @@ type Params = NonNullable<ToolRequest['params']>;
 type Outcome = NonNullable<ToolResult['outcome']>;
 
 type BrowserMember = `browser${string}` | `preview${string}` | 'requestEnvValues';
-export type Member = Extract<Params, { $case: BrowserMember }>['$case'];
+export type BrowserToolCase = Extract<Params, { $case: BrowserMember }>['$case'];
 
 type Content<Union, Name extends string> =
   Extract<Union, { $case: Name }> extends Record<Name, infer Value> ? Value : never;
-type ParamsOf<Name extends Member> = Content<Params, Name>;
-type ResultOf<Name extends Member> = Content<Outcome, Name>;
+type ParamsOf<Name extends BrowserToolCase> = Content<Params, Name>;
+type ResultOf<Name extends BrowserToolCase> = Content<Outcome, Name>;
 
-interface Handler<Name extends Member> {
+interface Handler<Name extends BrowserToolCase> {
   /**
    * What the call concerns: one page, the visible browser, or the whole workspace. Only calls for a workspace create
    * one if the chat has none.
@@ -46,10 +46,10 @@ interface Handler<Name extends Member> {
   ): ResultOf<Name> | Promise<ResultOf<Name>>;
 }
 
-type ToolHandlers = { [Name in Member]: Handler<Name> };
+type ToolHandlers = { [Name in BrowserToolCase]: Handler<Name> };
 
 /** A handler for any tool, whose parameters and result therefore have general types. */
-export interface AnyHandler extends Pick<Handler<Member>, 'scope'> {
+export interface UntypedHandler extends Pick<Handler<BrowserToolCase>, 'scope'> {
   without(params: TabCall): object;
   run(
     workspace: BrowserWorkspaceRecord,
@@ -66,7 +66,7 @@ export function createToolHandlers(
   tabs: WorkspaceTabs,
   runtime: BrowserPageRuntime,
   previews: PreviewService,
-  oldPages: Pick<OldPages, 'isKept'>,
+  oldPages: Pick<OutdatedPages, 'isKept'>,
 ): ToolHandlers {
   const pages = new PageOperations(targets, tabs);
   const snapshots = new PageSnapshots(targets, runtime, oldPages);
@@ -74,7 +74,7 @@ export function createToolHandlers(
   const waits = new PageWaits(targets, runtime);
   const tabTools = new TabTools(targets, tabs);
   const previewTools = new PreviewTools(previews);
-  const withoutPreview = () => ({ state: unavailablePreviewState() });
+  const withoutPreview = () => ({ state: createUnavailablePreviewState() });
   const createTabHandler = (action: TabAction) => ({
     scope: 'workspace' as const,
     without: () => ({ tabs: [], activeTabId: '', tabId: '' }),
@@ -114,7 +114,7 @@ export function createToolHandlers(
     browserSubject: {
       scope: 'page',
       without: () => ({ site: '', isLocal: true, previewCommand: '', tabId: '', pageUrl: '' }),
-      run: (workspace, params) => subjectOfCall(targets, workspace, params),
+      run: (workspace, params) => getToolCallSubject(targets, workspace, params),
     },
     browserSnapshot: {
       scope: 'page',
@@ -167,7 +167,7 @@ export function createToolHandlers(
       run: (workspace, { restart, conversationId }) =>
         previewTools.runPreviewToolTarget(workspace, restart, {
           // The page isn't opened if the user has another chat of the same folder open next to the browser.
-          openBrowser: targets.isBeside(workspace, conversationId),
+          openBrowser: targets.canChangeActiveTab(workspace, conversationId),
         }),
     },
     previewStop: {

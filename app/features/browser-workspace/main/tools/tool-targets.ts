@@ -4,10 +4,10 @@ import type { GuestContents } from '../../../../shell';
 import { type BrowserError, isBlankBrowserUrl } from '../../contract/browser-url';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { touch } from '../guest/tab-state';
-import type { WorkspaceGuests } from '../guest-contract';
+import type { GuestPageRegistry } from '../guest-contract';
 import { createRegularTabRecord, type TabsOwner } from '../workspace-tabs';
-import { ActionTime } from './action-time';
-import { browserToolError, NOT_OPEN } from './tool-errors';
+import { ActionTimeLimit } from './action-time';
+import { browserToolError, NOT_OPEN_ERROR } from './tool-errors';
 
 /** The chat and the tab of a tool call. Without a tab ID, the call uses the chat's own tab. */
 export interface TabCall {
@@ -48,29 +48,29 @@ export class ToolTargets {
       TabsOwner,
       'chatOf' | 'lifecycle' | 'schedulePersist' | 'emitStateChanged'
     >,
-    readonly guests: WorkspaceGuests,
+    readonly guests: GuestPageRegistry,
   ) {}
 
   /**
    * Returns the tab that the chat's agent uses by default. Chats in the same folder share a browser. The active tab
    * may therefore belong to another chat, and must not be used then.
    */
-  tabOfChat(workspace: BrowserWorkspaceRecord, chat: string): BrowserTabRecord | undefined {
+  findTabOfChat(workspace: BrowserWorkspaceRecord, chat: string): BrowserTabRecord | undefined {
     const active = findTab(workspace, workspace.activeTabId);
     const isFree = active && (active.conversationId === null || isBlankBrowserUrl(active.url));
     const isChatsTab =
-      active?.conversationId === chat || (isFree && this.isBeside(workspace, chat));
+      active?.conversationId === chat || (isFree && this.canChangeActiveTab(workspace, chat));
     if (isChatsTab) return active;
     return workspace.tabs
       .filter(({ conversationId }) => conversationId === chat)
       .sort((first, second) => second.lastActiveAt.localeCompare(first.lastActiveAt))[0];
   }
 
-  tabOfCall = (
+  findTabOfCall = (
     workspace: BrowserWorkspaceRecord,
     { conversationId, tabId }: TabCall,
   ): BrowserTabRecord | undefined =>
-    tabId ? findTab(workspace, tabId) : this.tabOfChat(workspace, conversationId);
+    tabId ? findTab(workspace, tabId) : this.findTabOfChat(workspace, conversationId);
 
   /**
    * Makes the browser visible and returns the tab of the call, creating one if necessary. The caller has to save the
@@ -80,7 +80,7 @@ export class ToolTargets {
     workspace.visible = true;
     const { conversationId: chat, tabId } = call;
     const chatTab =
-      this.tabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
+      this.findTabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
     const tab = tabId ? findTab(workspace, tabId) : chatTab;
     if (!tab) throw new Error('Browser workspace has no active tab.');
     // If the agent specifies another tab by its ID, that tab doesn't become the chat's default tab.
@@ -95,7 +95,7 @@ export class ToolTargets {
    */
   reveal(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord, chat: string): void {
     updateLastActive(tab);
-    if (!this.isBeside(workspace, chat)) return;
+    if (!this.canChangeActiveTab(workspace, chat)) return;
     const { workspaceId, activeTabId: previousTabId } = workspace;
     workspace.activeTabId = tab.tabId;
     workspace.browserOpenRevision++;
@@ -112,8 +112,8 @@ export class ToolTargets {
     const guest = isBlank
       ? undefined
       : await withAbortSignal(() => this.guests.ensure(workspaceId, tab.tabId), signal);
-    if (guest) await this.whenArrived(tab, guest, signal);
-    this.tell(workspace);
+    if (guest) await this.waitForArrival(tab, guest, signal);
+    this.saveAndNotify(workspace);
     return { tab, guest };
   }
 
@@ -123,13 +123,13 @@ export class ToolTargets {
     signal?: AbortSignal,
   ): Promise<PreparedTarget> {
     const { tab, guest } = await this.prepare(workspace, call, signal);
-    if (!guest) return { tab, url: tab.url, error: NOT_OPEN };
+    if (!guest) return { tab, url: tab.url, error: NOT_OPEN_ERROR };
     const url = guest.url() || tab.url;
     const error = validateInteractionUrl(url);
     return error ? { tab, guest, url, error } : { tab, guest, url, error: null };
   }
 
-  tell({ workspaceId }: BrowserWorkspaceRecord): void {
+  saveAndNotify({ workspaceId }: BrowserWorkspaceRecord): void {
     this.owner.schedulePersist();
     this.owner.emitStateChanged(workspaceId);
   }
@@ -158,7 +158,7 @@ export class ToolTargets {
   }
 
   /** Returns whether the user has this chat, or no chat, open next to the browser. */
-  isBeside({ workspaceId }: BrowserWorkspaceRecord, chat: string): boolean {
+  canChangeActiveTab({ workspaceId }: BrowserWorkspaceRecord, chat: string): boolean {
     const visibleChat = this.owner.chatOf(workspaceId);
     return visibleChat === null || visibleChat === chat;
   }
@@ -166,15 +166,15 @@ export class ToolTargets {
   private addTab(workspace: BrowserWorkspaceRecord, chat: string): BrowserTabRecord {
     const tab = createRegularTabRecord('', chat);
     workspace.tabs.push(tab);
-    if (this.isBeside(workspace, chat)) workspace.activeTabId = tab.tabId;
+    if (this.canChangeActiveTab(workspace, chat)) workspace.activeTabId = tab.tabId;
     return tab;
   }
 
   /**
    * Waits until the guest page has reached the tab's address. Until then, it shows an empty page or the previous one.
    */
-  private async whenArrived(tab: BrowserTabRecord, guest: GuestContents, signal?: AbortSignal) {
-    const time = new ActionTime(ARRIVAL_MS);
+  private async waitForArrival(tab: BrowserTabRecord, guest: GuestContents, signal?: AbortSignal) {
+    const time = new ActionTimeLimit(ARRIVAL_MS);
     const isNavigating = () => tab.isLoading && !tab.viewReady;
     while (isNavigating() && time.leftMs > 0 && !signal?.aborted && !guest.isDestroyed()) {
       await time.pause(signal);
@@ -182,7 +182,7 @@ export class ToolTargets {
   }
 }
 
-export const unavailableState = (conversationId: string): BrowserState => ({
+export const createUnavailableBrowserState = (conversationId: string): BrowserState => ({
   projectId: '',
   projectPath: '',
   conversationId,

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
-import { hasGitEntry, runGit, worktreeContainer } from '../../../../../base/node/git';
+import { getWorktreesFolder, hasGitEntry, runGit } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import type { ConversationFolders } from '../workspace/conversation-folders';
 import type { ProjectConversationCalls } from '../workspace/git-context';
-import { rejoinSubmodules } from '../workspace/worktrees/carry-changes';
+import { repairSubmoduleLinks } from '../workspace/worktrees/carry-changes';
 
 export interface ProjectChats {
   conversations: ProjectConversationCalls;
@@ -28,7 +28,7 @@ function findMovedFolder(path: string, from: string, to: string): string {
   const places = [
     path,
     join(to, relative(from, path)),
-    join(worktreeContainer(to), basename(path)),
+    join(getWorktreesFolder(to), basename(path)),
   ];
   return places.find((place) => existsSync(place)) ?? path;
 }
@@ -48,7 +48,7 @@ function movedBinding(git: ConversationGitMetadata, to: string): ConversationGit
  * Updates the chats of a project whose folder was renamed or moved, so that they continue in the new folder. If this
  * fails midway, the next call updates the remaining chats.
  */
-export async function bringChatsAlong(
+export async function updateChatsOfMovedProject(
   moved: MovedProject,
   { conversations, folders }: ProjectChats,
 ): Promise<void> {
@@ -66,7 +66,7 @@ export async function bringChatsAlong(
     const warn = (error: unknown) =>
       console.warn('Not all worktrees could be joined to the moved project again:', error);
     await runGit(['worktree', 'repair', ...worktrees], moved.to).catch(warn);
-    for (const worktree of worktrees) await rejoinSubmodules(moved.to, worktree).catch(warn);
+    for (const worktree of worktrees) await repairSubmoduleLinks(moved.to, worktree).catch(warn);
   }
   for (const { id, git } of bound) {
     await conversations.updateConversationGitMetadata(id, { metadata: { git } });

@@ -15,19 +15,19 @@ import type {
 import type { CustodyProbeAnswer, CustodyProbeOptions } from '../../contract/custody';
 import { gatherCustodyProbe } from '../custody/custody-probe';
 import { decideCustodyRoute, requiresGitInit } from '../custody/custody-route';
-import { ensureProjectRepository } from '../github-sync/ensure-project-repository';
+import { createGitHubRepositoryForProject } from '../github-sync/ensure-project-repository';
 import { createGithubSyncHandler } from '../github-sync/github-sync';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';
-import { createRepositoryHere } from './create-repository-here';
+import { createRepositoryInChosenFolder } from './create-repository-here';
 import { downloadSharedProject } from './download-shared-project';
-import { notePlace } from './former-place';
+import { recordProjectPath } from './former-place';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 import { pickProjectFolder } from './pick-project-folder';
-import { ACCESS_CHANGED, initializeProjectGit, requireImportableRepository } from './project-git';
+import { ACCESS_CHANGED, assertHasRepository, initializeProjectGit } from './project-git';
 import { ProjectOrigins } from './project-origins';
-import { detailsOf } from './shared-checkout-failure';
+import { joinErrorDetails } from './shared-checkout-failure';
 
 const PROJECT_PATH_UNAVAILABLE_MESSAGE =
   "This project's chats synced to this computer, but its files did not. The project folder may be on another computer or unavailable here. For now, open this chat on the computer where the project is checked out. If the folder was moved, choose “Link existing folder” in the project's menu.";
@@ -65,7 +65,7 @@ async function describeCheckout(
   try {
     if (intent === 'import') origins.noteImported(path);
     const isImported = origins.isImported(path);
-    if (isImported) await requireImportableRepository(path);
+    if (isImported) await assertHasRepository(path);
     const { checkout, repository, managed_source_eligible } =
       await resolveProjectCheckoutRegistration(path, {
         deviceId: deviceSession.getMachineId(),
@@ -75,7 +75,7 @@ async function describeCheckout(
       });
     if (isImported) {
       origins.noteImported(checkout.local_path);
-      await requireImportableRepository(checkout.local_path);
+      await assertHasRepository(checkout.local_path);
     }
     const isNew = !repository && origins.isCreatedIn(path, roots.registry.generation());
     return {
@@ -147,21 +147,21 @@ async function registerProjectPath(
     };
   }
   try {
-    if (origins.isImported(path)) await requireImportableRepository(path);
+    if (origins.isImported(path)) await assertHasRepository(path);
     else await initializeProjectGit(path, generation, { roots, origins });
     await roots.register(path, generation);
     const worktrees = await roots.rememberWorktrees(path, generation).catch((error) => {
-      console.error('Failed to remember project worktrees:', detailsOf(error));
+      console.error('Failed to remember project worktrees:', joinErrorDetails(error));
       return [];
     });
     for (const worktree of worktrees) {
       if (worktree !== path) await roots.register(worktree, generation);
     }
     if (roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
-    await notePlace(path);
+    await recordProjectPath(path);
     return { success: true };
   } catch (error) {
-    const details = detailsOf(error);
+    const details = joinErrorDetails(error);
     console.error('Failed to register project path:', details);
     return {
       success: false,
@@ -194,7 +194,7 @@ export function setupProjectCheckoutIpc(
   const { createProjectFolder: createFolder, pickFolder, validateProjectName } = sessionChannels;
   cleanUps.add(
     channels.handle(gitInit, (_sender, path) =>
-      createRepositoryHere(path, services, origins).catch((error) =>
+      createRepositoryInChosenFolder(path, services, origins).catch((error) =>
         toIpcFailure(error, 'Git could not create a repository.'),
       ),
     ),
@@ -207,7 +207,7 @@ export function setupProjectCheckoutIpc(
       ),
     ),
     channels.handle(ensureGitHubRepository, (_sender, request) =>
-      ensureProjectRepository(request, services).catch((error) =>
+      createGitHubRepositoryForProject(request, services).catch((error) =>
         toIpcFailure(error, 'Could not create the GitHub repository.'),
       ),
     ),

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import {
-  foreignFingerprints,
-  githubFingerprints,
-  localFingerprints,
-  repositoryFingerprint,
+  createGitHubFingerprints,
+  createLocalFingerprints,
+  createOtherHostFingerprints,
+  createRepositoryFingerprint,
 } from './checkout-fingerprints';
 
 const FOLDER = '/home/ada/shop';
@@ -13,19 +13,19 @@ const ON_GITHUB = '646d979f71cd592bd8e6ecf9226cbbd408a1cb6be8561d7837c53940947f7
 it.each([
   [
     'a folder without an origin',
-    localFingerprints(FOLDER),
+    createLocalFingerprints(FOLDER),
     '84e6c37bf8ab5c8341f99da5496eddec8ef10b496ea0f2b252e3da476a631a7b',
     '4a69e2bcda3907b8dc9b26e5a3d0a2d6bc5d1f4c0af9afa2860477fb42e593b3',
   ],
   [
     'an origin on another host',
-    foreignFingerprints(FOLDER, ' https://Git.example/A/b.git\n'),
+    createOtherHostFingerprints(FOLDER, ' https://Git.example/A/b.git\n'),
     '9fd486c0416f41d42fd794b6ae1d03897f9a16a87e1ce28f25b66324599dcddf',
     '08ec5ccf239edf69049ee07d557afcae6ef6777c8fc5881d44fd251707d58020',
   ],
   [
     'a repository on GitHub',
-    githubFingerprints(FOLDER, `${FOLDER}/.git`, 'github.com', 'Ada/Shop'),
+    createGitHubFingerprints(FOLDER, `${FOLDER}/.git`, 'github.com', 'Ada/Shop'),
     ON_GITHUB,
     '48fddfaa3416e3d2ad1336fa4c94ee11ba287c24c9e55b4f1a3947f438699689',
   ],
@@ -36,6 +36,6 @@ it.each([
       git_remote_fingerprint: `sha256:${remote}`,
       git_root_fingerprint: `sha256:${root}`,
     });
-    expect(repositoryFingerprint('github.com', 'ada/shop')).toBe(`sha256:${ON_GITHUB}`);
+    expect(createRepositoryFingerprint('github.com', 'ada/shop')).toBe(`sha256:${ON_GITHUB}`);
   },
 );

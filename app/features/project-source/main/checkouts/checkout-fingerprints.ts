@@ -12,13 +12,13 @@ export interface CheckoutFingerprints {
 export const sha256Hex = (text: string): string =>
   `sha256:${createHash('sha256').update(text).digest('hex')}`;
 
-export const localFingerprints = (identityPath: string): CheckoutFingerprints => ({
+export const createLocalFingerprints = (identityPath: string): CheckoutFingerprints => ({
   git_remote_fingerprint: sha256Hex(`local:${identityPath}`),
   git_root_fingerprint: sha256Hex(`local-root:${identityPath}`),
 });
 
 /** Returns the fingerprints of a checkout whose origin isn't on GitHub. */
-export function foreignFingerprints(topLevelIdentity: string, origin: string) {
+export function createOtherHostFingerprints(topLevelIdentity: string, origin: string) {
   const url = origin.trim().toLowerCase();
   return {
     git_remote_fingerprint: sha256Hex(`unsupported:${url}`),
@@ -27,16 +27,16 @@ export function foreignFingerprints(topLevelIdentity: string, origin: string) {
 }
 
 /** Returns the fingerprint of a GitHub repository, regardless of upper and lower case in its name. */
-export const repositoryFingerprint = (host: string, fullName: string): string =>
+export const createRepositoryFingerprint = (host: string, fullName: string): string =>
   sha256Hex(`${host}/${fullName.toLowerCase()}`);
 
-export const githubFingerprints = (
+export const createGitHubFingerprints = (
   checkoutIdentity: string,
   commonGitFolder: string,
   host: string,
   fullName: string,
 ): CheckoutFingerprints => ({
-  git_remote_fingerprint: repositoryFingerprint(host, fullName),
+  git_remote_fingerprint: createRepositoryFingerprint(host, fullName),
   git_root_fingerprint: sha256Hex(
     `${checkoutIdentity}\n${commonGitFolder}\n${host}/${fullName.toLowerCase()}`,
   ),

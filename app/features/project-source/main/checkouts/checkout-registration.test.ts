@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { makeFolder, makeRepository } from '../project-fixture';
-import { repositoryFingerprint } from './checkout-fingerprints';
+import { createRepositoryFingerprint } from './checkout-fingerprints';
 import {
   type CheckoutRegistrationOptions,
   resolveProjectCheckoutRegistration,
@@ -92,13 +92,13 @@ describe('a checkout of a repository on GitHub', () => {
         repository_owner_id: '7',
         default_branch: 'main',
         visibility: 'private',
-        canonical_clone_url_hash: repositoryFingerprint('127.0.0.1', 'ada/shop'),
+        canonical_clone_url_hash: createRepositoryFingerprint('127.0.0.1', 'ada/shop'),
       },
       origin_status: 'github',
       checkout: {
         local_path: project,
         checkout_kind: 'primary',
-        git_remote_fingerprint: repositoryFingerprint('127.0.0.1', 'ada/shop'),
+        git_remote_fingerprint: createRepositoryFingerprint('127.0.0.1', 'ada/shop'),
       },
     });
     const worktree = join(parent, 'worktree');

@@ -13,9 +13,9 @@ import {
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
 import {
-  foreignFingerprints,
-  githubFingerprints,
-  localFingerprints,
+  createGitHubFingerprints,
+  createLocalFingerprints,
+  createOtherHostFingerprints,
 } from './checkout-fingerprints';
 import {
   type DiscoveryOptions,
@@ -68,7 +68,7 @@ function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   const { place, identityPath } = describePlace(folder, device);
   const checkout: CheckoutRecord = {
     ...place,
-    ...localFingerprints(identityPath),
+    ...createLocalFingerprints(identityPath),
     checkout_kind: 'unknown',
   };
   return { repository_full_name: null, repository: null, checkout };
@@ -181,7 +181,7 @@ export async function resolveProjectCheckoutRegistration(
       managed_source_eligible: false,
       checkout: {
         ...top.place,
-        ...foreignFingerprints(top.identityPath, origin),
+        ...createOtherHostFingerprints(top.identityPath, origin),
         checkout_kind: 'unknown',
       },
     };
@@ -204,7 +204,7 @@ export async function resolveProjectCheckoutRegistration(
     managed_source_eligible: false,
     checkout: {
       ...place,
-      ...githubFingerprints(identityPath, common ?? '', host, fullName),
+      ...createGitHubFingerprints(identityPath, common ?? '', host, fullName),
       checkout_kind,
     },
   };

@@ -5,7 +5,7 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
-import { downloadMarkerOf } from './download-marker';
+import { getDownloadMarkerPath } from './download-marker';
 import type { GitHubConnection } from './github-connection';
 import { classifyAccessError, classifyCloneError } from './shared-checkout-failure';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
@@ -123,7 +123,7 @@ describe('cloning a shared project', () => {
     // The process ended after the whole history had arrived, but not all files.
     github.onGh = () => undefined;
     await clone();
-    const marker = downloadMarkerOf(destination());
+    const marker = getDownloadMarkerPath(destination());
     await writeFile(marker, '');
     await rm(join(destination(), 'readme.md'));
     expect(await clone()).toMatchObject({

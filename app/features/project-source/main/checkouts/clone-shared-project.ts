@@ -10,8 +10,12 @@ import { readFileStatus } from '../../../../../base/node/file-status';
 import { flushNewFolder, resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
-import { clearDownloadMarker, createDownloadMarker, downloadMarkerOf } from './download-marker';
-import { type GitHubConnection, isManaged } from './github-connection';
+import {
+  createDownloadMarker,
+  deleteDownloadMarker,
+  getDownloadMarkerPath,
+} from './download-marker';
+import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import {
   inspectVerifiedSharedProjectCheckout,
   type SharedCheckoutAnswer,
@@ -19,17 +23,17 @@ import {
 import { runTool } from './run-tool';
 import {
   classifyCloneError,
-  detailsOf,
-  knownFailure,
+  createSetupCanceledFailure,
+  createSharedCheckoutFailure,
+  joinErrorDetails,
   type SharedCheckoutFailure,
-  setupCanceled,
   sharedCheckoutFailure,
 } from './shared-checkout-failure';
 import {
   checkSharedProjectRepositoryAccess,
-  credentialEnvironment,
-  credentialFailure,
-  invalidRepository,
+  createCredentialFailure,
+  createInvalidRepositoryFailure,
+  getRepositoryReadEnvironment,
   MAX_COMMAND_OUTPUT,
 } from './shared-project-access';
 
@@ -48,7 +52,7 @@ export interface CloneOptions extends CheckoutDevice {
 const destinationUnavailable = (error: string, cause?: unknown) =>
   sharedCheckoutFailure('destination_unavailable', error, {
     retryable: true,
-    details: detailsOf(cause),
+    details: joinErrorDetails(cause),
   });
 const destinationOccupied = (error: string, details?: string) =>
   sharedCheckoutFailure('destination_occupied', error, { retryable: true, details });
@@ -87,7 +91,7 @@ async function beginDownload(
       error,
     );
   }
-  const leftover = await clearDownloadMarker(marker);
+  const leftover = await deleteDownloadMarker(marker);
   const failed = leftover ?? (await createDownloadMarker(marker).catch((error) => error));
   return failed
     ? destinationUnavailable(
@@ -103,7 +107,7 @@ async function download(
   parentPath: string,
   env: NodeJS.ProcessEnv,
 ): Promise<SharedCheckoutFailure | null> {
-  const program = isManaged(env) ? 'git' : 'gh';
+  const program = hasGitHubAppCredential(env) ? 'git' : 'gh';
   const options = {
     cwd: parentPath,
     env: withGitSettings(env, [{ key: 'clone.defaultRemoteName', value: 'origin' }]),
@@ -120,7 +124,7 @@ async function download(
     await flushNewFolder(destination);
     return null;
   } catch (error) {
-    return knownFailure(classifyCloneError(error, program), detailsOf(error));
+    return createSharedCheckoutFailure(classifyCloneError(error, program), joinErrorDetails(error));
   }
 }
 
@@ -133,7 +137,7 @@ export async function cloneSharedProjectCheckoutToParent(
   { parentPath, repository: verified, github, mayLookInto, ...device }: CloneOptions,
 ): Promise<SharedCheckoutAnswer> {
   const name = normalizeSharedProjectRepositoryFullName(value);
-  if (!name) return invalidRepository();
+  if (!name) return createInvalidRepositoryFailure();
   if (!hasText(device.deviceId)) {
     return sharedCheckoutFailure(
       'desktop_session_unavailable',
@@ -167,9 +171,9 @@ export async function cloneSharedProjectCheckoutToParent(
         details,
       );
     }
-    if (!(await mayLookInto(destination))) return setupCanceled();
+    if (!(await mayLookInto(destination))) return createSetupCanceledFailure();
     // If the GitHub connection has no credential, the user's own sign-in may be enough.
-    const env = await credentialEnvironment(name.fullName, github).catch(() => process.env);
+    const env = await getRepositoryReadEnvironment(name.fullName, github).catch(() => process.env);
     const { result, isOther } = await inspect(
       env,
       false,
@@ -191,23 +195,23 @@ export async function cloneSharedProjectCheckoutToParent(
   if (!access.success) return access;
   const repositoryId = access.repository.provider_repository_id;
 
-  const marker = downloadMarkerOf(destination);
+  const marker = getDownloadMarkerPath(destination);
   const refused = await beginDownload(destination, marker);
   if (refused) return refused;
 
   let env: NodeJS.ProcessEnv = process.env;
   let failure: SharedCheckoutFailure | null;
   try {
-    env = await credentialEnvironment(name.fullName, github, repositoryId);
+    env = await getRepositoryReadEnvironment(name.fullName, github, repositoryId);
     failure =
-      isManaged(env) && env.VOSTREL_GITHUB_REPOSITORY_ID !== repositoryId
-        ? knownFailure(
+      hasGitHubAppCredential(env) && env.VOSTREL_GITHUB_REPOSITORY_ID !== repositoryId
+        ? createSharedCheckoutFailure(
             'cloneFailed',
             'The GitHub repository identity changed. Reconnect the intended project before retrying.',
           )
         : await download(name, destination, parent, env);
   } catch (error) {
-    failure = credentialFailure(error);
+    failure = createCredentialFailure(error);
   }
   if (failure) {
     // Partly downloaded files stay, together with the marker that shows that they are incomplete.
@@ -215,8 +219,9 @@ export async function cloneSharedProjectCheckoutToParent(
       (status) => !status,
       () => false,
     );
-    const leftover = isNothingDownloaded && (await clearDownloadMarker(marker));
-    if (leftover) console.warn('Could not clear shared checkout marker:', detailsOf(leftover));
+    const leftover = isNothingDownloaded && (await deleteDownloadMarker(marker));
+    if (leftover)
+      console.warn('Could not clear shared checkout marker:', joinErrorDetails(leftover));
     return failure;
   }
   const { result } = await inspect(

@@ -19,7 +19,7 @@ import { makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import { createProjectFolder } from './create-project-folder';
-import { createRepositoryHere } from './create-repository-here';
+import { createRepositoryInChosenFolder } from './create-repository-here';
 import { TestDesktop } from './desktop-fixture';
 import { pickProjectFolder } from './pick-project-folder';
 
@@ -256,7 +256,8 @@ describe('picking a project folder', () => {
   });
 
   it('creates a repository on request, unless another one tracks the files', async () => {
-    const make = (path: string) => createRepositoryHere(path, desktop.services, desktop.origins);
+    const make = (path: string) =>
+      createRepositoryInChosenFolder(path, desktop.services, desktop.origins);
     const plain = await desktop.folder('plain');
     await writeFile(join(plain, 'notes.txt'), 'mine');
     await mkdir(join(plain, 'node_modules'));

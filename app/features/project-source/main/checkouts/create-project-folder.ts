@@ -12,14 +12,18 @@ import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { PROJECT_STARTERS, type ProjectStarter } from '../../../../shared/project-starter';
 import { readGitPublishState } from '../publishing/publish-state';
-import { resumeStarterRepository } from '../starters/starter-baseline';
+import { completeStarterRepository } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import type { CheckoutServices } from './checkout-services';
 import { createStarterProject } from './create-starter-project';
 import { isEmptyFolder } from './pick-project-folder';
 import { initializeProjectGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
-import { makeProjectsFolder, newProjectFolder, refuse } from './projects-folder';
+import {
+  createProjectFolderFailure,
+  createProjectsFolder,
+  getNewProjectPath,
+} from './projects-folder';
 
 /**
  * Checks whether a folder is empty, except for an unfinished repository from an interrupted project creation. Such a
@@ -35,7 +39,7 @@ async function hasNoContent(folder: string): Promise<boolean> {
     await rmdir(gitFolder);
     return true;
   }
-  await resumeStarterRepository(folder);
+  await completeStarterRepository(folder);
   const { hasHead, hasChanges } = await readGitPublishState(folder);
   const [refs, remotes] = await Promise.all([
     runGit(['for-each-ref', '--format=%(refname)'], folder),
@@ -69,7 +73,7 @@ async function createEmptyProject(
   origins: ProjectOrigins,
 ): Promise<CreatedProjectFolder> {
   try {
-    await makeProjectsFolder(dirname(folder));
+    await createProjectsFolder(dirname(folder));
     const { isMade } = await claimFolder(folder);
     if (isMade) origins.noteCreated(folder, generation);
     if (!(await roots.remember(folder))) throw new Error('Project path is not authorized.');
@@ -77,7 +81,7 @@ async function createEmptyProject(
     return { success: true, path: folder };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
-      return refuse(
+      return createProjectFolderFailure(
         'EEXIST',
         'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
       );
@@ -100,10 +104,11 @@ export async function createProjectFolder(
 ): Promise<CreatedProjectFolder> {
   const generation = services.roots.registry.generation();
   const nameError = projectFolderNameError(name, process.platform);
-  if (nameError) return refuse('invalid_name', nameError);
+  if (nameError) return createProjectFolderFailure('invalid_name', nameError);
   const chosen = starter ?? 'scratch';
-  if (!isStarter(chosen)) return refuse('invalid_starter', 'Choose a supported project starter.');
-  const folder = newProjectFolder(services.homeFolder, String(name));
+  if (!isStarter(chosen))
+    return createProjectFolderFailure('invalid_starter', 'Choose a supported project starter.');
+  const folder = getNewProjectPath(services.homeFolder, String(name));
   return chosen === 'scratch'
     ? createEmptyProject(folder, generation, services, origins)
     : createStarterProject(chosen, folder, generation, services, origins);

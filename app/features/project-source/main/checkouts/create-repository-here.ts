@@ -4,25 +4,25 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
+  getCheckoutRoot,
   hasGitEntry,
   initializeGitRepository,
   offlineGitEnvironment,
   runGitCommand,
-  topLevelOf,
 } from '../../../../../base/node/git';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitContext } from '../../contract/git-context';
 import { buildLocalContext } from '../workspace/git-context';
 import type { CheckoutServices } from './checkout-services';
-import { ACCESS_CHANGED, ignoreLocalFiles } from './project-git';
+import { ACCESS_CHANGED, excludeLocalFilesFromGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
 /**
  * Returns the larger repository that already tracks files in this folder, or null. Git runs offline, because fetching
  * could start programs from the repository's settings, which the user hasn't allowed yet.
  */
-export async function findRepositoryAround(folder: string): Promise<string | null> {
-  const topLevel = topLevelOf(folder);
+export async function findEnclosingRepository(folder: string): Promise<string | null> {
+  const topLevel = getCheckoutRoot(folder);
   if (topLevel === folder) return null;
   const run = { env: offlineGitEnvironment() };
   const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder, run);
@@ -33,11 +33,11 @@ export async function findRepositoryAround(folder: string): Promise<string | nul
  * Checks whether a folder is or contains the home folder. It can't be a project, because agents and backups would get
  * all of the user's files.
  */
-export const holdsHomeFolder = (folder: string, homeFolder: string): boolean =>
+export const containsHomeFolder = (folder: string, homeFolder: string): boolean =>
   isPathInsideRoot(folder, canonicalRuntimePath(homeFolder));
 
 /** Creates a git repository in the folder that the user has just chosen, so that it can be opened as a project. */
-export async function createRepositoryHere(
+export async function createRepositoryInChosenFolder(
   path: unknown,
   { getCheckoutLinkAuth, homeFolder, roots }: CheckoutServices,
   origins: ProjectOrigins,
@@ -46,12 +46,12 @@ export async function createRepositoryHere(
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
   const root = hasText(path) ? origins.chosenRoot(path) : null;
   if (!root) return { success: false, error: 'Choose the folder again.' };
-  if (holdsHomeFolder(root.path, homeFolder)) {
+  if (containsHomeFolder(root.path, homeFolder)) {
     throw new Error(
       'All your own files lie in this folder. Choose the folder of a single project.',
     );
   }
-  const enclosingRepository = await findRepositoryAround(root.path);
+  const enclosingRepository = await findEnclosingRepository(root.path);
   if (enclosingRepository) {
     throw new Error(
       `This folder belongs to the Git repository in ${enclosingRepository}. Choose that folder.`,
@@ -65,7 +65,7 @@ export async function createRepositoryHere(
   if (isNew) await access(root.path, constants.W_OK);
   const made = await initializeGitRepository(root.path);
   if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');
-  if (isNew) await ignoreLocalFiles(root.path);
+  if (isNew) await excludeLocalFilesFromGit(root.path);
   origins.noteOurGit(root.path);
   return { success: true, context: await buildLocalContext(root.path) };
 }

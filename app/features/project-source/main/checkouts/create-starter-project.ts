@@ -9,7 +9,7 @@ import { StarterGitError } from '../starters/starter-git';
 import type { TemplateStarter } from '../starters/starter-source';
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
-import { makeProjectsFolder, refuse } from './projects-folder';
+import { createProjectFolderFailure, createProjectsFolder } from './projects-folder';
 import { fetchLeanPublishEnabled } from './starter-availability';
 
 const STAGING_PREFIX = '.vostrel-starter-';
@@ -55,13 +55,13 @@ async function openStarterProject(
 ): Promise<CreatedProjectFolder> {
   const isCurrent = () => roots.registry.generation() === generation;
   const accessChanged = () =>
-    refuse(
+    createProjectFolderFailure(
       'project_access_changed',
       `Project access changed during setup. The starter folder remains at ${folder}; open it to recover the project.`,
       folder,
     );
   const notRegistered = (why: string) =>
-    refuse(
+    createProjectFolderFailure(
       'project_registration_failed',
       `The starter files are ready at ${folder}, but ${why}`,
       folder,
@@ -72,7 +72,7 @@ async function openStarterProject(
     await flushNewFolder(folder);
   } catch (error) {
     console.error('Could not copy the project starter:', messageOf(error));
-    return refuse(
+    return createProjectFolderFailure(
       'starter_copy_failed',
       withRemedy(
         `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
@@ -114,17 +114,20 @@ export async function createStarterProject(
 ): Promise<CreatedProjectFolder> {
   const { apiBaseUrl, getAccessToken, materializeStarter, roots } = services;
   if (!materializeStarter || !(await fetchLeanPublishEnabled(apiBaseUrl, getAccessToken))) {
-    return refuse('LEAN_PUBLISH_DISABLED', 'Project starters are currently unavailable.');
+    return createProjectFolderFailure(
+      'LEAN_PUBLISH_DISABLED',
+      'Project starters are currently unavailable.',
+    );
   }
   let staging: string | null = null;
   try {
     const projects = dirname(folder);
-    await makeProjectsFolder(projects);
+    await createProjectsFolder(projects);
     staging = await mkdtemp(join(projects, STAGING_PREFIX));
     await materializeStarter(starter, staging);
     await prepareStarterBaseline(staging);
     if (roots.registry.generation() !== generation) {
-      return refuse(
+      return createProjectFolderFailure(
         'project_access_changed',
         'Project access changed while the starter was downloading. Retry project creation.',
       );
@@ -133,7 +136,10 @@ export async function createStarterProject(
     return await openStarterProject(staging, folder, generation, services, origins);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
-      return refuse('EEXIST', 'A project with that name already exists in ~/vostrel-projects.');
+      return createProjectFolderFailure(
+        'EEXIST',
+        'A project with that name already exists in ~/vostrel-projects.',
+      );
     }
     const told =
       error instanceof StarterGitError ? new Error(withRemedy(error.message, error.cause)) : error;

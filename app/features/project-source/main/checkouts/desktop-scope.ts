@@ -7,7 +7,7 @@ import type { CheckoutServices } from './checkout-services';
  * The device, the window and the registry's state when a longer operation began. `isCurrent` returns false once the
  * account, its session, the agent runtime or the access to projects has changed.
  */
-export interface DesktopScope {
+export interface DesktopSession {
   device: CheckoutDevice;
   /** The generation of the project registry, which increases whenever access to projects changes. */
   generation: number;
@@ -15,7 +15,7 @@ export interface DesktopScope {
   isCurrent: () => boolean;
 }
 
-export type ScopeServices = Pick<
+export type DesktopSessionServices = Pick<
   CheckoutServices,
   'getBackend' | 'getCheckoutLinkAuth' | 'getMainWindow' | 'roots'
 >;
@@ -24,12 +24,12 @@ export type ScopeServices = Pick<
  * Captures the current state for a longer operation. Returns null while nobody is signed in or the agent runtime has no
  * session, and "other-account" if that session belongs to another account.
  */
-export function captureDesktopScope({
+export function captureDesktopSession({
   getBackend,
   getCheckoutLinkAuth,
   getMainWindow,
   roots,
-}: ScopeServices): DesktopScope | 'other-account' | null {
+}: DesktopSessionServices): DesktopSession | 'other-account' | null {
   const session = () => getBackend()?.getSessionStorage() ?? null;
   const runtime = () => getBackend()?.getRuntimeSessionIdentity() ?? null;
   const storage = session();

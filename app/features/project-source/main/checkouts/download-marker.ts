@@ -6,7 +6,7 @@ import { basename, dirname, join } from 'node:path';
  * Returns the path of the marker file next to a folder that is being downloaded. The file remains if the download is
  * interrupted.
  */
-export function downloadMarkerOf(destination: string): string {
+export function getDownloadMarkerPath(destination: string): string {
   const name = createHash('sha256').update(basename(destination).toLowerCase()).digest('hex');
   return join(dirname(destination), `.vostrel-checkout-${name}.incomplete`);
 }
@@ -16,7 +16,7 @@ export const createDownloadMarker = (marker: string): Promise<void> =>
   writeFile(marker, 'Shared project clone in progress or interrupted.\n', { flag: 'wx' });
 
 /** Deletes the marker file. Returns the error if that fails, or else null: the download succeeds either way. */
-export async function clearDownloadMarker(marker: string): Promise<unknown> {
+export async function deleteDownloadMarker(marker: string): Promise<unknown> {
   try {
     await rm(marker, { force: true });
     return null;

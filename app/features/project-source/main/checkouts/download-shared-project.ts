@@ -5,11 +5,15 @@ import type { SharedProjectRequest } from '../../contract/checkouts';
 import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
-import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
-import { mayLookInto } from './folder-programs';
+import { captureDesktopSession, checked, type DesktopSession } from './desktop-scope';
+import { confirmProgramsStartedByGit } from './folder-programs';
 import type { SharedCheckoutAnswer } from './inspect-shared-checkout';
 import type { ProjectOrigins } from './project-origins';
-import { detailsOf, setupCanceled, sharedCheckoutFailure } from './shared-checkout-failure';
+import {
+  createSetupCanceledFailure,
+  joinErrorDetails,
+  sharedCheckoutFailure,
+} from './shared-checkout-failure';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -31,7 +35,7 @@ const notReady = (error: string) =>
 async function verifyProject(
   { projectId, repositoryFullName }: SharedProjectRequest,
   { apiBaseUrl, getAccessToken }: CheckoutServices,
-  { device }: DesktopScope,
+  { device }: DesktopSession,
   check: () => void,
 ): Promise<void> {
   const accessToken = await checked(getAccessToken(), check);
@@ -63,7 +67,7 @@ async function verifyProject(
 async function download(
   request: SharedProjectRequest,
   services: CheckoutServices,
-  scope: DesktopScope,
+  scope: DesktopSession,
   origins: ProjectOrigins,
 ): Promise<SharedCheckoutAnswer> {
   const { dialogs, getMainWindow, github, homeFolder, roots } = services;
@@ -94,7 +98,7 @@ async function download(
     check,
   );
   if (!parentPath) {
-    return setupCanceled();
+    return createSetupCanceledFailure();
   }
 
   await verify();
@@ -104,7 +108,7 @@ async function download(
       parentPath,
       repository: access.repository,
       github,
-      mayLookInto: (folder) => mayLookInto(folder, services, origins),
+      mayLookInto: (folder) => confirmProgramsStartedByGit(folder, services, origins),
     }),
     check,
   );
@@ -133,7 +137,7 @@ export async function downloadSharedProject(
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<SharedCheckoutAnswer> {
-  const scope = captureDesktopScope(services);
+  const scope = captureDesktopSession(services);
   if (!scope || scope === 'other-account' || !services.apiBaseUrl) {
     return notReady('Your desktop session is not ready. Wait a moment, then try again.');
   }
@@ -147,12 +151,12 @@ export async function downloadSharedProject(
   try {
     return await download({ projectId, repositoryFullName }, services, scope, origins);
   } catch (error) {
-    console.error('Failed to clone shared project checkout:', detailsOf(error));
+    console.error('Failed to clone shared project checkout:', joinErrorDetails(error));
     if (error instanceof ScopeChangedError) return notReady(error.message);
     return sharedCheckoutFailure(
       'clone_failed',
       'Vostrel could not finish setting up the project. Try again or choose another location.',
-      { retryable: true, details: detailsOf(error) },
+      { retryable: true, details: joinErrorDetails(error) },
     );
   }
 }

@@ -1,5 +1,5 @@
 import {
-  characterCode,
+  formatCharacterCode,
   showInvisibleCharacters,
 } from '../../../../../base/common/invisible-characters';
 import { type ConfiguredProgram, findConfiguredPrograms } from '../../../../../base/node/git';
@@ -12,7 +12,8 @@ const LONGEST_START = 300;
 const LONGEST_END = 100;
 
 /** Makes line breaks and invisible characters visible, so that a setting can't imitate the dialog's own text. */
-const onOneLine = (text: string) => showInvisibleCharacters(text).replace(/[\n\t]/g, characterCode);
+const onOneLine = (text: string) =>
+  showInvisibleCharacters(text).replace(/[\n\t]/g, formatCharacterCode);
 
 function describe({ key, value, file }: ConfiguredProgram): string {
   const text = `${key} = ${value}`;
@@ -33,7 +34,7 @@ function listOf(programs: readonly ConfiguredProgram[]): string[] {
  * other git command runs there. Returns true without asking if the settings name no programs, if the folder is a
  * project already, or if the user has allowed the same programs before.
  */
-export async function mayLookInto(
+export async function confirmProgramsStartedByGit(
   folder: string,
   services: CheckoutServices,
   origins: ProjectOrigins,
@@ -69,5 +70,5 @@ export async function mayLookInto(
   if (button !== 0) return false;
   origins.allow(folder, programs);
   // Checks the settings once more, because they may have changed while the dialog was open.
-  return mayLookInto(folder, services, origins);
+  return confirmProgramsStartedByGit(folder, services, origins);
 }

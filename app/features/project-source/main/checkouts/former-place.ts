@@ -12,13 +12,13 @@ const readLocation = (folder: string): Promise<string | null> =>
   readFileIfPresent(getLocationFile(folder)).catch(() => null);
 
 /** Records a project folder's path, so that the folder is recognized after it was moved or renamed. */
-export async function notePlace(folder: string): Promise<void> {
+export async function recordProjectPath(folder: string): Promise<void> {
   if ((await readLocation(folder)) === folder) return;
   await writeFileAtomically(getLocationFile(folder), folder, 0o600).catch(() => {});
 }
 
 /** Returns the path that a project folder had before it was moved, or null if it wasn't moved. */
-export async function findFormerPlace(folder: string): Promise<string | null> {
+export async function findFormerProjectPath(folder: string): Promise<string | null> {
   const place = await readLocation(folder);
   return place && !(await pathExists(place)) ? place : null;
 }

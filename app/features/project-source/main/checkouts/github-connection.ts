@@ -28,4 +28,5 @@ export interface GitHubAccess extends GitHubConnection {
 }
 
 /** Checks whether the environment has a credential of the GitHub App. */
-export const isManaged = (env: NodeJS.ProcessEnv): boolean => env.VOSTREL_GITHUB_MANAGED === '1';
+export const hasGitHubAppCredential = (env: NodeJS.ProcessEnv): boolean =>
+  env.VOSTREL_GITHUB_MANAGED === '1';

@@ -4,7 +4,7 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
-import { repositoryFingerprint } from './checkout-fingerprints';
+import { createRepositoryFingerprint } from './checkout-fingerprints';
 import { runTool, ToolFailure } from './run-tool';
 
 const LOOKUP_TIMEOUT_MS = 10_000;
@@ -54,7 +54,7 @@ function describeRepository(answer: unknown): GitHubRepositoryIdentity | null {
     repository_owner_id: isRecord(answer.owner) ? idOf(answer.owner.id) : null,
     default_branch: textOf(answer.default_branch),
     visibility: VISIBILITIES.find((known) => known === visibility) ?? 'unknown',
-    canonical_clone_url_hash: repositoryFingerprint(host, fullName),
+    canonical_clone_url_hash: createRepositoryFingerprint(host, fullName),
   };
 }
 
@@ -76,7 +76,7 @@ export function repositoryIdentityFromGithubApi(
 }
 
 /** Returns the path of a repository in GitHub's API, or null if the name has no owner. */
-export function repositoryApiPath(fullName: string): string | null {
+export function getRepositoryApiPath(fullName: string): string | null {
   const [owner, name] = fullName.split('/');
   return owner && name ? `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(name)}` : null;
 }
@@ -101,7 +101,7 @@ export async function lookupGithubRepositoryIdentity(
   fullName: string,
   token: string,
 ): Promise<GitHubRepositoryIdentity> {
-  const path = repositoryApiPath(fullName);
+  const path = getRepositoryApiPath(fullName);
   if (!path) throw new GithubIdentityError('invalid');
   const response = await askGithub(path, token).catch(() => {
     throw new GithubIdentityError('network');
@@ -150,7 +150,7 @@ export async function discoverGitHubRepositoryIdentity(
   fullName: string,
   { githubToken, requireGithubIdentity }: DiscoveryOptions = {},
 ): Promise<GitHubRepositoryIdentity | null> {
-  const path = repositoryApiPath(fullName);
+  const path = getRepositoryApiPath(fullName);
   if (!path) return null;
   if (githubToken && requireGithubIdentity) {
     return lookupGithubRepositoryIdentity(fullName, githubToken);

@@ -7,11 +7,11 @@ import { readFileStatus } from '../../../../../base/node/file-status';
 import { GIT_TIMEOUT_MS, resolvedGitPath } from '../../../../../base/node/git';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
-import { clearDownloadMarker, downloadMarkerOf } from './download-marker';
-import { type GitHubConnection, isManaged } from './github-connection';
+import { deleteDownloadMarker, getDownloadMarkerPath } from './download-marker';
+import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import { runTool } from './run-tool';
 import {
-  detailsOf,
+  joinErrorDetails,
   type SharedCheckoutFailure,
   sharedCheckoutFailure,
 } from './shared-checkout-failure';
@@ -69,13 +69,13 @@ export async function inspectVerifiedSharedProjectCheckout(
     isOther,
     result: sharedCheckoutFailure('checkout_inspection_failed', failure.error, {
       retryable: true,
-      details: detailsOf(failure.details, error),
+      details: joinErrorDetails(failure.details, error),
     }),
   });
 
   let facts: Awaited<ReturnType<typeof resolveProjectCheckoutRegistration>>;
   try {
-    const githubToken = isManaged(env) ? env.GH_TOKEN : null;
+    const githubToken = hasGitHubAppCredential(env) ? env.GH_TOKEN : null;
     facts = await resolveProjectCheckoutRegistration(destination, { ...device, githubToken });
   } catch (error) {
     return refuse(error);
@@ -89,20 +89,20 @@ export async function inspectVerifiedSharedProjectCheckout(
   if (!isSameRepositoryName(repository.repository_full_name, fullName))
     return refuse(undefined, true);
 
-  const marker = downloadMarkerOf(destination);
+  const marker = getDownloadMarkerPath(destination);
   try {
     await assertComplete(destination, marker, isComplete);
   } catch (error) {
     const result = sharedCheckoutFailure(
       'checkout_inspection_failed',
       'This folder contains an incomplete or unavailable checkout. Choose another location and try again. Your files are safe.',
-      { retryable: true, details: detailsOf(failure.details, error) },
+      { retryable: true, details: joinErrorDetails(failure.details, error) },
     );
     return { result, isOther: false };
   }
-  const leftover = await clearDownloadMarker(marker);
+  const leftover = await deleteDownloadMarker(marker);
   const details = leftover
-    ? detailsOf('Verified checkout; could not clear Vostrel download marker.', leftover)
+    ? joinErrorDetails('Verified checkout; could not clear Vostrel download marker.', leftover)
     : '';
   if (details) console.warn('Could not clear shared checkout marker:', details);
   return {

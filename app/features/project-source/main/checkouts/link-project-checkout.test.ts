@@ -7,7 +7,7 @@ import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { createConversationClient } from '../../../../main/backend/conversation-client';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
-import { addSubmodules } from '../workspace/worktrees/carry-changes';
+import { addSubmodulesToWorktree } from '../workspace/worktrees/carry-changes';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
@@ -137,7 +137,7 @@ describe('linking a project to a folder', () => {
     expect(await link(project, folder)).toMatchObject({ success: true });
     const worktree = join(`${folder}-vostrel-worktrees`, 'amber');
     await runGit(['worktree', 'add', '-q', worktree], folder);
-    await addSubmodules(folder, worktree);
+    await addSubmodulesToWorktree(folder, worktree);
     const { id } = await desktop.caller.json<{ id: string }>('POST', '/chat/conversations', {
       project_id: project,
     });

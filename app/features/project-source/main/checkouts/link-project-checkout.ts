@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
-import { topLevelOf } from '../../../../../base/node/git';
+import { getCheckoutRoot } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type {
@@ -12,16 +12,16 @@ import type {
   GitHubRepositoryIdentity,
 } from '../../contract/checkouts';
 import { readProjectRoot, type TrustedProjectRoot } from '../files/trusted-project-root';
-import { bringChatsAlong } from './bring-chats-along';
+import { updateChatsOfMovedProject } from './bring-chats-along';
 import {
   type CheckoutRegistrationFacts,
   isSameCheckout,
   resolveProjectCheckoutRegistration,
 } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
-import { captureDesktopScope, checked, type DesktopScope } from './desktop-scope';
-import { mayLookInto } from './folder-programs';
-import { notePlace } from './former-place';
+import { captureDesktopSession, checked, type DesktopSession } from './desktop-scope';
+import { confirmProgramsStartedByGit } from './folder-programs';
+import { recordProjectPath } from './former-place';
 import { GithubIdentityError, readGhToken } from './github-identity';
 import type { ProjectOrigins } from './project-origins';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
@@ -72,7 +72,7 @@ class CheckoutLink {
   constructor(
     private readonly services: CheckoutServices,
     private readonly origins: ProjectOrigins,
-    private readonly scope: DesktopScope,
+    private readonly scope: DesktopSession,
   ) {
     this.githubGeneration = services.github?.generation();
   }
@@ -99,7 +99,7 @@ class CheckoutLink {
     const root = readProjectRoot(chosen);
     if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
     this.selection = { chosen, root };
-    const mayLook = mayLookInto(root.path, this.services, this.origins);
+    const mayLook = confirmProgramsStartedByGit(root.path, this.services, this.origins);
     if (!(await checked(mayLook, this.checkSelection))) return { success: false, canceled: true };
 
     const facts = await this.inspect(project, root.path, listedBefore);
@@ -135,7 +135,7 @@ class CheckoutLink {
       throw new Error('The selected folder is no longer available. Choose it again.');
     }
     await checked(roots.register(root.path, this.scope.generation), this.checkScope);
-    await notePlace(root.path);
+    await recordProjectPath(root.path);
     if (hadFolder) await this.trustWorktrees(root.path);
     return { success: true, checkout: binding };
   }
@@ -144,7 +144,10 @@ class CheckoutLink {
     const { chats } = this.services;
     const { deviceId } = this.scope.device;
     if (!chats) return;
-    await checked(bringChatsAlong({ projectId, deviceId, to }, chats), this.checkSelection);
+    await checked(
+      updateChatsOfMovedProject({ projectId, deviceId, to }, chats),
+      this.checkSelection,
+    );
   }
 
   /**
@@ -253,7 +256,7 @@ class CheckoutLink {
       }),
       this.checkSelection,
     );
-    if (facts.checkout.local_path !== folder || topLevelOf(folder) !== folder) {
+    if (facts.checkout.local_path !== folder || getCheckoutRoot(folder) !== folder) {
       throw new Error('Choose the main project folder, rather than a subfolder or worktree.');
     }
     await this.refuseOtherProject(project, facts, listed);
@@ -328,7 +331,7 @@ export function createProjectCheckoutLinker(
     const picked = hasText(folder) ? origins.chosenRoot(folder)?.path : undefined;
     if (hasText(folder) && !picked) return createIpcFailure('Choose the folder again.');
     if (isLinking) return createIpcFailure('Finish the current folder selection first.');
-    const scope = captureDesktopScope(services);
+    const scope = captureDesktopSession(services);
     if (scope === 'other-account')
       return createIpcFailure('Wait for your account to finish signing in.');
     if (!scope?.window || !services.apiBaseUrl) {

@@ -3,24 +3,24 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createFence } from '../../../../../base/common/fence';
 import {
+  getCheckoutRoot,
+  getProjectFolderOfWorktree,
   hasImportableGitRepository,
   isChatWorktree,
-  projectOfWorktree,
-  topLevelOf,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';
 import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
-import { listInnerRepositories } from '../publishing/inner-repository';
+import { listNestedRepositories } from '../publishing/inner-repository';
 import type { CheckoutServices } from './checkout-services';
-import { findRepositoryAround, holdsHomeFolder } from './create-repository-here';
-import { mayLookInto } from './folder-programs';
-import { findFormerPlace } from './former-place';
+import { containsHomeFolder, findEnclosingRepository } from './create-repository-here';
+import { confirmProgramsStartedByGit } from './folder-programs';
+import { findFormerProjectPath } from './former-place';
 import { ACCESS_CHANGED } from './project-git';
 import type { ProjectOrigins } from './project-origins';
-import { newProjectFolder } from './projects-folder';
+import { getNewProjectPath } from './projects-folder';
 
 const CANCELED: PickedFolder = { success: false, canceled: true, path: null };
 
@@ -41,16 +41,16 @@ function resolveKnownFolder(
   if ('around' in known) {
     const picked = origins.chosenRoot(known.around);
     if (!picked) throw new Error('Choose the folder again.');
-    return topLevelOf(picked.path);
+    return getCheckoutRoot(picked.path);
   }
   const error = projectFolderNameError(known.projectName, process.platform);
   if (error) throw new Error(error);
-  return newProjectFolder(homeFolder, known.projectName);
+  return getNewProjectPath(homeFolder, known.projectName);
 }
 
 /** Returns the project folder if `folder` is a chat's worktree, or else `folder` itself. */
 function projectOf(folder: string): string {
-  const project = isChatWorktree(folder) && projectOfWorktree(folder);
+  const project = isChatWorktree(folder) && getProjectFolderOfWorktree(folder);
   return project && isFolder(project) ? project : folder;
 }
 
@@ -80,7 +80,7 @@ export async function pickProjectFolder(
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
     if (!isFolder(root.path)) throw new Error('This is a file. Choose the folder of a project.');
-    if (!(await mayLookInto(root.path, services, origins))) return CANCELED;
+    if (!(await confirmProgramsStartedByGit(root.path, services, origins))) return CANCELED;
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!hasGit && isBareRepository(root.path)) {
@@ -101,10 +101,10 @@ export async function pickProjectFolder(
       realPath: root.path,
       hasGit,
       isEmpty: await isEmptyFolder(root.path),
-      isHome: holdsHomeFolder(root.path, homeFolder),
-      formerPlace: await findFormerPlace(root.path),
-      repositoryAround: hasGit ? null : await findRepositoryAround(root.path),
-      repositoriesInside: hasGit ? [] : await listInnerRepositories(root.path),
+      isHome: containsHomeFolder(root.path, homeFolder),
+      formerPlace: await findFormerProjectPath(root.path),
+      repositoryAround: hasGit ? null : await findEnclosingRepository(root.path),
+      repositoriesInside: hasGit ? [] : await listNestedRepositories(root.path),
     };
   } catch (error) {
     const failure = toIpcFailure(error, 'Failed to prepare project folder');

@@ -16,7 +16,7 @@ export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
  * Excludes `.env` files and `node_modules` from git. Keys that agents ask for are only written to files that can't be
  * committed, and beginners often install packages without ignoring them.
  */
-export async function ignoreLocalFiles(folder: string): Promise<void> {
+export async function excludeLocalFilesFromGit(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
   await mkdir(information, { recursive: true });
   await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\nnode_modules\n', {
@@ -41,7 +41,7 @@ export async function initializeProjectGit(
     if (isNew && !hasGitEntry(folder)) await prepareStarterBaseline(folder);
     const isMade = await ensureProjectGitRepository(folder);
     if ((await ensureStarterBaseline(folder)) || isMade) {
-      await ignoreLocalFiles(folder);
+      await excludeLocalFilesFromGit(folder);
       origins.noteOurGit(folder);
     }
   });
@@ -51,7 +51,7 @@ export async function initializeProjectGit(
  * Throws if an existing folder that the user opens as a project has no git repository. Only new projects get one
  * automatically.
  */
-export async function requireImportableRepository(folder: string): Promise<void> {
+export async function assertHasRepository(folder: string): Promise<void> {
   if (await hasImportableGitRepository(folder)) return;
   throw new Error(
     'No Git repository found. Select a folder containing a Git repository or create a new project.',

@@ -7,20 +7,20 @@ import { normalizeProjectFolderName } from '../../../../shared/project-folder-na
  * Creates the result for a project that couldn't be created. `path` is an existing folder that the user can open
  * instead, if there is one.
  */
-export const refuse = (
+export const createProjectFolderFailure = (
   code: string,
   error: string,
   path: string | null = null,
 ): CreatedProjectFolder => ({ success: false, code, error, path });
 
-export const newProjectFolder = (homeFolder: string, name: string): string =>
+export const getNewProjectPath = (homeFolder: string, name: string): string =>
   join(homeFolder, 'vostrel-projects', normalizeProjectFolderName(name));
 
 /**
  * Creates the folder that contains all new projects. Only the user can open it, because home folders are often readable
  * by other users of the computer.
  */
-export async function makeProjectsFolder(folder: string): Promise<void> {
+export async function createProjectsFolder(folder: string): Promise<void> {
   await makeFolder(folder, 0o700).catch((error) => {
     // "EEXIST" would be mistaken for an existing project, but here it means that a file is in the way.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;

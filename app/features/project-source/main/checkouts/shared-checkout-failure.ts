@@ -16,11 +16,11 @@ export const sharedCheckoutFailure = (
   { details, ...more }: Extras = {},
 ): SharedCheckoutFailure => ({ success: false, code, error, ...more, ...(details && { details }) });
 
-export const setupCanceled = (): SharedCheckoutFailure =>
+export const createSetupCanceledFailure = (): SharedCheckoutFailure =>
   sharedCheckoutFailure('destination_canceled', 'Checkout setup was canceled.', { canceled: true });
 
 /** Joins error messages, one per line, and removes credentials from them. */
-export const detailsOf = (...pieces: unknown[]): string =>
+export const joinErrorDetails = (...pieces: unknown[]): string =>
   pieces
     .map((piece) => (piece === undefined ? '' : redactSecrets(messageOf(piece).trim())))
     .filter(Boolean)
@@ -100,7 +100,10 @@ const FAILURES = {
 
 export type KnownFailure = keyof typeof FAILURES;
 
-export function knownFailure(name: KnownFailure, details?: string): SharedCheckoutFailure {
+export function createSharedCheckoutFailure(
+  name: KnownFailure,
+  details?: string,
+): SharedCheckoutFailure {
   const { code, error, ...more } = FAILURES[name];
   return sharedCheckoutFailure(code, error, { ...more, details });
 }

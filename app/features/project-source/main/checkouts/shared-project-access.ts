@@ -3,20 +3,20 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { normalizeSharedProjectRepositoryFullName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
-import { type GitHubConnection, isManaged } from './github-connection';
+import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import {
   GithubIdentityError,
+  getRepositoryApiPath,
   lookupGithubRepositoryIdentity,
   managedGithubCheckoutIdentity,
-  repositoryApiPath,
   repositoryIdentityFromGithubApi,
 } from './github-identity';
 import { runTool } from './run-tool';
 import {
   classifyAccessError,
-  detailsOf,
+  createSharedCheckoutFailure,
+  joinErrorDetails,
   type KnownFailure,
-  knownFailure,
   type SharedCheckoutFailure,
   sharedCheckoutFailure,
 } from './shared-checkout-failure';
@@ -37,7 +37,7 @@ export interface AccessOptions {
   github?: GitHubConnection;
 }
 
-export const invalidRepository = () =>
+export const createInvalidRepositoryFailure = () =>
   sharedCheckoutFailure(
     'invalid_repository',
     'This project is not connected to a valid GitHub repository. Ask the project owner to reconnect it, then try again.',
@@ -73,7 +73,7 @@ async function checkWithToken(fullName: string, token: string) {
  * Returns the environment for reading the repository: with the connection's credential, or the user's own sign-in if
  * there is no connection.
  */
-export async function credentialEnvironment(
+export async function getRepositoryReadEnvironment(
   fullName: string,
   github?: GitHubConnection,
   repositoryId?: string,
@@ -89,7 +89,7 @@ export async function credentialEnvironment(
   return github ? github.commandEnvironment(base, address, repositoryId) : base;
 }
 
-export const credentialFailure = (error: unknown): SharedCheckoutFailure =>
+export const createCredentialFailure = (error: unknown): SharedCheckoutFailure =>
   sharedCheckoutFailure(
     'github_auth_required',
     error instanceof Error
@@ -128,7 +128,7 @@ export async function checkSharedProjectRepositoryAccess(
   { cwd, githubToken, github }: AccessOptions,
 ): Promise<SharedRepositoryAccess | SharedCheckoutFailure> {
   const name = normalizeSharedProjectRepositoryFullName(value);
-  if (!name) return invalidRepository();
+  if (!name) return createInvalidRepositoryFailure();
   if (githubToken) return checkWithToken(name.fullName, githubToken);
 
   let env: NodeJS.ProcessEnv = process.env;
@@ -144,7 +144,7 @@ export async function checkSharedProjectRepositoryAccess(
       await operation();
       return null;
     } catch (error) {
-      return knownFailure(failure(error), detailsOf(error));
+      return createSharedCheckoutFailure(failure(error), joinErrorDetails(error));
     }
   };
 
@@ -154,12 +154,13 @@ export async function checkSharedProjectRepositoryAccess(
   );
   if (noGit) return noGit;
   try {
-    env = await credentialEnvironment(name.fullName, github);
+    env = await getRepositoryReadEnvironment(name.fullName, github);
   } catch (error) {
-    return credentialFailure(error);
+    return createCredentialFailure(error);
   }
   try {
-    if (isManaged(env)) return granted(await managedGithubCheckoutIdentity(name.fullName, env));
+    if (hasGitHubAppCredential(env))
+      return granted(await managedGithubCheckoutIdentity(name.fullName, env));
     const refused =
       (await step(
         () => run('gh', ['--version']),
@@ -167,11 +168,13 @@ export async function checkSharedProjectRepositoryAccess(
       )) ?? (await step(() => checkSignIn((args) => run('gh', args)), signInFailure));
     if (refused) return refused;
     const { host } = githubAddresses(process.env);
-    const path = repositoryApiPath(name.fullName) ?? '';
+    const path = getRepositoryApiPath(name.fullName) ?? '';
     const answer = await run('gh', ['api', '--hostname', host, path]);
     const repository = repositoryIdentityFromGithubApi(answer, name.fullName);
-    return repository ? granted(repository) : knownFailure('unverified', detailsOf(answer));
+    return repository
+      ? granted(repository)
+      : createSharedCheckoutFailure('unverified', joinErrorDetails(answer));
   } catch (error) {
-    return knownFailure(classifyAccessError(error), detailsOf(error));
+    return createSharedCheckoutFailure(classifyAccessError(error), joinErrorDetails(error));
   }
 }

@@ -24,7 +24,8 @@ const OF_ONE_FOLDER: readonly BackupFailure[] = [
   ...(['push-too-large', 'push-diverged'] as const),
 ];
 
-export const endsAllBackups = (failure: BackupFailure): boolean => !OF_ONE_FOLDER.includes(failure);
+export const affectsWholeProject = (failure: BackupFailure): boolean =>
+  !OF_ONE_FOLDER.includes(failure);
 
 /** How the window shows each failure. Null if it shows nothing. */
 export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>> = {

@@ -18,10 +18,10 @@ import type { BackupFailure } from './backup-failures';
 import {
   type ForgeCustodyClient,
   type ForgeWriteToken,
+  isValidLongEnoughForPush,
   isWriteToken,
-  livesLongEnough,
 } from './forge-custody-client';
-import { hasLostItsPlace } from './managed-checkout';
+import { hasLostManagedRepository } from './managed-checkout';
 import { pushCheckpoint } from './push-checkpoint';
 
 export interface BackupInput {
@@ -68,13 +68,13 @@ export interface BackupServices {
 }
 
 /** The services for backing up all folders of a project. */
-export interface RoundServices extends BackupServices {
+export interface ProjectBackupServices extends BackupServices {
   /** Resolves to whether Vostrel Git is available. The request runs while the first folder's checkpoint is created. */
   offer: Promise<{ enabled: boolean }>;
 }
 
 /** Ends a backup early. `failure` is null if the backup is no longer wanted. */
-export class BackupEnd extends Error {
+export class BackupAborted extends Error {
   constructor(
     readonly failure: BackupFailure | null,
     cause?: unknown,
@@ -98,7 +98,7 @@ const MINT_WAITS_MS = [5000, 10_000];
 const failAs =
   (failure: BackupFailure) =>
   (cause: unknown): never => {
-    throw new BackupEnd(failure, cause);
+    throw new BackupAborted(failure, cause);
   };
 
 const checkpointInStore = async (request: CheckpointRequest) => {
@@ -110,17 +110,17 @@ const checkpointInStore = async (request: CheckpointRequest) => {
  * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. `isWanted` is checked
  * around each request, so that no account ever sends another account's files.
  */
-export async function runBackup(
+export async function backUpFolder(
   { projectId, identity }: BackupInput,
   { path, ref }: SavedFolder,
   accountId: string,
   isWanted: () => boolean,
   isAlreadyOnHost: (tree: string) => boolean,
-  services: RoundServices,
+  services: ProjectBackupServices,
 ): Promise<Backup> {
   const { client, checkpoint = checkpointInStore, push = pushCheckpoint, now, wait } = services;
   const check = () => {
-    if (!isWanted()) throw new BackupEnd(null);
+    if (!isWanted()) throw new BackupAborted(null);
   };
   const checked = async <Answer>(step: () => Promise<Answer>): Promise<Answer> => {
     check();
@@ -131,10 +131,10 @@ export async function runBackup(
   const mint = async (waits: readonly number[], forceRefresh = false): Promise<ForgeWriteToken> => {
     const answer = await checked(() => client.mintWrite(projectId, forceRefresh));
     if (isWriteToken(answer)) {
-      return livesLongEnough(answer, now()) ? answer : failAs('short-lived-token')(null);
+      return isValidLongEnoughForPush(answer, now()) ? answer : failAs('short-lived-token')(null);
     }
     const [pause, ...later] = waits;
-    if (answer.kind !== 'unavailable' || !pause) throw new BackupEnd(`mint-${answer.kind}`);
+    if (answer.kind !== 'unavailable' || !pause) throw new BackupAborted(`mint-${answer.kind}`);
     await wait(pause);
     return mint(later, forceRefresh);
   };
@@ -153,16 +153,16 @@ export async function runBackup(
   // Conflicts in a chat's worktree don't matter, because its checkpoints never become part of the project's history.
   if (pruneError || (conflicted && isProject)) {
     // The log shows which files the user has to look at.
-    throw new BackupEnd('incomplete-checkpoint', pruneError ?? { conflicted });
+    throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });
   }
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
   const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
-  if (isAlreadyOnHost(tree) && !(isProject && (await hasLostItsPlace(folder)))) {
+  if (isAlreadyOnHost(tree) && !(isProject && (await hasLostManagedRepository(folder)))) {
     return { sha: null, ...saved };
   }
 
   const { enabled } = await checked(() => services.offer);
-  if (!enabled) throw new BackupEnd('mint-disabled');
+  if (!enabled) throw new BackupAborted('mint-disabled');
   const token = await mint(MINT_WAITS_MS);
   const { pushBaseUrl, certificate } = token;
   const initialize = async () => {
@@ -186,7 +186,7 @@ export async function runBackup(
       await initialized?.sendMain();
     };
     await setUp().catch((error) => {
-      if (error instanceof BackupEnd) throw error;
+      if (error instanceof BackupAborted) throw error;
       failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);
     });
   }
@@ -197,6 +197,6 @@ export async function runBackup(
   };
   let outcome = await send(token);
   if (outcome.status === 'unauthorized') outcome = await send(await mint([], true));
-  if (outcome.status !== 'pushed') throw new BackupEnd(`push-${outcome.status}`);
+  if (outcome.status !== 'pushed') throw new BackupAborted(`push-${outcome.status}`);
   return { sha: outcome.sha, ...saved };
 }

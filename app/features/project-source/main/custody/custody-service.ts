@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ManagedCustodyState } from '../../contract/custody';
 import type { BackupInput, BackupServices } from './backup-run';
 import type { Account } from './forge-custody-client';
-import { readSavedChats } from './push-checkpoint';
+import { readBackupTimesOfChats } from './push-checkpoint';
 import { SavedFolders } from './saved-folders';
 
 export interface ForgeCustodyServiceOptions
@@ -138,7 +138,7 @@ export class ForgeCustodyService {
     const account = this.options.getAuth();
     if (!account) return new Map();
     const path = await this.options.checkpointRepositoryPath(account.accountId, projectId);
-    return readSavedChats(path).catch(() => new Map());
+    return readBackupTimesOfChats(path).catch(() => new Map());
   }
 
   private show(accountId: string, projectId: string, state: ManagedCustodyState): void {

@@ -49,7 +49,7 @@ export const isWriteToken = (
 ): result is ForgeWriteToken => 'token' in result;
 
 /** Checks whether a token stays valid long enough for a push. */
-export const livesLongEnough = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
+export const isValidLongEnoughForPush = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
   expiresAt - now >= LEAST_LIFE_MS;
 
 const UNAVAILABLE: ForgeMintFailure = { kind: 'unavailable', retryable: true };
@@ -134,7 +134,7 @@ export class ForgeCustodyClient {
     const key = `${account.accountId}:${projectId}`;
     const { tokens } = this;
     const known = tokens.get(key);
-    if (known && !forceRefresh && livesLongEnough(known, this.now())) return known;
+    if (known && !forceRefresh && isValidLongEnoughForPush(known, this.now())) return known;
     tokens.delete(key);
     return this.mints.run(key, async () => {
       const answer = await this.fetchWriteToken(projectId, account).catch(() => UNAVAILABLE);

@@ -7,7 +7,13 @@ import { configureManagedRemote } from '../publishing/managed-remote';
 /**
  * Connects the project's checkout with Vostrel Git, as the application does. Returns the repository's name and address.
  */
-export async function manageCheckout({ id, folder, mint, origin, work }: HostedProject) {
+export async function connectCheckoutToVostrelGit({
+  id,
+  folder,
+  mint,
+  origin,
+  work,
+}: HostedProject) {
   // This variable would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
   // Without an own folder, git reads all certificates of the system for each command.

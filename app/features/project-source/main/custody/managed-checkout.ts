@@ -1,12 +1,12 @@
 import { isVostrelGitRepositoryName } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import {
-  branchNameOf,
   findSettingValue,
+  getBranchName,
   parseGitSettings,
   readCurrentBranch,
   returnOnGitError,
 } from '../../../../../base/node/git';
-import { managedGit, type PinnedRemote, pinnedRemoteIn } from './pinned-remote';
+import { findPinnedRemote, managedGit, type PinnedRemote } from './pinned-remote';
 
 /** A checkout whose code is stored on Vostrel Git. */
 export interface ManagedCheckout {
@@ -30,7 +30,7 @@ const readSettings = async (root: string) =>
  * Checks whether a checkout is marked as managed, but has no repository on Vostrel Git any more. This happens after its
  * project was removed, or if the folder was restored from a backup.
  */
-export async function hasLostItsPlace(root: string): Promise<boolean> {
+export async function hasLostManagedRepository(root: string): Promise<boolean> {
   const settings = await readSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
   return isManaged && !findSettingValue(settings, 'vostrel.repository');
@@ -48,16 +48,16 @@ export async function readManagedCheckout(
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');
   }
-  const remote = pinnedRemoteIn(settings, repository, authorizedUrl);
+  const remote = findPinnedRemote(settings, repository, authorizedUrl);
   return { root, repository, projectId: repository.slice(3), remote };
 }
 
 /** Returns the checked-out branch. Throws if it isn't the expected one. */
-export async function readExpectedBranch(root: string, expectedBranch?: string): Promise<string> {
+export async function readAndVerifyBranch(root: string, expectedBranch?: string): Promise<string> {
   const ref =
     (await readCurrentBranch(root))?.ref ??
     (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
-  const branch = branchNameOf(ref);
+  const branch = getBranchName(ref);
   if (!expectedBranch || branch === expectedBranch) return branch;
   throw new Error('The checked-out branch changed. Refresh Git state and try again.');
 }

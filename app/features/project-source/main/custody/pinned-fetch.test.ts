@@ -6,12 +6,12 @@ import { join } from 'node:path';
 import { generate } from 'selfsigned';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import {
+  createHostedTestProject,
   type HostedProject,
-  openHostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { readManagedCheckout } from './managed-checkout';
-import { manageCheckout } from './managed-checkout-fixture';
+import { connectCheckoutToVostrelGit } from './managed-checkout-fixture';
 import { fetchPinnedGitBranch } from './pinned-fetch';
 
 let service: TestService;
@@ -25,9 +25,9 @@ let settings: string;
 /** The host's main branch is one commit ahead of the checkout's remote-tracking branch. */
 beforeAll(async () => {
   service = await startTestService();
-  project = await openHostedProject(await service.signIn('host'), 'shop');
+  project = await createHostedTestProject(await service.signIn('host'), 'shop');
   ({ git } = project);
-  place = await manageCheckout(project);
+  place = await connectCheckoutToVostrelGit(project);
   settings = await readFile(join(project.work, '.git/config'), 'utf8');
   first = await project.commit('a.txt', 'first');
   second = await project.commit('a.txt', 'second');

@@ -12,7 +12,7 @@ import {
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitIdentity } from '../publishing/commit';
-import { releaseManagedRemote } from '../publishing/managed-remote';
+import { removeManagedRemote } from '../publishing/managed-remote';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectConversationCalls } from '../workspace/git-context';
 import { listWorktrees } from '../workspace/worktrees/branches';
@@ -72,7 +72,7 @@ export class ProjectBackups {
     await this.options.service.isAtRest(projectId);
     // The worktrees of a repository share these settings, so any folder that still exists is enough.
     for (const folder of folders.filter(hasGitEntry)) {
-      await withProjectGitLock(folder, () => releaseManagedRemote(folder, projectId)).catch(
+      await withProjectGitLock(folder, () => removeManagedRemote(folder, projectId)).catch(
         (error) => console.error(`[custody] ${folder} keeps its git settings:`, error),
       );
     }

@@ -20,7 +20,7 @@ type PullRequestHost = 'vostrel' | 'github' | 'elsewhere';
 const SETTING_NAMES =
   '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.insteadof)$';
 
-export async function findPullRequestCustody(checkout: string): Promise<PullRequestHost> {
+export async function findPullRequestHost(checkout: string): Promise<PullRequestHost> {
   const read = ['config', '--null', '--get-regexp', SETTING_NAMES];
   const listing = await runGit(read, checkout, { preserveOutput: true }).catch(
     returnOnGitError(''),

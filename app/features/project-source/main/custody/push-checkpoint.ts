@@ -10,14 +10,14 @@ import {
 } from '../../../../../base/node/git';
 import { pathExists } from '../../../../../base/node/path-exists';
 import {
-  answerOf,
   type CheckpointGit,
   type CheckpointGitOptions,
+  getGitOutput,
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
 import {
   CHECKPOINT_REF,
-  checkpointRefOfChat,
+  getChatCheckpointRef,
 } from '../workspace/checkpoints/checkpoint-repository';
 
 interface CheckpointPushRequest {
@@ -167,11 +167,11 @@ export async function pushCheckpoint(
  * Returns the time of each chat's latest checkpoint, without chats whose latest checkpoint hasn't been sent to the host
  * yet.
  */
-export async function readSavedChats(repositoryPath: string): Promise<Map<string, number>> {
+export async function readBackupTimesOfChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';
-  const refs = [checkpointRefOfChat(''), pushedRefOf(checkpointRefOfChat(''))];
+  const refs = [getChatCheckpointRef(''), pushedRefOf(getChatCheckpointRef(''))];
   const list = ['--git-dir', repositoryPath, 'for-each-ref', format, ...refs];
-  const lines = (await answerOf(runCheckpointGit(list, repositoryPath))).split('\n');
+  const lines = (await getGitOutput(runCheckpointGit(list, repositoryPath))).split('\n');
   const states = new Map(
     lines.map((line) => {
       const [ref = '', tree = '', seconds = ''] = line.split(' ');

@@ -3,9 +3,9 @@ import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostr
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import {
   closeRepositoryApplications,
+  getCurrentHostAction,
   openRepositoryApplications,
   repositoryApplication,
-  repositoryApplicationScope,
   setRepositoryApplicationResolver,
   withRepositoryApplicationRequest,
 } from './repository-application';
@@ -39,11 +39,11 @@ it('a host action gets a new repository session for each call', async () => {
   const seen = await withRepositoryApplicationRequest(requestOf('git.push'), true, async () => {
     await repositoryApplication('/shop');
     await repositoryApplication('/shop');
-    return repositoryApplicationScope();
+    return getCurrentHostAction();
   });
   expect(resolve).toHaveBeenCalledTimes(2);
   expect(seen).toMatchObject({ conversationId: 'c', enabled: true });
-  expect(repositoryApplicationScope()).toBeUndefined();
+  expect(getCurrentHostAction()).toBeUndefined();
 });
 
 describe('an operation that reads pull requests', () => {

@@ -30,7 +30,7 @@ const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
 const open = new Set<RepositoryClient>();
 let resolver: RepositoryApplicationResolver | null = null;
 
-export const repositoryApplicationScope = () => scopes.getStore();
+export const getCurrentHostAction = () => scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
 /**
@@ -44,7 +44,7 @@ const REUSED_FOR_MS = 120_000;
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
 /** Forgets a checkout's session, so that the next caller gets a new one. */
-export const doubtRepositoryApplication = (root: string): void => void sharedSessions.delete(root);
+export const forgetRepositorySession = (root: string): void => void sharedSessions.delete(root);
 
 /** Closes all open sessions. Errors are ignored. */
 export async function closeRepositoryApplications(): Promise<void> {
@@ -129,7 +129,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
 }
 
 /** Returns a session only if the checkout's project is stored in the given GitHub repository. */
-export async function repositoryApplicationFor(
+export async function getGitHubRepositorySession(
   root: string,
   fullName: string,
 ): Promise<RepositoryClient | null> {

@@ -8,11 +8,11 @@ import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout'
 import { GIT_TIMEOUT_MS, GitUnanswered, runGitCommand } from '../../../../../base/node/git';
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
-  doubtRepositoryApplication,
+  forgetRepositorySession,
+  getCurrentHostAction,
   openRepositoryApplications,
   type RepositoryApplicationResolver,
   type RepositoryApplicationScope,
-  repositoryApplicationScope,
 } from './repository-application';
 
 export interface RepositorySessionOptions extends GitHubBackend {
@@ -86,7 +86,7 @@ export function desktopRepositoryApplicationResolver(
 
   return async (root) => {
     const account = getAccountId();
-    const scope = repositoryApplicationScope();
+    const scope = getCurrentHostAction();
     if (scope && !scope.enabled) return null;
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();
@@ -109,7 +109,7 @@ export function desktopRepositoryApplicationResolver(
             signal,
             proof: proof.proof,
           }).catch((error) => {
-            doubtRepositoryApplication(root);
+            forgetRepositorySession(root);
             throw error;
           }),
       }),

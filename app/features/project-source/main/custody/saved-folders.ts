@@ -1,14 +1,14 @@
 import type { ManagedCustodyState } from '../../contract/custody';
 import {
   CHECKPOINT_REF,
-  checkpointRefOfChat,
+  getChatCheckpointRef,
 } from '../workspace/checkpoints/checkpoint-repository';
-import { type BackupFailure, endsAllBackups, SHOWN_FAILURES } from './backup-failures';
+import { affectsWholeProject, type BackupFailure, SHOWN_FAILURES } from './backup-failures';
 import {
-  BackupEnd,
+  BackupAborted,
   type BackupInput,
-  type RoundServices,
-  runBackup,
+  backUpFolder,
+  type ProjectBackupServices,
   type SavedFolder,
 } from './backup-run';
 
@@ -25,7 +25,7 @@ interface BackupRound {
   input: BackupInput;
   accountId: string;
   isWanted: () => boolean;
-  services: RoundServices;
+  services: ProjectBackupServices;
 }
 
 /**
@@ -34,7 +34,7 @@ interface BackupRound {
 type SentCommits = (string | null)[];
 
 const failureOf = (error: unknown): BackupFailure | null =>
-  error instanceof BackupEnd ? error.failure : 'unexpected';
+  error instanceof BackupAborted ? error.failure : 'unexpected';
 
 /** The backed-up folders of one project: the project folder, and the worktrees of its chats. */
 export class SavedFolders {
@@ -53,7 +53,7 @@ export class SavedFolders {
       this.areChatsKnown = false;
       const chats = (await findChats?.()) ?? new Map<string, string>();
       this.areChatsKnown = true;
-      const folders = [...chats].map(([id, path]) => ({ path, ref: checkpointRefOfChat(id) }));
+      const folders = [...chats].map(([id, path]) => ({ path, ref: getChatCheckpointRef(id) }));
       this.forgetOthers(folders);
       for (const folder of folders) sent.push(await this.saveOne(folder, round));
     } catch (error) {
@@ -93,7 +93,7 @@ export class SavedFolders {
     const { pushedTree } = this.known.get(folder.ref) ?? {};
     const isAlreadyOnHost = (tree: string) => tree === pushedTree;
     try {
-      const { sha, tree, excluded, unreadable } = await runBackup(
+      const { sha, tree, excluded, unreadable } = await backUpFolder(
         ...([input, folder, accountId, isWanted, isAlreadyOnHost, services] as const),
       );
       if (unreadable.length > 0) console.warn('[custody] not read for a backup:', unreadable);
@@ -106,7 +106,7 @@ export class SavedFolders {
         console.error(`[custody] ${folder.path} could not be backed up:`, error);
       }
       this.known.set(folder.ref, { ...folder, failure, excluded: 0, unreadable: [] });
-      if (!failure || endsAllBackups(failure)) throw error;
+      if (!failure || affectsWholeProject(failure)) throw error;
       return null;
     }
   }

@@ -32,7 +32,10 @@ function readOrNothing(path: string): string {
  * Saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the user has set a certificate
  * file for git, this application and the programs that it starts use a copy of it that also contains this certificate.
  */
-export function createCertificateTrust(homeFolder: string, env: NodeJS.ProcessEnv = process.env) {
+export function createCertificateInstaller(
+  homeFolder: string,
+  env: NodeJS.ProcessEnv = process.env,
+) {
   const folder = join(homeFolder, '.vostrel');
   const own = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);

@@ -3,7 +3,7 @@ import type { PublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 /** The data that the steps of publishing a project share. */
-export interface Publishing {
+export interface PublishContext {
   projectId: string;
   /** The real path of the folder to publish. */
   workspace: string;
@@ -36,7 +36,7 @@ interface PublishedSource {
   deployment: Promise<ServiceRecord>;
 }
 
-export type PublishSource = (
-  publishing: Publishing,
+export type PublishFromGitHost = (
+  publishing: PublishContext,
   send: SendDeployment,
 ) => Promise<PublishedSource>;

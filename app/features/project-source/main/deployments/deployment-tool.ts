@@ -8,8 +8,8 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasGitEntry, isChatWorktree } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
-import { nameCommits } from '../publishing/name-commits';
-import { hasOtherHost } from '../publishing/other-host';
+import { formatCommitSubjects } from '../publishing/name-commits';
+import { hasExternalRemote } from '../publishing/other-host';
 import { readStateForCommit } from '../publishing/publish-state';
 import {
   explainRemovedCommits,
@@ -67,7 +67,7 @@ async function describeSentWork(workspace: string): Promise<string> {
     const sentWork = commits.every(({ files }) => files)
       ? "files of the user's own that this chat has committed"
       : "commits of the user's own that GitHub lacks";
-    return `Nothing was published. It would send ${sentWork}: ${nameCommits(commits)}. ${USER_CAN_PUBLISH}`;
+    return `Nothing was published. It would send ${sentWork}: ${formatCommitSubjects(commits)}. ${USER_CAN_PUBLISH}`;
   }
   if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
@@ -82,7 +82,7 @@ async function describeSentWork(workspace: string): Promise<string> {
 async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
   const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';
   if (sentWork) return sentWork;
-  const isSent = async () => isSentToGitHub || hasOtherHost(workspace);
+  const isSent = async () => isSentToGitHub || hasExternalRemote(workspace);
   const own = [...(await findFilesToAskAbout(workspace, isSent))];
   const listNames = (isReworked: boolean) =>
     own.flatMap(([name, file]) => (file.isReworked === isReworked ? [name] : [])).join(', ');

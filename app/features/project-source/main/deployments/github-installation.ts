@@ -4,7 +4,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../shared/ipc-result';
-import { installationPage } from '../custody/github/describe-status';
+import { parseInstallationPageUrl } from '../custody/github/describe-status';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 
@@ -41,7 +41,7 @@ async function preflightGithubInstallation(
   if (enabled !== true) {
     throw new Error('GitHub App integration is not configured on this backend.');
   }
-  return { isInstalled: installed === true, page: installationPage(install_url) };
+  return { isInstalled: installed === true, page: parseInstallationPageUrl(install_url) };
 }
 
 /**

@@ -2,9 +2,9 @@ import { type PausableWork, runWithPauses } from '../../../../../base/common/pau
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  hasGitCommandSucceeded,
   hasGitEntry,
   isChatWorktree,
-  isConfirmedByGit,
   isIgnoredByGit,
   listWithGit,
   returnOnGitError,
@@ -14,11 +14,11 @@ import { checkPublishability } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
-import type { PublishOutlook } from '../../contract/publishing';
+import type { PublishPlan } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
-import { checkedOutBranch } from '../workspace/branch-names';
-import { readablePath } from '../workspace/checkpoints/checkpoint-git';
+import { readCheckedOutBranch } from '../workspace/branch-names';
+import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { UserCommits } from '../workspace/own-work/user-commits';
 import {
@@ -50,7 +50,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
       listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
         returnOnGitError([]),
       ),
-    has: (path) => isConfirmedByGit(runGit(['cat-file', '-e', nameOf(path)], folder)),
+    has: (path) => hasGitCommandSucceeded(runGit(['cat-file', '-e', nameOf(path)], folder)),
   };
 }
 
@@ -58,13 +58,13 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
  * Checks that the folder contains an app, or will contain one after the merge into the main branch. Otherwise throws an
  * error that tells the user what to do. Returns false if only the build can show whether there is an app.
  */
-export async function assertMakesApp(workspace: string): Promise<boolean> {
+export async function checkForApp(workspace: string): Promise<boolean> {
   const work = filesOfWorkspace(workspace);
   let files = work;
   let kind = await checkPublishability(files);
   if (kind !== 'files' && hasGitEntry(workspace)) {
     const trunk = await detectDefaultBranch(workspace);
-    if (trunk && trunk !== (await checkedOutBranch(workspace))) {
+    if (trunk && trunk !== (await readCheckedOutBranch(workspace))) {
       const merged = filesOfBranch(workspace, trunk);
       const mergedKind = await checkPublishability(merged);
       if (!kind || mergedKind === 'files') [files, kind] = [merged, mergedKind];
@@ -95,7 +95,7 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
   const own = new Set<string>();
   for (const file of files) {
     yield;
-    const name = readablePath(file);
+    const name = decodeGitPath(file);
     own.add(name);
     for (let end = name.indexOf('/'); end >= 0; end = name.indexOf('/', end + 1)) {
       own.add(name.slice(0, end + 1));
@@ -122,7 +122,7 @@ async function findTakenAlong(
   workspace: string,
   branch: string,
   trunk: string,
-): Promise<PublishOutlook['takesAlong']> {
+): Promise<PublishPlan['takesAlong']> {
   const git = (...args: string[]) => runGit(args, workspace);
   const start = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(returnOnGitError(''));
   if (!start) return null;
@@ -139,12 +139,12 @@ async function findTakenAlong(
 async function readMergeOutlook(
   workspace: string,
   baseBranch: string | null,
-): Promise<Pick<PublishOutlook, 'mergesInto' | 'takesAlong'>> {
+): Promise<Pick<PublishPlan, 'mergesInto' | 'takesAlong'>> {
   const nowhere = { mergesInto: null, takesAlong: null };
   if (!hasGitEntry(workspace)) return nowhere;
   const [trunk, branch] = await Promise.all([
     detectDefaultBranch(workspace),
-    checkedOutBranch(workspace),
+    readCheckedOutBranch(workspace),
   ]);
   if (!trunk || trunk === branch) return nowhere;
   const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
@@ -173,8 +173,8 @@ async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentC
  */
 function combineCommits(
   { branch, commits }: SentCommits,
-  merged: PublishOutlook['takesAlong'],
-): PublishOutlook['takesAlong'] {
+  merged: PublishPlan['takesAlong'],
+): PublishPlan['takesAlong'] {
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const withFiles = subjectsOf(commits.filter(({ files }) => files));
   const own = subjectsOf(commits.filter(({ files }) => !files));
@@ -188,14 +188,14 @@ function combineCommits(
 }
 
 /** Returns a preview of publishing, which the user sees before he confirms. Changes nothing. */
-export async function lookBeforePublish(
+export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,
   isSent: IsSent,
-): Promise<PublishOutlook> {
+): Promise<PublishPlan> {
   const sending = isSent(workspace);
   const [isApp, uncommitted, merge, sent, isSentThere] = await Promise.all([
-    assertMakesApp(workspace),
+    checkForApp(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
     findSentCommits(workspace, () => sending),

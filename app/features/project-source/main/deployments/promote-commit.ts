@@ -1,17 +1,17 @@
 import {
   GIT_HOOK_TIMEOUT_MS,
   getMergeRepository,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   isolatedFromInheritedRepository,
   mergeTrees,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { noteDueUpdate } from '../merged-work/due-updates';
+import { recordPendingUpdate } from '../merged-work/due-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
-import { explainRewrite } from '../publishing/replaced-commit';
+import { explainRewrittenBranch } from '../publishing/replaced-commit';
 import { findCommitsMissingFrom } from '../workspace/own-work/changed-lines';
 
 export class WorktreePromotionError extends Error {
@@ -25,7 +25,7 @@ export class WorktreePromotionError extends Error {
   }
 }
 
-export interface Promotion {
+export interface DeploymentMerge {
   /** Any checkout of the project's repository. */
   root: string;
   commit: string;
@@ -47,12 +47,14 @@ const NO_COMMIT = '';
 
 /** Creates the commits that publishing needs, without changing any checked-out files. */
 class Merging {
-  constructor(private readonly promotion: Promotion) {}
+  constructor(private readonly promotion: DeploymentMerge) {}
 
   ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NO_COMMIT));
 
   contains = (commit: string, other: string) =>
-    isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
+    hasGitCommandSucceeded(
+      runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root),
+    );
 
   /** Returns a commit that merges `theirs` into `ours`, or null if they conflict. */
   async combine(
@@ -80,12 +82,12 @@ class Merging {
   }
 }
 
-const readRemoteBranch = async ({ root, remote, branch, env, signal }: Promotion) => {
+const readRemoteBranch = async ({ root, remote, branch, env, signal }: DeploymentMerge) => {
   const list = ['ls-remote', '--heads', '--', remote.url, `refs/heads/${branch}`];
   return (await runGit(list, root, { env, signal })).split(/\s/)[0] ?? NO_COMMIT;
 };
 
-async function fetchBranch(promotion: Promotion): Promise<string> {
+async function fetchBranch(promotion: DeploymentMerge): Promise<string> {
   const { root, remote, branch, host, env, signal } = promotion;
   const failed = (message: string) => () => {
     signal?.throwIfAborted();
@@ -107,11 +109,11 @@ async function fetchBranch(promotion: Promotion): Promise<string> {
 }
 
 async function createDivergedError(
-  { root, branch, host, remote }: Promotion,
+  { root, branch, host, remote }: DeploymentMerge,
   remoteCommit: string,
 ) {
   const reason =
-    (await explainRewrite(root, branch, remote.name, remoteCommit)) ??
+    (await explainRewrittenBranch(root, branch, remote.name, remoteCommit)) ??
     `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`;
   return new WorktreePromotionError('DEPLOYMENT_BRANCH_DIVERGED', reason);
 }
@@ -120,7 +122,7 @@ async function createDivergedError(
  * Fails if the user's own main branch has commits that GitHub lacks: publishing must not push them without asking him.
  * Ignores commits that the published branch contains as well, even with other IDs.
  */
-async function assertNoUnpushedCommits(merging: Merging, promotion: Promotion, own: string) {
+async function assertNoUnpushedCommits(merging: Merging, promotion: DeploymentMerge, own: string) {
   const { root, branch, commit, remote } = promotion;
   const remoteRef = `refs/remotes/${remote.name}/${branch}`;
   if (!own || (await merging.contains(remoteRef, own))) return;
@@ -137,7 +139,7 @@ async function assertNoUnpushedCommits(merging: Merging, promotion: Promotion, o
   }
 }
 
-async function push(promotion: Promotion, merged: string): Promise<void> {
+async function push(promotion: DeploymentMerge, merged: string): Promise<void> {
   const { root, remote, branch, env, signal } = promotion;
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
   const args = ['push', ...flags, '--', remote.url, `${merged}:refs/heads/${branch}`];
@@ -157,7 +159,7 @@ async function push(promotion: Promotion, merged: string): Promise<void> {
  * Merges a commit into the branch from which the project is deployed, and returns the branch's new commit. Creates the
  * merge without a checkout, so that neither a conflict nor an interruption can change any files.
  */
-export async function promoteCommit(promotion: Promotion): Promise<string> {
+export async function mergeIntoDeployedBranch(promotion: DeploymentMerge): Promise<string> {
   const { branch, commit, mergedHead, host, signal } = promotion;
   const merging = new Merging(promotion);
   const remoteCommit = await fetchBranch(promotion);
@@ -177,14 +179,17 @@ export async function promoteCommit(promotion: Promotion): Promise<string> {
   }
   signal?.throwIfAborted();
   if (merged !== remoteCommit) {
-    await noteDueUpdate(promotion.root, branch);
+    await recordPendingUpdate(promotion.root, branch);
     await push(promotion, merged);
   }
   return merged;
 }
 
 /** Fails if the deployed branch has changed on the remote since the merge. */
-export async function assertPromoted(promotion: Promotion, mergeCommit: string): Promise<void> {
+export async function assertDeployedBranchUnchanged(
+  promotion: DeploymentMerge,
+  mergeCommit: string,
+): Promise<void> {
   if ((await readRemoteBranch(promotion)) === mergeCommit) return;
   throw new WorktreePromotionError(
     'GITHUB_SOURCE_CHANGED',

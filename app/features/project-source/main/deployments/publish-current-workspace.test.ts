@@ -5,19 +5,19 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
-import { joinProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
+import { addTestProjectMember } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
   startTestService,
   type TestCaller,
   type TestService,
 } from '../../../../../local/cloud/test-service';
-import { sendBaseBranch } from '../custody/send-base-branch';
+import { pushBaseBranch } from '../custody/send-base-branch';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
+import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
 import { DeploymentToolAdapter } from './deployment-tool';
-import { outlookOfPublish, publishCurrentWorkspace } from './publish-current-workspace';
+import { publishCurrentWorkspace, tryReadPublishPlan } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 let service: TestService;
@@ -100,7 +100,7 @@ async function openProject(trunk = 'main') {
     /** Creates the worktree that a chat gets with its first change. */
     async openChat() {
       await git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
-      await takeOverState(folder, chat);
+      await copyCheckoutState(folder, chat);
     },
     publish: (projectPath: string, signal?: AbortSignal) =>
       publishCurrentWorkspace({ projectId: id, projectPath }, options, signal),
@@ -110,7 +110,8 @@ async function openProject(trunk = 'main') {
           'GET',
           `/deployments?project_id=${id}`,
         );
-        if (runs[0]?.status === 'live') return (await visit(runs[0].cloud_run_uri)).text;
+        if (runs[0]?.status === 'live')
+          return (await requestLikeBrowser(runs[0].cloud_run_uri)).text;
         if (runs[0]?.status === 'failed') throw new Error(JSON.stringify(runs[0]));
         await new Promise((resolve) => setTimeout(resolve, 20));
       }
@@ -191,7 +192,7 @@ it.each(['publish', 'pull request'])(
     const shop = await openProject();
     await shop.openChat();
     await writeFile(join(shop.chat, 'index.html'), 'Two');
-    const { remote } = await readyManagedCheckout(
+    const { remote } = await connectToVostrelGit(
       shop.folder,
       await shop.options.getManagedGitConnection(shop.id, shop.folder, () => true),
     );
@@ -206,7 +207,7 @@ it.each(['publish', 'pull request'])(
     } else {
       const url = await shop.git('remote', 'get-url', remote);
       const checkout = { root: shop.folder, remote: { name: remote, url } };
-      expect(await sendBaseBranch(checkout, 'main')).toBe(true);
+      expect(await pushBaseBranch(checkout, 'main')).toBe(true);
     }
     expect(existsSync(hook)).toBe(false);
   },
@@ -245,7 +246,7 @@ it('publishing fails before it commits, merges or pushes anything if there is no
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
   const before = [await shop.git('for-each-ref'), await shop.git('config', '--list')];
   const outlook = (place: string) =>
-    outlookOfPublish(place, null, { ...shop.options, isSent: async () => false });
+    tryReadPublishPlan(place, null, { ...shop.options, isSent: async () => false });
   const refusal = { success: false, code: 'NO_APP', error: expect.stringContaining('"start"') };
   expect(await outlook(shop.folder)).toEqual(refusal);
   expect(await shop.publish(shop.folder)).toEqual(refusal);
@@ -278,10 +279,10 @@ it("the preview of publishing lists the user's own files and commits", async () 
   await writeFile(join(shop.folder, 'todo.txt'), 'private');
   const chat = join(`${shop.folder}-vostrel-worktrees`, 'idea');
   await shop.git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
-  await takeOverState(shop.folder, chat);
+  await copyCheckoutState(shop.folder, chat);
   await writeFile(join(chat, 'a.html'), 'New');
   const options = { isProjectRootRegistered: () => true, isSent: async () => false };
-  expect(await outlookOfPublish(chat, 'spike', options)).toMatchObject({
+  expect(await tryReadPublishPlan(chat, 'spike', options)).toMatchObject({
     changes: { names: ['todo.txt', 'a.html'], count: 2 },
     mergesInto: 'main',
     takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
@@ -319,7 +320,7 @@ it("the preview of publishing lists the user's own files and commits", async () 
   await runGit(['add', '--all'], chat);
   await runGit(['commit', '-qm', 'All'], chat);
   const sending = { ...options, isSent: async () => true };
-  expect(await outlookOfPublish(chat, 'spike', sending)).toMatchObject({
+  expect(await tryReadPublishPlan(chat, 'spike', sending)).toMatchObject({
     isSent: true,
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
@@ -438,7 +439,7 @@ it("a collaborator can't publish, and nothing is committed if he tries", async (
   await writeFile(join(shop.chat, 'index.html'), 'Two');
   const before = await shop.git('for-each-ref');
   const member = await service.signIn('collaborator');
-  await joinProject(owner, member, shop.id);
+  await addTestProjectMember(owner, member, shop.id);
   shop.options.getAccessToken = async () => member.token;
   expect(await shop.publish(shop.chat)).toMatchObject({ code: 'OWNER_ONLY' });
   expect(await shop.git('for-each-ref')).toBe(before);

@@ -10,11 +10,14 @@ import {
 } from '../../../../../base/node/git';
 import { createIpcFailure, DISK_FULL, reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
-import type { PublishOutlook, PublishWorkspaceResult } from '../../contract/publishing';
-import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
+import type { PublishPlan, PublishWorkspaceResult } from '../../contract/publishing';
+import {
+  describeProjectFolderUpdate,
+  updateProjectFolder,
+} from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { tellOfHookChanges } from '../publishing/hook-changes';
-import { tellWhatOthersLack } from '../publishing/what-others-lack';
+import { takeHookChangesNotice } from '../publishing/hook-changes';
+import { describeUnavailableSubmodules } from '../publishing/what-others-lack';
 import {
   checkUserCommitsBeforePush,
   type IsSent,
@@ -22,10 +25,10 @@ import {
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
-import { assertMakesApp, lookBeforePublish } from './look-before-publish';
+import { checkForApp, readPublishPlan } from './look-before-publish';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
-import { chooseSourceProvider, findPublishedProject } from './published-project';
+import { chooseSourceProvider, readPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 const LOST_WORKTREE =
@@ -68,12 +71,12 @@ async function publish(
     }
     signal?.throwIfAborted();
   };
-  const project = await findPublishedProject(projectId, workspace, accessToken, options, signal);
+  const project = await readPublishedProject(projectId, workspace, accessToken, options, signal);
   const busyMessage =
     'Another worktree for this project is already publishing. Wait for it to finish.';
   return runExclusively(publishingProjects, project.root, busyMessage, async () => {
     assertCurrent();
-    await assertMakesApp(workspace);
+    await checkForApp(workspace);
     assertCurrent();
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
     // When the user confirmed publishing, he agreed to push his own commits as well.
@@ -97,16 +100,16 @@ async function publish(
     const [deployment, folder, submodules] = await Promise.all([
       sent.deployment,
       updateProjectFolder(workspace, sent.branch),
-      tellWhatOthersLack(workspace),
+      describeUnavailableSubmodules(workspace),
     ]);
     if (typeof deployment.id !== 'string') {
       throw new Error('The deployment service did not create a run.');
     }
     const notices = [
       leftOut,
-      workspace !== project.root && tellOfMerge('', folder).trim(),
+      workspace !== project.root && describeProjectFolderUpdate('', folder).trim(),
       takeExcludedFilesMessage(workspace),
-      tellOfHookChanges(workspace),
+      takeHookChangesNotice(workspace),
       submodules,
     ];
     const notice = notices.filter(Boolean).join(' ');
@@ -143,14 +146,14 @@ function createErrorResponse(error: unknown) {
 }
 
 /** Returns a preview of what publishing would do. Never throws, but returns an error response. */
-export async function outlookOfPublish(
+export async function tryReadPublishPlan(
   projectPath: unknown,
   baseBranch: string | null,
   options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & { isSent: IsSent },
-): Promise<IpcResult<PublishOutlook>> {
+): Promise<IpcResult<PublishPlan>> {
   const check = await checkWorkspace(hasText(projectPath) ? projectPath : '', options);
   if (!check.success) return check;
-  return lookBeforePublish(check.workspace, baseBranch, options.isSent).then(
+  return readPublishPlan(check.workspace, baseBranch, options.isSent).then(
     (outlook) => ({ success: true, ...outlook }),
     createErrorResponse,
   );

@@ -3,22 +3,22 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
-import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
+import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
 import {
   startTestService,
   type TestCaller,
   type TestService,
 } from '../../../../../local/cloud/test-service';
-import { GitHub, hasGh } from '../../../../../tests/github/github';
+import { GitHub, isGhInstalled } from '../../../../../tests/github/github';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
 import { commitFile, makeRepository, setGitIdentity } from '../project-fixture';
-import { openGitHubHome } from '../publishing/github-home-fixture';
-import { outlookOfPublish, publishCurrentWorkspace } from './publish-current-workspace';
+import { createGitHubHome } from '../publishing/github-home-fixture';
+import { publishCurrentWorkspace, tryReadPublishPlan } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let service: TestService;
@@ -28,7 +28,7 @@ beforeAll(async () => {
   github = await GitHub.start();
   service = await startTestService();
   owner = await service.signIn('host');
-  home = await openGitHubHome(github);
+  home = await createGitHubHome(github);
   vi.spyOn(console, 'error').mockReturnValue();
 });
 afterAll(async () => {
@@ -80,7 +80,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
     },
   };
   const publish = async (projectPath = chat) => {
-    await outlookOfPublish(projectPath, 'main', { ...options, isSent: async () => true });
+    await tryReadPublishPlan(projectPath, 'main', { ...options, isSent: async () => true });
     return publishCurrentWorkspace({ projectId: id, projectPath }, options);
   };
   const untilLive = async () => {
@@ -99,7 +99,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   for (const name of ['idea', 'main']) await git('tag', name);
   await writeFile(join(chat, 'index.html'), 'One');
   expect(await publish()).toMatchObject({ success: true });
-  expect((await visit(await untilLive())).text).toBe('One');
+  expect((await requestLikeBrowser(await untilLive())).text).toBe('One');
   expect(await github.read('ada/shop', 'for-each-ref', '--format=%(refname:short)')).toBe(
     'idea\nmain',
   );
@@ -118,7 +118,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
   await git('push', '-q', 'origin', 'main');
   expect(await publish()).toMatchObject({ success: true });
-  expect((await visit(await untilLive())).text).toBe('Two');
+  expect((await requestLikeBrowser(await untilLive())).text).toBe('Two');
 
   // Without a sign-in to GitHub's API, the state of pull requests is unknown.
   findMerged = async () => {

@@ -3,8 +3,12 @@ import { isSameRepositoryName } from '../../../../../base/common/repository-name
 import { returnOnGitError, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
-import { committerOf, networkOf, pushToGitHub } from '../github-sync/sync-github-repository';
-import { findMergedHead, wasProposed } from '../merged-work/merged-head';
+import {
+  getCommitter,
+  getGitHubPushEnvironment,
+  pushToGitHub,
+} from '../github-sync/sync-github-repository';
+import { findLastMergedCommit, wasInPullRequest } from '../merged-work/merged-head';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
@@ -14,15 +18,15 @@ import {
 } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
 import { publishSyncError } from '../publishing/push-failure';
-import type { Publishing, PublishSource } from './deployment-source';
+import type { PublishContext, PublishFromGitHost } from './deployment-source';
 import { ensureGithubDeploymentInstallation } from './github-installation';
 import {
-  assertPromoted,
-  type Promotion,
-  promoteCommit,
+  assertDeployedBranchUnchanged,
+  type DeploymentMerge,
+  mergeIntoDeployedBranch,
   WorktreePromotionError,
 } from './promote-commit';
-import { preparePublishableCommit } from './publishable-commit';
+import { commitForPublishing } from './publishable-commit';
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
@@ -75,18 +79,18 @@ async function push(
 
 /** Pushes the folder's commit to its own branch on GitHub, and merges it into the branch that is deployed. */
 async function prepare(
-  publishing: Publishing,
-): Promise<{ promotion: Promotion; merged: string; state: GithubPublishState }> {
+  publishing: PublishContext,
+): Promise<{ promotion: DeploymentMerge; merged: string; state: GithubPublishState }> {
   const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
   const { commands } = options;
   assertCurrent();
-  const { env, resolveIdentity } = await committerOf(workspace, { commands });
+  const { env, resolveIdentity } = await getCommitter(workspace, { commands });
   const identity = async () => {
     const found = await resolveIdentity();
     assertCurrent();
     return found;
   };
-  await preparePublishableCommit(workspace, { env, signal, resolveIdentity: identity });
+  await commitForPublishing(workspace, { env, signal, resolveIdentity: identity });
 
   const repository = await ensureGithubRepository(workspace, {
     assertCurrent,
@@ -113,26 +117,31 @@ async function prepare(
   }
 
   const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
-  const writeAccess = await networkOf(workspace, url, { commands, repositoryId: repository?.id });
+  const writeAccess = await getGitHubPushEnvironment(workspace, url, {
+    commands,
+    repositoryId: repository?.id,
+  });
   const branch = TRUNKS.includes(state.branch)
     ? state.branch
     : await findDeploymentBranch(workspace, state, writeAccess);
   const remote = { name, url };
   const sides = { branch: state.branch, trunk: branch };
-  const known = findMergedHead(workspace, remote, sides, options.pullRequests);
+  const known = findLastMergedCommit(workspace, remote, sides, options.pullRequests);
   // Without a sign-in to GitHub's API, pull requests can't be listed. Git may still be able to push.
   const mergedHead = await known.catch(async (error) => {
     const work = { commit, trunk: branch };
-    const isProposed = await wasProposed(workspace, remote, work, writeAccess).catch((failure) => {
-      throw publishSyncError(failure);
-    });
+    const isProposed = await wasInPullRequest(workspace, remote, work, writeAccess).catch(
+      (failure) => {
+        throw publishSyncError(failure);
+      },
+    );
     if (!isProposed) return null;
     throw new PublishPreparationError(
       'GITHUB_PULL_REQUESTS_UNKNOWN',
       `This branch was proposed on GitHub, which does not say whether it is merged. Publishing it could bring back what others have removed since. ${messageOf(error)}`,
     );
   });
-  const promotion: Promotion = {
+  const promotion: DeploymentMerge = {
     root: workspace,
     commit,
     signal,
@@ -143,13 +152,13 @@ async function prepare(
     branch,
     mergedHead,
   };
-  const merged = await promoteCommit(promotion).catch((error) => {
+  const merged = await mergeIntoDeployedBranch(promotion).catch((error) => {
     throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;
   });
   return { promotion, merged, state };
 }
 
-export const publishFromGitHub: PublishSource = async (context, requestDeployment) => {
+export const publishFromGitHub: PublishFromGitHost = async (context, requestDeployment) => {
   const { projectId, workspace, project, accessToken, options, signal, assertCurrent } = context;
   const { promotion, merged, state } = await withProjectGitLock(project.root, () =>
     prepare(context),
@@ -162,7 +171,7 @@ export const publishFromGitHub: PublishSource = async (context, requestDeploymen
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
     await assertCleanWorkspace(workspace);
-    await assertPromoted(promotion, merged);
+    await assertDeployedBranchUnchanged(promotion, merged);
     assertCurrent();
     const { branch } = promotion;
     const deployment = requestDeployment({

@@ -1,16 +1,20 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
 import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
-import { findMergedHead } from '../merged-work/merged-head';
+import { findLastMergedCommit } from '../merged-work/merged-head';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
 import { HAS_NEWER_COMMITS, publishSyncError } from '../publishing/push-failure';
-import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { checkedOutBranch } from '../workspace/branch-names';
+import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
+import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
-import type { Publishing, PublishSource } from './deployment-source';
-import { type Promotion, promoteCommit, WorktreePromotionError } from './promote-commit';
-import { preparePublishableCommit } from './publishable-commit';
+import type { PublishContext, PublishFromGitHost } from './deployment-source';
+import {
+  type DeploymentMerge,
+  mergeIntoDeployedBranch,
+  WorktreePromotionError,
+} from './promote-commit';
+import { commitForPublishing } from './publishable-commit';
 import { PublishApiError } from './response-json';
 
 /** The author for commits if git's settings name none. */
@@ -27,10 +31,10 @@ const MAX_ATTEMPTS = 5;
  * Merges the commit into the deployed branch and pushes that. If another computer has pushed in the meantime, merges
  * its commits as well and tries again.
  */
-async function promoteWithRetries(promotion: Promotion): Promise<string> {
+async function promoteWithRetries(promotion: DeploymentMerge): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await promoteCommit(promotion);
+      return await mergeIntoDeployedBranch(promotion);
     } catch (error) {
       const hasNewerCommits =
         error instanceof GitBranchSyncError && HAS_NEWER_COMMITS.test(error.message);
@@ -39,24 +43,26 @@ async function promoteWithRetries(promotion: Promotion): Promise<string> {
   }
 }
 
-async function prepare(publishing: Publishing) {
+async function prepare(publishing: PublishContext) {
   const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
   const isCurrent = () => options.isProjectRootRegistered(workspace) && !signal?.aborted;
   const identity = async () => PUBLISHER;
   const commit = await withProjectGitLock(project.root, () => {
     assertCurrent();
-    return preparePublishableCommit(workspace, { signal, resolveIdentity: identity });
+    return commitForPublishing(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
     // Nothing was sent yet, so this isn't a connection problem, and its message is shown unchanged.
     throw error instanceof PublishPreparationError ? error : failed(messageOf(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);
-  const { projectFolder, remote: name } = await readyManagedCheckout(workspace, connection);
+  const { projectFolder, remote: name } = await connectToVostrelGit(workspace, connection);
   const branch =
-    (await detectDefaultBranch(projectFolder)) ?? (await checkedOutBranch(projectFolder)) ?? 'main';
+    (await detectDefaultBranch(projectFolder)) ??
+    (await readCheckedOutBranch(projectFolder)) ??
+    'main';
   const remote = { name, url: connection.remoteUrl };
-  const sides = { branch: await checkedOutBranch(workspace), trunk: branch };
-  const mergedHead = await findMergedHead(workspace, remote, sides, options.pullRequests);
+  const sides = { branch: await readCheckedOutBranch(workspace), trunk: branch };
+  const mergedHead = await findLastMergedCommit(workspace, remote, sides, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
     // Skips the project's hooks, which may only work with its other remotes.
@@ -76,7 +82,7 @@ async function prepare(publishing: Publishing) {
   });
 }
 
-export const publishFromVostrelGit: PublishSource = async (context, requestDeployment) => {
+export const publishFromVostrelGit: PublishFromGitHost = async (context, requestDeployment) => {
   const { signal, assertCurrent } = context;
   const source = await prepare(context).catch((error) => {
     if (signal?.aborted || error instanceof PublishPreparationError) throw error;

@@ -1,12 +1,12 @@
 import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
-import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import { type CommitErrors, readCommittableState } from '../publishing/commit-workspace';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
-import { assertNoOpenSubmodule } from '../publishing/open-submodule';
-import { plainMessage } from '../publishing/plain-message';
+import { assertNoUncommittedSubmoduleChanges } from '../publishing/open-submodule';
+import { matchCommitMessageStyle } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
 
-const REFUSALS: CommitRefusals = {
+const REFUSALS: CommitErrors = {
   notRoot: () =>
     new Error(
       'Open the repository root before publishing so changes outside this project are not committed.',
@@ -17,12 +17,12 @@ const REFUSALS: CommitRefusals = {
 };
 
 /** Commits all changes in the workspace, and returns the commit that contains them. */
-export async function preparePublishableCommit(
+export async function commitForPublishing(
   root: string,
   options: Pick<GitCommitOptions, 'env' | 'resolveIdentity' | 'signal'>,
   gitPath = resolvedGitPath,
 ): Promise<string> {
-  const { hasChanges, hasHead } = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
+  const { hasChanges, hasHead } = await readCommittableState(root, REFUSALS, gitPath);
   if (!hasChanges && !hasHead) {
     throw new PublishPreparationError(
       'EMPTY_WORKSPACE',
@@ -30,9 +30,9 @@ export async function preparePublishableCommit(
     );
   }
   if (hasChanges) {
-    await assertNoOpenSubmodule(root, gitPath);
+    await assertNoUncommittedSubmoduleChanges(root, gitPath);
     const message = hasHead
-      ? await plainMessage(root, 'Save changes for publishing')
+      ? await matchCommitMessageStyle(root, 'Save changes for publishing')
       : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {

@@ -61,7 +61,7 @@ async function readProject(
 const isExplained = (error: unknown) =>
   error instanceof PublishApiError || error instanceof PublishPreparationError;
 
-export const findPublishedProject = (
+export const readPublishedProject = (
   ...[projectId, workspace, accessToken, options, signal]: Parameters<typeof readProject>
 ): Promise<PublishedProject> =>
   readProject(projectId, workspace, accessToken, options, signal).catch((error) => {
@@ -88,13 +88,13 @@ export async function chooseSourceProvider(
 }
 
 /** Returns whether publishing pushes to GitHub, and not to Vostrel Git, which runs on this computer. */
-export async function publishesToGitHub(
+export async function isPublishedToGitHub(
   projectId: string,
   workspace: string,
   options: DeploymentPublisherOptions,
 ): Promise<boolean> {
   const accessToken = await options.getAccessToken();
   if (!accessToken) throw new Error('Sign in before publishing.');
-  const project = await findPublishedProject(projectId, workspace, accessToken, options);
+  const project = await readPublishedProject(projectId, workspace, accessToken, options);
   return (await chooseSourceProvider(project, options)) === 'github';
 }

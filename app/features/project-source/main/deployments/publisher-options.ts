@@ -2,7 +2,7 @@ import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { GetManagedGitConnection } from '../custody/managed-connection';
 import type { GitHubRepositoryTarget } from '../github-sync/creation-receipt';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { InstallationOptions } from './github-installation';
 
 /** The services and settings that publishing needs, for the user as well as for agents. */
@@ -14,7 +14,7 @@ export interface DeploymentPublisherOptions extends InstallationOptions {
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   getManagedGitConnection: GetManagedGitConnection;
   commands: GitHubCommands;
-  pullRequests: Pick<PullRequests, 'findMerged'>;
+  pullRequests: Pick<PullRequestService, 'findMerged'>;
   /** Tells the cloud service which repository was created for the project. */
   registerRepository: (
     project: { id: string; name: string; path: string },

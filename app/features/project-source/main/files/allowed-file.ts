@@ -27,7 +27,7 @@ interface OpenFileOptions {
   maxBytes?: number;
 }
 
-export const codeOf = (error: unknown): string | undefined => {
+export const getErrorCode = (error: unknown): string | undefined => {
   const code = (error as NodeJS.ErrnoException | null)?.code;
   return typeof code === 'string' && code ? code.toUpperCase() : undefined;
 };
@@ -132,7 +132,7 @@ async function readWithRetry(
       const { bytesRead } = await handle.read(buffer, 0, length, position);
       if (bytesRead > 0) return bytesRead;
     } catch (error) {
-      if (delay === null || !isTransientCode(codeOf(error))) throw error;
+      if (delay === null || !isTransientCode(getErrorCode(error))) throw error;
     }
     if (delay !== null) await setTimeout(delay);
   }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository } from '../project-fixture';
-import { findLeftOutOfCheckout } from '../workspace/git-paths';
+import { createCheckoutWatchFilter } from '../workspace/git-paths';
 import { watchFolderTree } from './folder-tree-watch';
 
 vi.mock('node:fs', { spy: true });
@@ -25,7 +25,7 @@ it(
     await writeFile(join(project, '.gitignore'), 'dist\n');
     const heard = new Set<string | null>();
     const tree = await watchFolderTree(project, {
-      findLeftOut: (folders) => findLeftOutOfCheckout('git', project, folders),
+      findLeftOut: (folders) => createCheckoutWatchFilter('git', project, folders),
       onChange: (path) => heard.add(path),
     });
     onTestFinished(() => {

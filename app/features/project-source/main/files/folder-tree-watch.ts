@@ -5,14 +5,14 @@ import type { Unsubscribe } from '../../../../shell';
 import { type FolderListener, watchFolder } from './folder-watch';
 
 /** Returns whether a folder is excluded from watching. The path is relative to the root. */
-export type LeftOut = (relativePath: string) => boolean;
+export type IsExcludedFolder = (relativePath: string) => boolean;
 
 export interface FolderTreeOptions {
   /**
    * Returns a function that tells which subfolders to exclude. Called before the given folders are searched; the root
    * is ''.
    */
-  findLeftOut: (folders: readonly string[]) => Promise<LeftOut>;
+  findLeftOut: (folders: readonly string[]) => Promise<IsExcludedFolder>;
   /** Called with a changed path relative to the root, or null if the system didn't name the entry. */
   onChange: (relativePath: string | null) => void;
 }
@@ -93,7 +93,7 @@ export async function watchFolderTree(
     }
   };
 
-  const walk = (starts: readonly string[], isLeftOut: LeftOut) =>
+  const walk = (starts: readonly string[], isLeftOut: IsExcludedFolder) =>
     new Promise<void>((resolve) => {
       const waiting = starts.filter((folder) => folder === '' || !isLeftOut(folder));
       let reading = 0;

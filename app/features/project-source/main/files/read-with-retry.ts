@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import {
-  codeOf,
+  getErrorCode,
   isTransientCode,
   MAX_PREVIEW_BYTES,
   PREVIEW_READ_RETRY_DELAYS_MS,
@@ -46,7 +46,7 @@ export async function readProjectFileBytesWithRetry(
       }
       return result;
     } catch (error) {
-      const code = codeOf(error);
+      const code = getErrorCode(error);
       if (!isTransientCode(code)) throw error;
       const facts = { filePath, code, syscall: (error as NodeJS.ErrnoException).syscall };
       const delayMs = delays[attempt - 1];

@@ -29,30 +29,36 @@ function parse(text: string): GitHubRepositoryTarget {
 }
 
 /** Returns the repository that GitHub has created for this checkout, but that hasn't been added as its origin yet. */
-export async function readReceipt(git: Git): Promise<GitHubRepositoryTarget | null> {
+export async function readCreatedRepositoryRecord(
+  git: Git,
+): Promise<GitHubRepositoryTarget | null> {
   const text = await git('config', '--local', '--get', KEY).catch(returnOnGitError(''));
   return text ? parse(text) : null;
 }
 
-export async function writeReceipt(git: Git, { fullName, id }: GitHubRepositoryTarget) {
+export async function writeCreatedRepositoryRecord(
+  git: Git,
+  { fullName, id }: GitHubRepositoryTarget,
+) {
   await git('config', '--local', KEY, id ? JSON.stringify({ fullName, id }) : fullName);
 }
 
-export const dropReceipt = (git: Git) => git('config', '--local', '--unset', KEY).catch(() => '');
+export const clearCreatedRepositoryRecord = (git: Git) =>
+  git('config', '--local', '--unset', KEY).catch(() => '');
 
 /**
  * Returns the name of the repository that GitHub was last asked to create, or an empty text if GitHub has already
  * responded.
  */
-export const readOrder = (git: Git) =>
+export const readRequestedRepositoryName = (git: Git) =>
   git('config', '--local', '--get', ORDER_KEY).catch(returnOnGitError(''));
-export const writeOrder = (git: Git, fullName: string) =>
+export const writeRequestedRepositoryName = (git: Git, fullName: string) =>
   git('config', '--local', ORDER_KEY, fullName);
-export const dropOrder = (git: Git) =>
+export const clearRequestedRepositoryName = (git: Git) =>
   git('config', '--local', '--unset', ORDER_KEY).catch(() => '');
 
 /** Returns the repository's ID from GitHub's response, or undefined if there is none. */
-export const idOfRepository = (response: unknown): string | undefined => {
+export const getRepositoryId = (response: unknown): string | undefined => {
   const id = isRecord(response) ? response.id : undefined;
   return Number.isSafeInteger(id) && Number(id) > 0 ? String(id) : undefined;
 };

@@ -5,39 +5,39 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   resolvedGitPath,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { isManaged } from '../checkouts/github-connection';
+import { hasGitHubAppCredential } from '../checkouts/github-connection';
 import { suggestedRepositoryName } from '../custody/custody-route';
 import {
-  atGitHub,
   GhError,
   type GitHubCommands,
+  getGitHubHostArguments,
   runGithubCommand,
 } from '../custody/github/github-commands';
 import { GitHubConnectionError } from '../custody/github-backend-request';
 import {
-  dropOrder,
-  dropReceipt,
+  clearCreatedRepositoryRecord,
+  clearRequestedRepositoryName,
   type GitHubRepositoryTarget,
-  idOfRepository,
+  getRepositoryId,
   REPOSITORY_NAME,
-  readOrder,
-  readReceipt,
-  writeOrder,
-  writeReceipt,
+  readCreatedRepositoryRecord,
+  readRequestedRepositoryName,
+  writeCreatedRepositoryRecord,
+  writeRequestedRepositoryName,
 } from './creation-receipt';
 import {
+  createGitHubRepository,
+  createNameTakenError,
+  createNotSignedInError,
   GithubRepositoryCreationError,
   NAME_TAKEN,
-  nameTaken,
-  notSignedIn,
-  postRepository,
-  readLogin,
-  readRepository,
+  readGitHubLogin,
+  readGitHubRepository,
 } from './github-repository-api';
 
 interface GitHubRepositoryOptions {
@@ -86,7 +86,7 @@ class RepositorySetup {
   private gh = (...args: string[]) =>
     runGithubCommand(args, this.root, { env: this.env, signal: this.options.signal });
 
-  private hasOrigin = () => isConfirmedByGit(this.git('remote', 'get-url', 'origin'));
+  private hasOrigin = () => hasGitCommandSucceeded(this.git('remote', 'get-url', 'origin'));
 
   async run(): Promise<GitHubRepositoryTarget | null> {
     const { assertCurrent, commands, knownRepository, repositoryName } = this.options;
@@ -113,7 +113,7 @@ class RepositorySetup {
 
     const owner = await this.findOwner();
     assertCurrent();
-    const receipt = await readReceipt(this.git);
+    const receipt = await readCreatedRepositoryRecord(this.git);
     if (receipt && !this.isOf(owner, receipt)) {
       throw refuse(
         'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
@@ -135,7 +135,7 @@ class RepositorySetup {
         error,
       );
     });
-    await dropReceipt(this.git);
+    await clearCreatedRepositoryRecord(this.git);
     return target;
   }
 
@@ -145,14 +145,16 @@ class RepositorySetup {
   /** Returns the account for which a new repository would be created. */
   private async findOwner(): Promise<string> {
     const { expectedAccount, signal } = this.options;
-    const owner = await (isManaged(this.env) ? readLogin(this.env, signal) : this.loginOfGh());
+    const owner = await (hasGitHubAppCredential(this.env)
+      ? readGitHubLogin(this.env, signal)
+      : this.loginOfGh());
     if (typeof owner !== 'string' || !GITHUB_OWNER.test(owner)) {
       throw refuse(
         'GITHUB_AUTH_REQUIRED',
         'GitHub returned an invalid account. Reconnect the Vostrel GitHub App.',
       );
     }
-    const confirmed = (isManaged(this.env) && this.env.GIT_AUTHOR_NAME) || owner;
+    const confirmed = (hasGitHubAppCredential(this.env) && this.env.GIT_AUTHOR_NAME) || owner;
     if (expectedAccount && !isSameRepositoryName(expectedAccount, confirmed)) {
       throw refuse(
         'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
@@ -164,9 +166,9 @@ class RepositorySetup {
 
   private async loginOfGh(): Promise<unknown> {
     try {
-      return await this.gh('api', ...atGitHub(), 'user', '--jq', '.login');
+      return await this.gh('api', ...getGitHubHostArguments(), 'user', '--jq', '.login');
     } catch (error) {
-      if (error instanceof GhError && error.isMissing) return this.withoutGh(readLogin);
+      if (error instanceof GhError && error.isMissing) return this.withoutGh(readGitHubLogin);
       throw refuse(
         'GITHUB_AUTH_REQUIRED',
         `${SAVED} Connect GitHub in Settings > Code Backup or sign in with gh auth login, then publish again.`,
@@ -178,7 +180,7 @@ class RepositorySetup {
 
   /** Calls GitHub's API with the environment's token, in case `gh` isn't installed. */
   private withoutGh<Answer>(step: (env: NodeJS.ProcessEnv) => Promise<Answer>): Promise<Answer> {
-    if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw notSignedIn();
+    if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw createNotSignedInError();
     return step(this.env);
   }
 
@@ -187,21 +189,21 @@ class RepositorySetup {
    * closed. Ignores a repository with content, because someone must have used it since.
    */
   private async findOrdered(owner: string): Promise<GitHubRepositoryTarget | null> {
-    const fullName = await readOrder(this.git);
+    const fullName = await readRequestedRepositoryName(this.git);
     if (!fullName || !this.isOf(owner, { fullName })) return null;
     const read = async (): Promise<unknown> =>
-      isManaged(this.env)
-        ? readRepository(fullName, this.env, this.options.signal)
-        : JSON.parse(await this.gh('api', ...atGitHub(), `repos/${fullName}`));
+      hasGitHubAppCredential(this.env)
+        ? readGitHubRepository(fullName, this.env, this.options.signal)
+        : JSON.parse(await this.gh('api', ...getGitHubHostArguments(), `repos/${fullName}`));
     const repository = await read().catch(() => null);
     if (!isRecord(repository) || repository.visibility !== 'private' || repository.size)
       return null;
-    return this.note({ fullName, id: idOfRepository(repository) });
+    return this.note({ fullName, id: getRepositoryId(repository) });
   }
 
   private async note(created: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
     const { fullName } = created;
-    await writeReceipt(this.git, created).catch((error) => {
+    await writeCreatedRepositoryRecord(this.git, created).catch((error) => {
       throw refuse(
         'GITHUB_REMOTE_LINK_FAILED',
         `Created ${webAddress(fullName)}, but could not save the connection. Connect that repository before retrying.`,
@@ -209,16 +211,17 @@ class RepositorySetup {
         error,
       );
     });
-    await dropOrder(this.git);
+    await clearRequestedRepositoryName(this.git);
     return created;
   }
 
   private async create(fullName: string): Promise<GitHubRepositoryTarget> {
     this.options.assertCurrent();
     const byApi = async (env: NodeJS.ProcessEnv): Promise<GitHubRepositoryTarget> => {
-      const answer = await postRepository(fullName.split('/')[1] ?? '', env);
-      const id = idOfRepository(answer);
-      if (answer.full_name === fullName && (id || !isManaged(env))) return { fullName, id };
+      const answer = await createGitHubRepository(fullName.split('/')[1] ?? '', env);
+      const id = getRepositoryId(answer);
+      if (answer.full_name === fullName && (id || !hasGitHubAppCredential(env)))
+        return { fullName, id };
       throw refuse(
         'GITHUB_REPOSITORY_CREATE_FAILED',
         'GitHub created an unexpected repository. Connect the intended repository before retrying.',
@@ -231,7 +234,7 @@ class RepositorySetup {
         () => ({ fullName }),
         (error) => {
           if (error instanceof GhError && error.isMissing) return this.withoutGh(byApi);
-          if (NAME_TAKEN.test(messageOf(error))) throw nameTaken(error);
+          if (NAME_TAKEN.test(messageOf(error))) throw createNameTakenError(error);
           throw refuse(
             'GITHUB_REPOSITORY_CREATE_FAILED',
             `${SAVED} Could not create ${fullName}. Check GitHub permissions and whether that name already exists. If it was created, connect its remote before retrying.`,
@@ -240,11 +243,11 @@ class RepositorySetup {
           );
         },
       );
-    await writeOrder(this.git, fullName);
+    await writeRequestedRepositoryName(this.git, fullName);
     try {
-      return await this.note(await (isManaged(this.env) ? byApi(this.env) : byGh()));
+      return await this.note(await (hasGitHubAppCredential(this.env) ? byApi(this.env) : byGh()));
     } catch (error) {
-      if (isRefusal(error)) await dropOrder(this.git);
+      if (isRefusal(error)) await clearRequestedRepositoryName(this.git);
       throw error;
     }
   }
@@ -254,7 +257,7 @@ class RepositorySetup {
     const { assertCurrent, commands } = this.options;
     assertCurrent();
     const { fullName } = target;
-    if (!isManaged(this.env)) return { fullName };
+    if (!hasGitHubAppCredential(this.env)) return { fullName };
     try {
       const env = await commands.githubCommandEnvironment([`${webAddress(fullName)}.git`], {
         base: this.env,
@@ -263,7 +266,7 @@ class RepositorySetup {
         repositoryId: target.id,
       });
       const id = env.VOSTREL_GITHUB_REPOSITORY_ID;
-      if (isManaged(env) && id) return { fullName, id };
+      if (hasGitHubAppCredential(env) && id) return { fullName, id };
       throw new GitHubConnectionError(
         'EXECUTION_UNAVAILABLE',
         'GitHub authorization changed. Refresh Code Backup and retry.',
@@ -283,11 +286,15 @@ class RepositorySetup {
   }
 
   private async addOrigin(fullName: string): Promise<void> {
-    const asksGh = !isManaged(this.env);
+    const asksGh = !hasGitHubAppCredential(this.env);
     const protocol = asksGh
-      ? await this.gh('config', 'get', 'git_protocol', '--host', atGitHub()[1] ?? '').catch(
-          () => '',
-        )
+      ? await this.gh(
+          'config',
+          'get',
+          'git_protocol',
+          '--host',
+          getGitHubHostArguments()[1] ?? '',
+        ).catch(() => '')
       : 'https';
     this.options.assertCurrent();
     const { host } = githubAddresses(process.env);

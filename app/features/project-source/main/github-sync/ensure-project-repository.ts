@@ -12,7 +12,7 @@ const REPOSITORY_NAME_PATTERN = /^[A-Za-z0-9_.][\w.-]{0,99}$/;
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Creates a repository for the project on GitHub, with the name and in the account that the user has confirmed. */
-export async function ensureProjectRepository(
+export async function createGitHubRepositoryForProject(
   request: unknown,
   { getCheckoutLinkAuth, github, readProjectSource, roots }: CheckoutServices,
 ): Promise<IpcResult<GitHubProvisionResult>> {

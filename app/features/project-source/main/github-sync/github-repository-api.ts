@@ -20,7 +20,7 @@ const READ_TIMEOUT_MS = 15_000;
 const GITHUB_MUTATION_TIMEOUT_MS = 60_000;
 const SAVED = 'Your changes are saved locally.';
 
-export const notSignedIn = () =>
+export const createNotSignedInError = () =>
   new GithubRepositoryCreationError(
     'GITHUB_AUTH_REQUIRED',
     `${SAVED} Connect the Vostrel GitHub App in Settings > Code Backup, then try again.`,
@@ -39,7 +39,7 @@ const unconfirmed = () =>
   );
 
 /** Creates the error for a name that another repository of the account already has. */
-export const nameTaken = (cause?: unknown) =>
+export const createNameTakenError = (cause?: unknown) =>
   new GithubRepositoryCreationError(
     'GITHUB_REPOSITORY_NAME_TAKEN',
     'A repository with that name already exists on your GitHub account.',
@@ -62,7 +62,7 @@ function createResponseError(
       `${SAVED} Connect the Vostrel GitHub App or update its repository access, then try again.`,
     );
   }
-  if (NAME_TAKEN.test(JSON.stringify(answer))) return nameTaken();
+  if (NAME_TAKEN.test(JSON.stringify(answer))) return createNameTakenError();
   return new GithubRepositoryCreationError(
     'GITHUB_REPOSITORY_CREATE_FAILED',
     `${SAVED} GitHub could not create the repository. If it already exists, connect that repository. Otherwise check permissions and choose an available name.`,
@@ -78,7 +78,7 @@ async function sendRequest(
   { body, signal }: { body?: object; signal?: AbortSignal },
 ): Promise<Record<string, unknown>> {
   const token = env.GH_TOKEN || env.GITHUB_TOKEN;
-  if (!token) throw notSignedIn();
+  if (!token) throw createNotSignedInError();
   const deadline = AbortSignal.timeout(body ? GITHUB_MUTATION_TIMEOUT_MS : READ_TIMEOUT_MS);
   const response = await fetch(`${githubAddresses(process.env).apiUrl}/${path}`, {
     headers: {
@@ -98,12 +98,17 @@ async function sendRequest(
   return answer;
 }
 
-export const readLogin = async (env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<unknown> =>
-  (await sendRequest('user', env, { signal })).login;
+export const readGitHubLogin = async (
+  env: NodeJS.ProcessEnv,
+  signal?: AbortSignal,
+): Promise<unknown> => (await sendRequest('user', env, { signal })).login;
 
-export const readRepository = (fullName: string, env: NodeJS.ProcessEnv, signal?: AbortSignal) =>
-  sendRequest(`repos/${fullName}`, env, { signal });
+export const readGitHubRepository = (
+  fullName: string,
+  env: NodeJS.ProcessEnv,
+  signal?: AbortSignal,
+) => sendRequest(`repos/${fullName}`, env, { signal });
 
 /** Creates a private repository for the account to which the environment's token belongs. */
-export const postRepository = (name: string, env: NodeJS.ProcessEnv) =>
+export const createGitHubRepository = (name: string, env: NodeJS.ProcessEnv) =>
   sendRequest('user/repos', env, { body: { name, private: true } });

@@ -1,25 +1,25 @@
 import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
-import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
-import { GitHub, hasGh, type User } from '../../../../../tests/github/github';
+import { GitHub, isGhInstalled, type User } from '../../../../../tests/github/github';
 import { resolveProjectCheckoutRegistration } from '../checkouts/checkout-registration';
 import { TestDesktop } from '../checkouts/desktop-fixture';
 import type { GitHubAccess } from '../checkouts/github-connection';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
-import { openGitHubHome } from '../publishing/github-home-fixture';
+import { createGitHubHome } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
-import { noteBranchBase } from '../workspace/branch-base';
-import { takeOverState } from '../workspace/worktrees/take-over-state';
-import { ensureProjectRepository } from './ensure-project-repository';
+import { storeBranchBase } from '../workspace/branch-base';
+import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
+import { createGitHubRepositoryForProject } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
-import { registerProjectAnew } from './register-project-repository';
+import { registerProjectRepositoryAgain } from './register-project-repository';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let cloud: TestService;
@@ -34,7 +34,7 @@ beforeAll(async () => {
   cloud = await startTestService();
 });
 beforeEach(async () => {
-  const home = await openGitHubHome(github);
+  const home = await createGitHubHome(github);
   vi.spyOn(console, 'error').mockReturnValue();
   github.repositories.clear();
   github.requests.length = 0;
@@ -152,9 +152,9 @@ it("“Sync GitHub” commits and pushes the user's own files only if he agrees"
   await git('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Try', '--allow-empty');
   const worktree = join(`${folder}-vostrel-worktrees`, 'chat');
   await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', worktree);
-  await noteBranchBase(folder, 'chat', 'spike');
+  await storeBranchBase(folder, 'chat', 'spike');
   await desktop.registry.remember(worktree);
-  await takeOverState(folder, worktree);
+  await copyCheckoutState(folder, worktree);
   await writeFile(join(worktree, 'c.txt'), 'three\n');
   expect(await clickSync(project, worktree)).toMatchObject({
     code: 'OWN_COMMITS',
@@ -216,20 +216,20 @@ it('“Sync GitHub” registers the repository of a project that was added befor
   const facts = { name: 'Shop', project_origin: 'import', checkout };
   const { id } = (await desktop.caller.json('POST', '/projects', facts)) as { id: string };
   const read = () => desktop.caller.json('GET', `/projects/${id}`);
-  const services = desktop.services as Parameters<typeof registerProjectAnew>[1];
-  await expect(registerProjectAnew(id, services)).rejects.toThrow();
+  const services = desktop.services as Parameters<typeof registerProjectRepositoryAgain>[1];
+  await expect(registerProjectRepositoryAgain(id, services)).rejects.toThrow();
   expect(await read()).toMatchObject({ repository_full_name: null });
   await github.signIn(desktop.home);
-  await registerProjectAnew(id, services);
+  await registerProjectRepositoryAgain(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
 
   await github.createRepository('ada/other');
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/other.git');
-  await registerProjectAnew(id, services);
+  await registerProjectRepositoryAgain(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
   await github.rename('ada/Early', 'ada/later');
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/later.git');
-  await registerProjectAnew(id, services);
+  await registerProjectRepositoryAgain(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/later' });
 });
 
@@ -371,7 +371,7 @@ it("“Sync GitHub” uses the GitHub App's token without storing it in git's se
     `https://github.com/ada/${basename(folder)}.git`,
   );
   const push = ['push', '--dry-run', 'origin', 'main'];
-  const uninstall = installNetworkEnvironment(
+  const uninstall = setNetworkEnvironmentProvider(
     createGitHubCommands({ commandCredential }).githubGitCommandEnvironment,
   );
   await git(...push).finally(uninstall);
@@ -390,7 +390,7 @@ it("a new project's repository is created only with the name and account that th
     expectedAccount: 'ada',
   };
   const ensure = (more: object = {}) =>
-    ensureProjectRepository({ ...request, ...more }, desktop.services);
+    createGitHubRepositoryForProject({ ...request, ...more }, desktop.services);
   expect(await ensure({ expectedAccount: 'grace' })).toMatchObject({
     provisioned: false,
     error: expect.stringContaining('still signed in to the account you were shown'),

@@ -12,8 +12,8 @@ import { repositorySyncIpcError } from './sync-failure';
 import {
   GitHubSyncError,
   syncGithubRepository,
-  UnaskedFiles,
-  UnmergedCommits,
+  UnaskedFilesError,
+  UnmergedCommitsError,
 } from './sync-github-repository';
 
 /** A project's record in the cloud service. Its path is the folder on this computer. */
@@ -125,8 +125,8 @@ async function syncProject(
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
-    if (error instanceof UnaskedFiles) return { ...failure, ...error.question };
-    if (error instanceof UnmergedCommits) return { ...failure, unmerged: error.branch };
+    if (error instanceof UnaskedFilesError) return { ...failure, ...error.question };
+    if (error instanceof UnmergedCommitsError) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
     return { ...failure, otherName: nextName(name) };
   });

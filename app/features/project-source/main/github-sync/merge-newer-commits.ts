@@ -1,11 +1,11 @@
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
+  commitWithoutNewEnvFiles,
   GIT_HOOK_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
-  withoutSecrets,
 } from '../../../../../base/node/git';
-import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
+import { type GitCommitOptions, getMissingIdentityOptions } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
@@ -33,9 +33,9 @@ export async function mergeNewerCommits(
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
   // Stops here if a merge would overwrite uncommitted files, because a merge by the user would overwrite them, too.
-  await assertNoUncommittedWorkLost(root, trackingRef);
+  await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
-  const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
+  const identity = (await getMissingIdentityOptions(root, { ...committer, gitPath })) ?? [];
   const mergeFlags = [
     '--quiet',
     '--ff',
@@ -46,7 +46,7 @@ export async function mergeNewerCommits(
   const merge = () => git(...identity, 'merge', ...mergeFlags, trackingRef);
   try {
     // Staged files with secrets are left out, because git refuses to merge while anything is staged.
-    await withoutSecrets(root, merge, { gitPath });
+    await commitWithoutNewEnvFiles(root, merge, { gitPath });
     return true;
   } catch (error) {
     console.error('Newer commits from GitHub could not be merged:', error);

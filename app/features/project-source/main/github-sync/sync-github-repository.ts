@@ -17,22 +17,22 @@ import type { FolderQuestion } from '../../contract/github';
 import type { GitPublishState } from '../../contract/publish-state';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
-import { withGhSignIn } from '../custody/github/token-environment';
+import { addGhCredentialHelper } from '../custody/github/token-environment';
 import { createGitCommit } from '../publishing/commit';
-import { type CommitRefusals, readyWorkspaceForCommit } from '../publishing/commit-workspace';
+import { type CommitErrors, readCommittableState } from '../publishing/commit-workspace';
 import {
   type GithubPublishState,
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { tellOfHookChanges } from '../publishing/hook-changes';
-import { findInnerRepository } from '../publishing/inner-repository';
+import { takeHookChangesNotice } from '../publishing/hook-changes';
+import { findNestedRepositoryError } from '../publishing/inner-repository';
 import { commitWithDraft } from '../publishing/kept-message';
-import { plainMessage } from '../publishing/plain-message';
+import { matchCommitMessageStyle } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
-import { explainRefusedPush } from '../publishing/replaced-commit';
-import { tellWhatOthersLack } from '../publishing/what-others-lack';
+import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
+import { describeUnavailableSubmodules } from '../publishing/what-others-lack';
 import {
   approveCommits,
   checkUserCommitsBeforePush,
@@ -85,7 +85,7 @@ export class GitHubSyncError extends Error {
 }
 
 /** The error for newer commits on GitHub that conflict with the user's. */
-export class UnmergedCommits extends GitHubSyncError {
+export class UnmergedCommitsError extends GitHubSyncError {
   constructor(readonly branch: string) {
     super(
       'GITHUB_MERGE_REFUSED',
@@ -95,7 +95,7 @@ export class UnmergedCommits extends GitHubSyncError {
 }
 
 /** The error if the user first has to decide whether to commit and push his own files and commits. */
-export class UnaskedFiles extends GitHubSyncError {
+export class UnaskedFilesError extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
     super('OWN_FILES', createOwnFilesFailure(question).error);
   }
@@ -104,7 +104,10 @@ export class UnaskedFiles extends GitHubSyncError {
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
 /** Returns the author for commits: the one from git's settings, or else that of the GitHub account. */
-export async function committerOf(root: string, { commands }: Pick<GitHubSyncOptions, 'commands'>) {
+export async function getCommitter(
+  root: string,
+  { commands }: Pick<GitHubSyncOptions, 'commands'>,
+) {
   const getEnvironment = (purpose: 'identity' | 'setup') =>
     commands.githubCommandEnvironment([], { folder: root, purpose });
   return {
@@ -136,11 +139,11 @@ async function settleOwnWork(
   if (!hasChanges) return '';
   if (isOfChat) {
     const { question, note } = await prepareUserFilesForCommit(root, answer, { isSent });
-    if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
+    if (question) throw new UnaskedFilesError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
   // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
-  const nestedRepositoryError = await findInnerRepository(root, { gitPath });
+  const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
   const read = { gitPath, withoutSubmoduleFiles: true };
   const { changedFiles } = await readStateForCommit(root, read);
@@ -149,7 +152,7 @@ async function settleOwnWork(
   const isAsked = (sendsOwnCommits && wasAsked) || commits.length === 0;
   if (!isAsked || !changedFiles.every((name) => knownNames.has(name))) {
     const subjects = commits.map(({ subject }) => subject);
-    throw new UnaskedFiles({
+    throw new UnaskedFilesError({
       ownFiles: changedFiles,
       isProjectFolder: true,
       ...(subjects.length > 0 && { ownCommits: { branch, subjects } }),
@@ -170,14 +173,14 @@ async function commitChanges(
   const readState = () => readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
   const hasChanges = state.hasChanges && (await readState()).hasChanges;
   if (!hasChanges && hasHead) return false;
-  const committer = await committerOf(root, syncOptions);
+  const committer = await getCommitter(root, syncOptions);
   const options = { ...committer, gitPath, allowEmpty: !hasChanges };
   const commit = (message: string) => createGitCommit(root, message, options);
   // Uses a standard message if no model is available.
   const draft = () =>
     syncOptions
       .draftMessage(root, state.branch)
-      .catch(() => plainMessage(root, 'Back up latest changes'));
+      .catch(() => matchCommitMessageStyle(root, 'Back up latest changes'));
   const result = await (hasHead
     ? commitWithDraft(root, state, draft, commit)
     : commit('Initial backup')
@@ -192,7 +195,7 @@ async function commitChanges(
   throw new GitHubSyncError('COMMIT_REFUSED', result.error);
 }
 
-const REFUSALS: CommitRefusals = {
+const REFUSALS: CommitErrors = {
   notRoot: () =>
     new GitHubSyncError(
       'PROJECT_NOT_REPOSITORY_ROOT',
@@ -240,13 +243,13 @@ async function pushTrunkFirst(
 }
 
 /** Returns the environment in which git may push to a repository on GitHub. */
-export async function networkOf(
+export async function getGitHubPushEnvironment(
   root: string,
   url: string,
   { commands, repositoryId }: Pick<GitHubSyncOptions, 'commands'> & { repositoryId?: string },
 ): Promise<NodeJS.ProcessEnv> {
   const request = { folder: root, purpose: 'write' as const, repositoryId };
-  return withGhSignIn(await commands.githubCommandEnvironment([url], request));
+  return addGhCredentialHelper(await commands.githubCommandEnvironment([url], request));
 }
 
 /** Pushes exactly this commit to its branch on GitHub. */
@@ -267,11 +270,11 @@ export async function pushToGitHub(
   },
 ): Promise<void> {
   const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
-  const env = await networkOf(root, url, { commands, repositoryId });
+  const env = await getGitHubPushEnvironment(root, url, { commands, repositoryId });
   if (!hasTrunk) await pushTrunkFirst(root, state, env, gitPath);
   const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
   const result = await pushGitBranch(root, { env, gitPath, target, isSeenLater }).catch(
-    explainRefusedPush(root, localBranch, { remote, env }),
+    createRefusedPushErrorHandler(root, localBranch, { remote, env }),
   );
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }
@@ -279,7 +282,7 @@ export async function pushToGitHub(
 async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRepository> {
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
-  const state = await readyWorkspaceForCommit(root, REFUSALS, gitPath);
+  const state = await readCommittableState(root, REFUSALS, gitPath);
   const leftOut = await settleOwnWork(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
   // Remembers that the user has agreed to push this commit, so that he isn't asked again if the push fails.
@@ -311,13 +314,13 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
     });
   let target = await resolveTarget();
   if (options.mergeNewer) {
-    const network = await networkOf(root, target.remoteUrl, {
+    const network = await getGitHubPushEnvironment(root, target.remoteUrl, {
       commands,
       repositoryId: repository?.id,
     });
-    const committer = await committerOf(root, options);
+    const committer = await getCommitter(root, options);
     if (!(await mergeNewerCommits(root, target, { network, committer, gitPath }))) {
-      throw new UnmergedCommits(`${target.remoteName}/${target.branch}`);
+      throw new UnmergedCommitsError(`${target.remoteName}/${target.branch}`);
     }
     assertCurrent();
     target = await resolveTarget();
@@ -328,8 +331,8 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [takeExcludedFilesMessage(root), tellOfHookChanges(root)];
-  const notices = [leftOut, ...commitNotices, await tellWhatOthersLack(root)];
+  const commitNotices = [takeExcludedFilesMessage(root), takeHookChangesNotice(root)];
+  const notices = [leftOut, ...commitNotices, await describeUnavailableSubmodules(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {
     repositoryFullName,

@@ -4,7 +4,7 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { readStateForCommit } from '../publishing/publish-state';
 import type { GitPushTarget } from '../publishing/push';
-import { type HostPayload, textOf, trimmedText } from './host-operation';
+import { getText, getTrimmedText, type HostPayload } from './host-operation';
 
 /**
  * Returns the only address and branch to which git may push for this request of the cloud service. Fails if the
@@ -17,9 +17,9 @@ export async function authorizedGitTarget(
 ): Promise<GitPushTarget | null> {
   const { sourceStorageProvider, postCodeAction, authorizedRepository } = payload;
   if (sourceStorageProvider === undefined && postCodeAction !== true) return null;
-  const isNamed = sha && branch !== 'HEAD' && trimmedText(payload, 'expectedBranch');
+  const isNamed = sha && branch !== 'HEAD' && getTrimmedText(payload, 'expectedBranch');
   const authorizedUrl =
-    sourceStorageProvider === 'vostrel' ? trimmedText(payload, 'managedRemoteUrl') : '';
+    sourceStorageProvider === 'vostrel' ? getTrimmedText(payload, 'managedRemoteUrl') : '';
   const managed = await readManagedCheckout(root, authorizedUrl || undefined);
   if (managed) {
     if (sourceStorageProvider === 'github') {
@@ -55,12 +55,12 @@ export async function authorizedGitTarget(
 }
 
 /** Returns the only address and branch from which the cloud service may update the checked-out branch. */
-export async function authorizedGitSource(
+export async function getAuthorizedPullSource(
   root: string,
   payload: HostPayload,
 ): Promise<GitPushTarget> {
   const { postCodeAction, sourceStorageProvider: provider } = payload;
-  const expected = textOf(payload, 'expectedBranch');
+  const expected = getText(payload, 'expectedBranch');
   const isBound = postCodeAction === true && expected;
   if (!isBound || (provider !== 'github' && provider !== 'vostrel')) {
     throw new Error('A conversation-bound Git destination and branch are required.');

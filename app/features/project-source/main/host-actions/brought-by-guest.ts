@@ -8,15 +8,15 @@ import {
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { withRepositoryApplicationRequest } from '../custody/repository-application';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from '../merged-work/merge-remote';
-import { headOfMerged } from '../merged-work/merged-head';
+import { fetchMergedPullRequestHead } from '../merged-work/merged-head';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import { NEW_COMMITS, type PullRequests } from '../workspace/observation/pull-requests';
+import { NEW_COMMITS, type PullRequestService } from '../workspace/observation/pull-requests';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { authorizedGitSource } from './authorized-target';
-import { invalidArgument, staleState, textOf } from './host-operation';
+import { getAuthorizedPullSource } from './authorized-target';
+import { getText, invalidArgument, staleState } from './host-operation';
 
 /** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
-export interface Brought {
+export interface IncomingChanges {
   /** The commit that is shown to the host. Only this commit may be merged. */
   commit: string;
   folder: string;
@@ -33,9 +33,13 @@ const runForRequest = <Result>(request: HostActionRequest, find: () => Promise<R
   );
 
 /** Returns the changes that a pull would make now, without changing the checkout. */
-export const findPulled = (request: HostActionRequest, root: string): Promise<Brought> =>
+export const previewPull = (request: HostActionRequest, root: string): Promise<IncomingChanges> =>
   runForRequest(request, async () => {
-    const { branch, remote: name, url } = await authorizedGitSource(root, request.payload ?? {});
+    const {
+      branch,
+      remote: name,
+      url,
+    } = await getAuthorizedPullSource(root, request.payload ?? {});
     const commit = await fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
     return { commit, folder: root, before: 'HEAD', after: commit };
   });
@@ -51,11 +55,11 @@ export function mergedBy({ operationName, payload = {} }: HostActionRequest): un
  * Returns the changes that merging a pull request would make in the project folder. They include changes by others that
  * the folder doesn't have yet.
  */
-export const findMerged = (
+export const previewMerge = (
   request: HostActionRequest,
   root: string,
-  pullRequests: Pick<PullRequests, 'readDetails'>,
-): Promise<Brought> =>
+  pullRequests: Pick<PullRequestService, 'readDetails'>,
+): Promise<IncomingChanges> =>
   runForRequest(request, async () => {
     const number = validPrNumber(mergedBy(request));
     if (!number) throw invalidArgument('PR number is required to merge.');
@@ -63,9 +67,9 @@ export const findMerged = (
     if (!read.success) throw new Error(read.error);
     const { baseBranch, headSha } = read.pullRequest;
     const remote = await findMergeRemote(root);
-    const commit = headSha && (await headOfMerged(root, remote, { number, headSha }));
+    const commit = headSha && (await fetchMergedPullRequestHead(root, remote, { number, headSha }));
     if (!commit || !baseBranch) throw new Error('The PR head could not be verified.');
-    const expected = textOf(request.payload ?? {}, 'prHeadSha');
+    const expected = getText(request.payload ?? {}, 'prHeadSha');
     if (commit !== headSha || (expected && expected !== commit)) throw staleState(NEW_COMMITS);
 
     const { repoRoot: folder } = await findCheckout(root, root);

@@ -12,7 +12,9 @@ const STEP_MS = 1000;
  * them by updating the chat's record without changing its content: their windows read the checkout again after each
  * update. This read also starts the next watch.
  */
-export function createCheckoutNews({ updateConversationGitMetadata }: ConversationGitCalls) {
+export function createCheckoutChangeNotifier({
+  updateConversationGitMetadata,
+}: ConversationGitCalls) {
   const watched = new Set<string>();
   return async (conversationId: string, root: string): Promise<void> => {
     const key = `${conversationId} ${root}`;

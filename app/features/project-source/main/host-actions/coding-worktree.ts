@@ -5,8 +5,8 @@ import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   findCheckoutProblem,
   isChatWorktree,
-  isGuestWorktree,
-  markGuestWorktree,
+  isCollaboratorWorktree,
+  markCollaboratorWorktree,
   repairAfterPowerCut,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
@@ -21,28 +21,28 @@ import {
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import { activateConversationWorktree } from '../workspace/worktrees/activate-worktree';
 import {
+  assignWorktreeToConversation,
   type BoundWorktree,
-  bindWorktree,
   type ConversationBinding,
 } from '../workspace/worktrees/bind-worktree';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
-import { checkMetadataSize, rememberLeftCheckout } from '../workspace/worktrees/checkout-history';
-import { isCodingPlace } from '../workspace/worktrees/coding-place';
+import { assertMetadataSize, rememberLeftCheckout } from '../workspace/worktrees/checkout-history';
+import { mayChatChangeFiles } from '../workspace/worktrees/coding-place';
 import {
   createOrRepairWorktree,
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
-import { describeFiles } from '../workspace/worktrees/describe-files';
+import { describeFilesForAgent } from '../workspace/worktrees/describe-files';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import {
+  getRequiredText,
+  getText,
   type HostOperation,
   HostOperationError,
   invalidArgument,
-  requiredText,
-  textOf,
 } from './host-operation';
-import { LeftWorktrees } from './left-worktrees';
+import { UnboundWorktrees } from './left-worktrees';
 
 export interface WorktreeOperationServices extends MoveServices {
   gitContextService: Pick<GitContextService, 'pullRequests'>;
@@ -101,7 +101,7 @@ async function selectCheckout(
   const isOther = saved?.resolved_project_path !== path || saved.branch !== branch;
   const worktrees = isOther ? rememberLeftCheckout(conversation) : null;
   const patch = { git, ...(isOther && { pull_request: null }), ...(worktrees && { worktrees }) };
-  if (worktrees) checkMetadataSize(conversation, patch);
+  if (worktrees) assertMetadataSize(conversation, patch);
 
   if (!isProjectRootRegistered(path)) await registerProjectRoot(path);
   const before = folders.find(id);
@@ -177,7 +177,7 @@ async function restoreWorktree(
     services,
   );
   if (!creation.success) throw new Error(creation.error);
-  return bindWorktree(creation, bindingOf(conversation, services));
+  return assignWorktreeToConversation(creation, bindingOf(conversation, services));
 }
 
 /**
@@ -203,7 +203,7 @@ async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
-  left: LeftWorktrees,
+  left: UnboundWorktrees,
   isForGuest: boolean,
 ): Promise<{ git?: { resolved_project_path: string; repo_root: string } | null }> {
   const saved = conversation.metadata?.git;
@@ -242,7 +242,7 @@ async function ensureCodingWorktree(
   // A collaborator's chat always starts in a new worktree, without the host's uncommitted changes.
   const isFirstOfGuest = isForGuest && !saved;
   if (isFirstOfGuest) await requireCommit(checkout.path);
-  const staysHere = !isFirstOfGuest && (await isCodingPlace(checkout));
+  const staysHere = !isFirstOfGuest && (await mayChatChangeFiles(checkout));
   const { pullRequests } = services.gitContextService;
   const freshStart =
     staysHere && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
@@ -261,14 +261,14 @@ async function ensureCodingWorktree(
   };
   const binding: ConversationBinding = {
     ...bindingOf(conversation, services),
-    leave: (creation) => left.leave(id, beginning, creation),
+    leave: (creation) => left.add(id, beginning, creation),
   };
-  const leftBefore = await left.takeUp(id, beginning);
+  const leftBefore = await left.take(id, beginning);
   const bound = leftBefore
-    ? await bindWorktree(leftBefore, binding)
+    ? await assignWorktreeToConversation(leftBefore, binding)
     : await activateConversationWorktree(beginning, { ...services, ...binding });
-  if (isFirstOfGuest || (await isGuestWorktree(carryFrom))) {
-    await markGuestWorktree(bound.context.resolvedProjectPath);
+  if (isFirstOfGuest || (await isCollaboratorWorktree(carryFrom))) {
+    await markCollaboratorWorktree(bound.context.resolvedProjectPath);
   }
   return { git: bound.conversation.metadata?.git };
 }
@@ -284,7 +284,7 @@ async function provisionWorktree(root: string, services: MoveServices): Promise<
     throw new HostOperationError(HostActionErrorCode.INTERNAL, reason);
   }
   const { context } = creation;
-  await markGuestWorktree(context.resolvedProjectPath);
+  await markCollaboratorWorktree(context.resolvedProjectPath);
   return { ...contextToMetadata(context), headSha: context.headSha };
 }
 
@@ -292,7 +292,7 @@ async function provisionWorktree(root: string, services: MoveServices): Promise<
 export function createWorktreeOperations(
   services: WorktreeOperationServices,
 ): Record<string, HostOperation> {
-  const left = new LeftWorktrees();
+  const left = new UnboundWorktrees();
   return {
     'project.ensure_coding_worktree': ({ root, guest, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
@@ -301,14 +301,14 @@ export function createWorktreeOperations(
         const found = await ensureCodingWorktree(root, conversation, services, left, isForGuest);
         if (isForGuest || !found.git) return found;
         const { resolved_project_path: folder, repo_root: project } = found.git;
-        return { ...found, note: await describeFiles(folder, project) };
+        return { ...found, note: await describeFilesForAgent(folder, project) };
       }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
         const conversation = await readConversation(conversationId, services);
         const folder = await repositoryFolder(root, conversation, services);
-        const checkout = await findCheckout(folder, textOf(payload, 'path'), root).catch(
+        const checkout = await findCheckout(folder, getText(payload, 'path'), root).catch(
           (error) => {
             throw invalidArgument(messageOf(error));
           },
@@ -318,8 +318,8 @@ export function createWorktreeOperations(
       }),
 
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
-      const project_id = requiredText(payload, 'projectId');
-      const checkout_id = requiredText(payload, 'checkoutId');
+      const project_id = getRequiredText(payload, 'projectId');
+      const checkout_id = getRequiredText(payload, 'checkoutId');
       // The conversation already has a worktree if the response to an earlier request was lost.
       const known =
         guest && (await readConversation(request.conversationId, services)).metadata?.git;

@@ -2,14 +2,18 @@ import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { type HidingRule, isHiddenBy } from '../../../../../base/node/hidden-file';
-import { type AllowedProjectFile, codeOf, withAllowedProjectFile } from '../files/allowed-file';
 import {
-  filePathOf,
+  type AllowedProjectFile,
+  getErrorCode,
+  withAllowedProjectFile,
+} from '../files/allowed-file';
+import {
+  createHiddenFileError,
+  getFilePath,
   type HostOperation,
   type HostOperationCall,
   HostOperationError,
   type HostPayload,
-  hiddenFile,
   invalidArgument,
   staleState,
 } from './host-operation';
@@ -48,10 +52,10 @@ const withFile = <Result>(
   operation: (file: AllowedProjectFile) => Promise<Result>,
 ) =>
   withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
-    if (guest && (await isHidden(guest.hides, path, root, file))) throw hiddenFile();
+    if (guest && (await isHidden(guest.hides, path, root, file))) throw createHiddenFileError();
     return operation(file);
   }).catch((error) => {
-    if (codeOf(error) !== 'EISDIR') throw error;
+    if (getErrorCode(error) !== 'EISDIR') throw error;
     // Keeps the error code for a folder, because the caller shows a different message then.
     throw new HostOperationError(HostActionErrorCode.INTERNAL, error.message, 'EISDIR');
   });
@@ -63,7 +67,7 @@ const factsOf = ({ stat }: AllowedProjectFile) => ({
 
 const readChunk: HostOperation = async (call) => {
   const { payload } = call;
-  const filePath = filePathOf(payload);
+  const filePath = getFilePath(payload);
   const offset = integerOf(payload, 'offset') ?? 0;
   const length = integerOf(payload, 'length') ?? REMOTE_FILE_CHUNK_BYTES;
   if (length === 0) throw invalidArgument('length must be greater than zero.');
@@ -94,6 +98,6 @@ const readChunk: HostOperation = async (call) => {
 /** The operations that read files of a conversation's checkout in pieces. */
 export const fileOperations: Record<string, HostOperation> = {
   'project.file.stat': async (call) =>
-    withFile(call, filePathOf(call.payload), async (file) => factsOf(file)),
+    withFile(call, getFilePath(call.payload), async (file) => factsOf(file)),
   'project.file.read_chunk': readChunk,
 };

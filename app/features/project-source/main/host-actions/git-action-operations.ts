@@ -9,9 +9,9 @@ import {
   runGitActionForProject,
 } from '../workspace/actions/run-git-action';
 import type { ConversationGitCalls } from '../workspace/git-context';
-import { createCheckoutNews } from './checkout-news';
-import { type HostOperation, textOf } from './host-operation';
-import { mergeTargetOf, type PullRequestOperationServices } from './pull-request-operations';
+import { createCheckoutChangeNotifier } from './checkout-news';
+import { getText, type HostOperation } from './host-operation';
+import { getMergeTarget, type PullRequestOperationServices } from './pull-request-operations';
 
 export interface GitActionServices extends GitActionRunServices {
   conversations: ConversationGitCalls;
@@ -48,9 +48,11 @@ export async function storePullRequest(
 }
 
 /** Creates the operations for the git panel next to a conversation, for users who see it on another computer. */
-export function createActionOperations(services: GitActionServices): Record<string, HostOperation> {
+export function createGitActionOperations(
+  services: GitActionServices,
+): Record<string, HostOperation> {
   const { conversations } = services;
-  const followCheckout = createCheckoutNews(conversations);
+  const followCheckout = createCheckoutChangeNotifier(conversations);
   return {
     'git.action_view': async ({ root, request }) => {
       await followCheckout(request.conversationId, root);
@@ -76,18 +78,18 @@ export function createActionOperations(services: GitActionServices): Record<stri
           projectId: conversation?.project_id,
           baseBranch: conversation?.metadata?.git?.base_branch,
           linkedPr: conversation?.metadata?.pull_request?.number,
-          expectedBranch: textOf(payload, 'expectedBranch') || null,
+          expectedBranch: getText(payload, 'expectedBranch') || null,
           conversationId: request.conversationId,
-          conversationTitle: textOf(payload, 'conversationTitle') || null,
-          latestUserText: textOf(payload, 'latestUserText') || null,
-          commitMessage: textOf(payload, 'commitMessage') || null,
+          conversationTitle: getText(payload, 'conversationTitle') || null,
+          latestUserText: getText(payload, 'latestUserText') || null,
+          commitMessage: getText(payload, 'commitMessage') || null,
           ownFiles: payload.ownFiles as OwnFilesAnswer | undefined,
           sendsOwnCommits: payload.sendsOwnCommits === true,
           isSent: (checkout) => services.isSent(checkout, request.conversationId),
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
-          prHeadSha: textOf(payload, 'prHeadSha') || null,
-          mergeTarget: mergeTargetOf(payload),
+          prHeadSha: getText(payload, 'prHeadSha') || null,
+          mergeTarget: getMergeTarget(payload),
           guest,
         },
         services,

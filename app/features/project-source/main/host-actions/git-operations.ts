@@ -1,18 +1,18 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
+  commitWithoutNewEnvFiles,
   type GitRunOptions,
-  withoutSecrets,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
-import { fetchPinnedGitBranch, transportFor } from '../custody/pinned-fetch';
-import { fastForward, followBranch } from '../merged-work/follow-branch';
+import { fetchPinnedGitBranch, getRepositoryTransport } from '../custody/pinned-fetch';
+import { fastForward, fetchAndFastForward } from '../merged-work/follow-branch';
 import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
   assertPublicationCommitSnapshot,
-  draftForStillChanges,
+  draftForUnchangedFiles,
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/kept-message';
@@ -37,29 +37,29 @@ import {
   listGitBranchesForProject,
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
-import { authorizedGitSource, authorizedGitTarget } from './authorized-target';
+import { authorizedGitTarget, getAuthorizedPullSource } from './authorized-target';
 import type { GitActionServices } from './git-action-operations';
 import {
-  choiceOf,
-  filePathOf,
+  createHiddenFileError,
+  getFilePath,
+  getText,
+  getTrimmedText,
   type HostOperation,
   type HostOperationCall,
   type HostPayload,
-  hiddenFile,
   invalidArgument,
+  parseChoice,
   staleState,
-  textOf,
-  trimmedText,
 } from './host-operation';
 
 const LONGEST_SAVED_MESSAGE = 4096;
 
 const diffMode = ({ mode }: HostPayload) =>
-  choiceOf(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
+  parseChoice(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
 const changesMode = (payload: HostPayload) =>
   payload.mode === 'committed' ? 'committed' : diffMode(payload);
-export const revertMode = ({ mode }: HostPayload) =>
-  choiceOf(mode, ['unstaged', 'staged', 'untracked'], 'Unsupported git revert mode.');
+export const parseRevertMode = ({ mode }: HostPayload) =>
+  parseChoice(mode, ['unstaged', 'staged', 'untracked'], 'Unsupported git revert mode.');
 
 const branchMoved = (expected: string, current: string) =>
   `The checked-out branch changed from ${expected} to ${current || 'detached HEAD'}.`;
@@ -82,7 +82,7 @@ const syncBranch =
   (call) =>
     withProjectGitLock(call.root, async () => {
       const { root, payload } = call;
-      await update(call, await authorizedGitSource(root, payload));
+      await update(call, await getAuthorizedPullSource(root, payload));
       return { status: await readStateForCommit(root) };
     });
 
@@ -92,7 +92,7 @@ const getPushOptions = (target: GitPushTarget, root: string) => ({
   strictRemoteUrl: true,
   // Over SSH, git uses the user's own keys.
   ...(target.url.startsWith('https:') && {
-    resolveTransport: (url: string) => transportFor('push', url, root),
+    resolveTransport: (url: string) => getRepositoryTransport('push', url, root),
   }),
 });
 
@@ -124,14 +124,14 @@ export function createGitOperations(
       });
       return { diff, untrackedPaths, stagedDiff };
     };
-    return withoutSecrets(root, () => readPublicationCommitInspection(root, inspect));
+    return commitWithoutNewEnvFiles(root, () => readPublicationCommitInspection(root, inspect));
   };
 
   const commit: HostOperation = ({ root, payload, request, guest }) =>
     withProjectGitLock(root, async () => {
-      const expected = trimmedText(payload, 'expectedBranch');
+      const expected = getTrimmedText(payload, 'expectedBranch');
       const initial = await readExpectedState(root, expected);
-      const given = trimmedText(payload, 'message');
+      const given = getTrimmedText(payload, 'message');
       const isSaved = given && given.length <= LONGEST_SAVED_MESSAGE;
       if (payload.postCodeAction === true && !isSaved) {
         throw new Error(
@@ -148,7 +148,7 @@ export function createGitOperations(
 
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
-        return withoutSecrets(root, async () => {
+        return commitWithoutNewEnvFiles(root, async () => {
           if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
           return createGitCommit(root, message, { changedFiles, resolveIdentity, guest });
         });
@@ -168,7 +168,7 @@ export function createGitOperations(
       const draftAndWrite = async () => {
         const obstacle = await findCommitObstacle(root, { resolveIdentity });
         if (obstacle) throw new Error(obstacle);
-        const draftOnce = () => draftForStillChanges(root, draft);
+        const draftOnce = () => draftForUnchangedFiles(root, draft);
         return commitWithDraft(root, initial, draftOnce, write, { guest });
       };
       const result = await (given ? write(given) : draftAndWrite());
@@ -187,22 +187,22 @@ export function createGitOperations(
     'git.diff_list': async ({ root, payload }) =>
       readGitDiffList(root, changesMode(payload), roots()),
     'git.diff_file': async ({ root, payload, guest }) => {
-      const path = filePathOf(payload);
+      const path = getFilePath(payload);
       const mode = changesMode(payload);
-      const oldPath = 'oldPath' in payload ? filePathOf(payload, 'oldPath') : undefined;
-      if (guest?.hides(path) || guest?.hides(oldPath ?? '')) throw hiddenFile();
+      const oldPath = 'oldPath' in payload ? getFilePath(payload, 'oldPath') : undefined;
+      if (guest?.hides(path) || guest?.hides(oldPath ?? '')) throw createHiddenFileError();
       return readGitDiffFile(root, path, mode, roots(), oldPath, guest?.hides);
     },
     'git.diff_status': async ({ root, payload }) =>
-      readGitDiffStatus(root, filePathOf(payload), diffMode(payload), roots()),
+      readGitDiffStatus(root, getFilePath(payload), diffMode(payload), roots()),
     'git.context': async ({ root }) => ({ success: true, context: await buildLocalContext(root) }),
     'git.branches': async ({ root, payload }) => ({
       success: true,
-      ...(await listGitBranchesForProject(root, trimmedText(payload, 'query'))),
+      ...(await listGitBranchesForProject(root, getTrimmedText(payload, 'query'))),
     }),
     'git.commit': commit,
     'git.push': async ({ root, payload, request, guest }) => {
-      const state = await readExpectedState(root, trimmedText(payload, 'expectedBranch'));
+      const state = await readExpectedState(root, getTrimmedText(payload, 'expectedBranch'));
       const target = await authorizedGitTarget(root, payload, state);
       const isSent = isSentFor(request);
       const extent = { staged: [], isSent, isSending: true, isPush: !target };
@@ -215,25 +215,25 @@ export function createGitOperations(
       fetchPinnedGitBranch(root, { name, url }, branch),
     ),
     'git.pull': syncBranch(({ root, guest }, { remote: name, url, branch }) =>
-      followBranch(root, { name, url }, branch, fastForward, guest?.mayBring),
+      fetchAndFastForward(root, { name, url }, branch, fastForward, guest?.mayBring),
     ),
     'git.stage_file': async ({ root, payload }) =>
-      toResponse(await stageProjectFile(root, filePathOf(payload)), 'Failed to stage file.'),
+      toResponse(await stageProjectFile(root, getFilePath(payload)), 'Failed to stage file.'),
     'git.revert_file': async ({ root, payload }) => {
-      const path = filePathOf(payload);
-      const result = await revertProjectFile(root, path, revertMode(payload));
+      const path = getFilePath(payload);
+      const result = await revertProjectFile(root, path, parseRevertMode(payload));
       return toResponse(result, 'Failed to revert file.');
     },
     'git.switch_branch': async ({ root, payload }) => {
-      const expected = trimmedText(payload, 'expectedBranch');
+      const expected = getTrimmedText(payload, 'expectedBranch');
       const current = expected ? (await buildLocalContext(root)).branch : '';
       if (current !== expected) throw staleState(branchMoved(expected, current));
       const [branch, newBranch] = [
-        trimmedText(payload, 'branch'),
-        trimmedText(payload, 'newBranch'),
+        getTrimmedText(payload, 'branch'),
+        getTrimmedText(payload, 'newBranch'),
       ];
       if (!branch && !newBranch) throw invalidArgument('Branch is required.');
-      const baseBranch = textOf(payload, 'baseBranch').trim();
+      const baseBranch = getText(payload, 'baseBranch').trim();
       const switched = await switchGitBranchForProject(root, { branch, newBranch, baseBranch });
       return { success: true, ...switched };
     },

@@ -2,11 +2,11 @@ import {
   HostActionActorRole,
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestAction } from '../../../../../base/common/guest-permissions';
+import type { CollaboratorAction } from '../../../../../base/common/guest-permissions';
 import type { CommitExtent } from '../../../../../base/node/git';
-import { textOf } from './host-operation';
+import { getText } from './host-operation';
 
-const ACTIONS = new Map<string, GuestAction>(
+const ACTIONS = new Map<string, CollaboratorAction>(
   Object.entries({
     'git.status': 'read',
     'git.diff': 'read',
@@ -41,25 +41,31 @@ const ACTIONS = new Map<string, GuestAction>(
 );
 
 /** Returns the permission that a collaborator needs for an operation. */
-export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestAction {
-  const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
+export function getRequiredPermission({
+  operationName,
+  payload = {},
+}: HostActionRequest): CollaboratorAction {
+  const action = operationName === 'git.action' ? `:${getText(payload, 'operation')}` : '';
   return ACTIONS.get(operationName + action) ?? 'other';
 }
 
 /** Returns which changes an operation commits, or null if it doesn't commit. */
-export function commitOf({ operationName, payload = {} }: HostActionRequest): CommitExtent | null {
+export function getCommitExtent({
+  operationName,
+  payload = {},
+}: HostActionRequest): CommitExtent | null {
   if (operationName === 'git.commit' || operationName === 'github.pr.create') return 'all';
   if (operationName !== 'git.action') return null;
-  const action = textOf(payload, 'operation');
+  const action = getText(payload, 'operation');
   if (action === 'commit-staged') return 'staged';
   return ['commit', 'push', 'create-pr'].includes(action) ? 'all' : null;
 }
 
 /** Returns whether an operation pushes the branch, so that others can read it. */
-export function isSending({ operationName, payload = {} }: HostActionRequest): boolean {
+export function isPushingBranch({ operationName, payload = {} }: HostActionRequest): boolean {
   if (operationName === 'git.push' || operationName === 'github.pr.create') return true;
   return (
-    operationName === 'git.action' && ['push', 'create-pr'].includes(textOf(payload, 'operation'))
+    operationName === 'git.action' && ['push', 'create-pr'].includes(getText(payload, 'operation'))
   );
 }
 
@@ -68,12 +74,12 @@ export function isSending({ operationName, payload = {} }: HostActionRequest): b
  * from the host's computer. They also name the author of the agent's turn, and get the collaborator's permissions if he
  * is one.
  */
-export function guestOf({
+export function getRequestingCollaborator({
   actorRole,
   actorUserId,
   payload = {},
 }: HostActionRequest): string | null {
   if (actorRole !== HostActionActorRole.HOST) return actorUserId || 'unknown';
-  const author = textOf(payload, 'turnAuthorId');
+  const author = getText(payload, 'turnAuthorId');
   return author && author !== actorUserId ? author : null;
 }

@@ -4,14 +4,14 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  type GuestAction,
-  type GuestPlace,
-  isHiddenFromGuest,
-  permissionForGuest,
+  type ChatFolderKind,
+  type CollaboratorAction,
+  getCollaboratorPermission,
+  isHiddenFromCollaborator,
 } from '../../../../../base/common/guest-permissions';
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
-import type { GuestView } from '../publishing/guest-view';
+import type { CollaboratorAccess } from '../publishing/guest-view';
 import {
   explainRemovedCommits,
   findCommitsToAskAbout,
@@ -19,10 +19,15 @@ import {
   type IsSent,
 } from '../workspace/own-work/user-consent';
 import { listStagedFiles } from '../workspace/own-work/user-files';
-import { type Brought, findMerged, findPulled, mergedBy } from './brought-by-guest';
-import { commitOf, deedOf, guestOf, isSending } from './guest-deed';
-import { findGuestPlace, type GuestPlaceServices } from './guest-place';
-import { type AskHost, describeOperation, type ShownByGuest } from './guest-question';
+import { type IncomingChanges, mergedBy, previewMerge, previewPull } from './brought-by-guest';
+import {
+  getCommitExtent,
+  getRequestingCollaborator,
+  getRequiredPermission,
+  isPushingBranch,
+} from './guest-deed';
+import { findRequestedFolder, type GuestPlaceServices } from './guest-place';
+import { type AskHost, describeOperationForHost, type OperationEffects } from './guest-question';
 import { HostOperationError, staleState } from './host-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import type { PullRequestOperationServices } from './pull-request-operations';
@@ -36,15 +41,15 @@ const ANSWER_WITHIN_MS = 175_000;
 const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
 
 /** The error if a collaborator's request refers to files of a chat that has no folder of its own yet. */
-export class NoFolderYet extends HostOperationError {
+export class ChatWithoutFolderError extends HostOperationError {
   constructor() {
     super(HostActionErrorCode.FORBIDDEN, 'This chat has no folder yet.');
   }
 }
 
-function createRefusal(action: GuestAction, place: GuestPlace): HostOperationError {
+function createRefusal(action: CollaboratorAction, place: ChatFolderKind): HostOperationError {
   if (place === 'elsewhere') return refusal('This folder does not belong to the chat.');
-  if (place === 'none') return new NoFolderYet();
+  if (place === 'none') return new ChatWithoutFolderError();
   return refusal(
     action === 'read_secret'
       ? 'Only the host can see this file.'
@@ -53,9 +58,9 @@ function createRefusal(action: GuestAction, place: GuestPlace): HostOperationErr
 }
 
 const hidingRuleFor =
-  (place: GuestPlace): HidingRule =>
+  (place: ChatFolderKind): HidingRule =>
   (path, isIgnored) =>
-    isHiddenFromGuest(path, place, isIgnored);
+    isHiddenFromCollaborator(path, place, isIgnored);
 
 /**
  * Lists the files that a collaborator's commit would reveal to others. This includes the host's own files that were
@@ -89,9 +94,9 @@ type GuestDoorServices = GuestPlaceServices &
   };
 
 /** Checks which operations a collaborator may run, and asks the host if necessary. */
-export class GuestDoor {
+export class CollaboratorPermissions {
   /** The operations that the host has allowed, with the changes that he was shown. */
-  private readonly allowed = new WeakMap<HostActionRequest, ShownByGuest>();
+  private readonly allowed = new WeakMap<HostActionRequest, OperationEffects>();
 
   constructor(
     private readonly services: GuestDoorServices,
@@ -102,7 +107,9 @@ export class GuestDoor {
    * Returns the folder in which a collaborator's operation may run, and what he may do there. Throws if the operation
    * isn't allowed.
    */
-  async open(request: HostActionRequest): Promise<{ root: string | null; guest: GuestView }> {
+  async open(
+    request: HostActionRequest,
+  ): Promise<{ root: string | null; guest: CollaboratorAccess }> {
     const { ruling, place, root } = await this.judge(request);
     if (ruling === 'ask' && !this.allowed.has(request)) {
       throw refusal('The host has not allowed this.');
@@ -118,28 +125,29 @@ export class GuestDoor {
    * must not wait for it.
    */
   mayAsk = (request: HostActionRequest): boolean =>
-    guestOf(request) !== null &&
-    (permissionForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
+    getRequestingCollaborator(request) !== null &&
+    (getCollaboratorPermission(getRequiredPermission(request), 'chat_worktree') === 'ask' ||
+      getCommitExtent(request) !== null);
 
   /** Waits until the host has allowed the operation. Throws if he refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
-    const extent = commitOf(request);
+    const extent = getCommitExtent(request);
     const { conversationId, deadline, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
-    const pulled = operationName === 'git.pull' ? await findPulled(request, root) : null;
-    const findShown = async (): Promise<ShownByGuest> => ({
+    const pulled = operationName === 'git.pull' ? await previewPull(request, root) : null;
+    const findShown = async (): Promise<OperationEffects> => ({
       brought: pulled ?? (await this.findMerged(request, root)),
       files: extent ? await listShown(root, extent, hidingRuleFor(place), isSent) : [],
-      commits: isSending(request) ? await listSentCommits(root, isSent) : [],
+      commits: isPushingBranch(request) ? await listSentCommits(root, isSent) : [],
     });
     const shown = await findShown();
     if (ruling !== 'ask' && shown.files.length + shown.commits.length === 0) return;
     const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
     const late = AbortSignal.timeout(Math.max(0, Math.min(left, ANSWER_WITHIN_MS)));
-    const describe = (found: ShownByGuest) =>
-      describeOperation(request, root, this.services.getAllowedProjectRoots(), found);
+    const describe = (found: OperationEffects) =>
+      describeOperationForHost(request, root, this.services.getAllowedProjectRoots(), found);
     const words = await describe(shown);
     const question = {
       conversationId,
@@ -148,7 +156,7 @@ export class GuestDoor {
       target: '',
       reason: '',
       patch: '',
-      guestId: guestOf(request) ?? '',
+      guestId: getRequestingCollaborator(request) ?? '',
       ...words,
     };
     const isAllowed = await this.askHost(question, AbortSignal.any([signal, late])).catch(
@@ -165,7 +173,10 @@ export class GuestDoor {
     this.allowed.set(request, shown);
   }
 
-  private async findMerged(request: HostActionRequest, root: string): Promise<Brought | null> {
+  private async findMerged(
+    request: HostActionRequest,
+    root: string,
+  ): Promise<IncomingChanges | null> {
     const { gitContextService, backUp } = this.services;
     const { conversationId, operationName, payload = {} } = request;
     const { pullRequests } = gitContextService;
@@ -173,13 +184,13 @@ export class GuestDoor {
     await verifyPullRequestDestination(root, operationName, payload, async () =>
       backUp?.(conversationId),
     );
-    return findMerged(request, root, pullRequests);
+    return previewMerge(request, root, pullRequests);
   }
 
   private async judge(request: HostActionRequest) {
-    const action = deedOf(request);
-    const found = await findGuestPlace(request, this.services);
-    const ruling = permissionForGuest(action, found.place);
+    const action = getRequiredPermission(request);
+    const found = await findRequestedFolder(request, this.services);
+    const ruling = getCollaboratorPermission(action, found.place);
     if (ruling === 'refuse') throw createRefusal(action, found.place);
     return { ruling, ...found };
   }

@@ -6,22 +6,22 @@ import {
   HostActionErrorCode,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isGuestWorktree } from '../../../../../base/node/git';
+import { isCollaboratorWorktree } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
-import type { PullRequests } from '../workspace/observation/pull-requests';
-import type { GuestQuestion } from './guest-question';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
+import type { HostQuestion } from './guest-question';
 import { HostOperationRouter } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
 let project: string;
 let stored: ConversationRecord;
 let router: HostOperationRouter;
-const askHost = vi.fn(async (_question: GuestQuestion, _signal: AbortSignal) => true);
+const askHost = vi.fn(async (_question: HostQuestion, _signal: AbortSignal) => true);
 const drafted = vi.fn<GenerateCommitDraft>();
-const proposed = vi.fn<PullRequests['create']>();
+const proposed = vi.fn<PullRequestService['create']>();
 const write = (folder: string, name: string, text = name) => writeFile(join(folder, name), text);
 
 beforeEach(async () => {
@@ -37,7 +37,7 @@ beforeEach(async () => {
   const services = createHostServices({
     registered: new Set([project]),
     generateCommitDraft: drafted,
-    pullRequests: { create: proposed } as unknown as PullRequests,
+    pullRequests: { create: proposed } as unknown as PullRequestService,
     read: () => stored,
     write: (next) => {
       stored = next;
@@ -95,7 +95,7 @@ describe('a chat without a folder of its own', () => {
   it('gets a worktree with committed files only', async () => {
     const folder = await begin('colin');
     expect((await readdir(folder)).sort()).toEqual(['.git', 'readme.md']);
-    expect(await isGuestWorktree(folder)).toBe(true);
+    expect(await isCollaboratorWorktree(folder)).toBe(true);
     await write(folder, '.env', 'OWN=1');
     expect(textOf(await read('.env'))).toBe('OWN=1');
   });

@@ -1,14 +1,18 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestPlace } from '../../../../../base/common/guest-permissions';
+import type { ChatFolderKind } from '../../../../../base/common/guest-permissions';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isChatWorktree, isGuestWorktree, projectOfWorktree } from '../../../../../base/node/git';
+import {
+  getProjectFolderOfWorktree,
+  isChatWorktree,
+  isCollaboratorWorktree,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { textOf } from './host-operation';
+import { getText } from './host-operation';
 
 const OUT_OF_REACH =
   'The folder of this chat can’t be opened on the host’s computer. Ask its owner to look there.';
@@ -19,8 +23,8 @@ export interface GuestPlaceServices {
   isProjectRootRegistered: (path: string) => boolean;
 }
 
-export interface FoundPlace {
-  place: GuestPlace;
+export interface RequestedFolder {
+  place: ChatFolderKind;
   /** The folder in which the operation runs, or null if it isn't allowed in any. */
   root: string | null;
 }
@@ -38,17 +42,17 @@ function projectOf(
  * Finds the folder to which a collaborator's request refers. Only a stored checkout belongs to the chat, and not the
  * project folder in which the host's agent has only read files.
  */
-export async function findGuestPlace(
+export async function findRequestedFolder(
   { conversationId, operationName, payload = {} }: HostActionRequest,
   services: GuestPlaceServices,
-): Promise<FoundPlace> {
-  const nowhere: FoundPlace = { place: 'none', root: null };
+): Promise<RequestedFolder> {
+  const nowhere: RequestedFolder = { place: 'none', root: null };
   const conversation =
     await services.conversations.fetchConversationForPromptContext(conversationId);
   if (!conversation) return nowhere;
   const { git, worktrees } = conversation.metadata ?? {};
   if (operationName === 'project.provision_worktree' && !git) {
-    return { place: 'none', root: textOf(payload, 'projectPath') || null };
+    return { place: 'none', root: getText(payload, 'projectPath') || null };
   }
   if (!git) return { place: 'none', root: projectOf(conversation, services) };
 
@@ -61,12 +65,12 @@ export async function findGuestPlace(
     if (isLost && operationName === 'project.ensure_coding_worktree') {
       return { place: 'chat_worktree', root: storedPath };
     }
-    if (isLost && isFolder(projectOfWorktree(storedPath))) return nowhere;
+    if (isLost && isFolder(getProjectFolderOfWorktree(storedPath))) return nowhere;
     // The chat's changes may still exist, so the collaborator gets an error instead of an empty list.
     throw new Error(OUT_OF_REACH);
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';
-  const requestedPath = textOf(payload, isChoice ? 'path' : 'workspacePath');
+  const requestedPath = getText(payload, isChoice ? 'path' : 'workspacePath');
   const path = requestedPath
     ? (await findCheckout(bound.projectPath, requestedPath)).path
     : bound.projectPath;
@@ -74,5 +78,8 @@ export async function findGuestPlace(
   const own = [bound.projectPath, ...former];
   if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
   if (!isChatWorktree(path)) return { place: 'project_folder', root: path };
-  return { place: (await isGuestWorktree(path)) ? 'guest_worktree' : 'chat_worktree', root: path };
+  return {
+    place: (await isCollaboratorWorktree(path)) ? 'guest_worktree' : 'chat_worktree',
+    root: path,
+  };
 }

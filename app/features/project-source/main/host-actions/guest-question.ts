@@ -1,21 +1,21 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { IGNORE_CHANGE_WARNING } from '../../../../../base/common/guest-permissions';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
-import { isGuestWorktree, listWithGit, topLevelOf } from '../../../../../base/node/git';
+import { getCheckoutRoot, isCollaboratorWorktree, listWithGit } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
-import { checkedOutBranch, validateBranchName } from '../workspace/branch-names';
+import { readCheckedOutBranch, validateBranchName } from '../workspace/branch-names';
 import { PLAIN_DIFF } from '../workspace/diffs/committed-range';
 import { readGitDiffFile } from '../workspace/diffs/git-diffs';
 import { run } from '../workspace/run';
 import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
-import type { Brought } from './brought-by-guest';
-import { revertMode } from './git-operations';
-import { commitOf } from './guest-deed';
-import { filePathOf, invalidArgument, trimmedText } from './host-operation';
+import type { IncomingChanges } from './brought-by-guest';
+import { parseRevertMode } from './git-operations';
+import { getCommitExtent } from './guest-deed';
+import { getFilePath, getTrimmedText, invalidArgument } from './host-operation';
 
 /** The question that the host gets before an operation of a collaborator. */
-export interface GuestQuestion {
+export interface HostQuestion {
   conversationId: string;
   guestId: string;
   operationName: string;
@@ -34,10 +34,10 @@ export interface GuestQuestion {
  * Asks the host, and returns whether he has allowed the operation. When the signal is aborted, the question is
  * withdrawn.
  */
-export type AskHost = (question: GuestQuestion, signal: AbortSignal) => Promise<boolean>;
+export type AskHost = (question: HostQuestion, signal: AbortSignal) => Promise<boolean>;
 
-type Description = Pick<GuestQuestion, 'description'> &
-  Partial<Pick<GuestQuestion, 'target' | 'reason' | 'patch'>>;
+type Description = Pick<HostQuestion, 'description'> &
+  Partial<Pick<HostQuestion, 'target' | 'reason' | 'patch'>>;
 
 /**
  * Returns the name of the branch and its commit. If the commit changes before the host answers, the description changes
@@ -45,7 +45,7 @@ type Description = Pick<GuestQuestion, 'description'> &
  */
 async function describeCurrentBranch(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
-    checkedOutBranch(root),
+    readCheckedOutBranch(root),
     run('git', ['rev-parse', '--short', 'HEAD'], root),
   ]);
   return `${branch ?? 'HEAD'} at ${commit}`;
@@ -84,12 +84,15 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
-  if (mode === 'staged' || (await isGuestWorktree(root))) return false;
+  if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'
       ? ['ls-files', '--others', '--exclude-standard', '-z']
       : ['diff', '--name-only', '--no-renames', '-z', 'HEAD'];
-  const names = await listWithGit(['--literal-pathspecs', ...list, '--', path], topLevelOf(root));
+  const names = await listWithGit(
+    ['--literal-pathspecs', ...list, '--', path],
+    getCheckoutRoot(root),
+  );
   return names.some((name) => IS_IGNORE_FILE.test(name));
 }
 
@@ -98,8 +101,8 @@ async function describeRevert(
   root: string,
   roots: Iterable<AllowedRoot>,
 ): Promise<Description> {
-  const path = filePathOf(payload);
-  const mode = revertMode(payload);
+  const path = getFilePath(payload);
+  const mode = parseRevertMode(payload);
   const { diff } = await readGitDiffFile(
     root,
     path,
@@ -115,7 +118,7 @@ async function describeRevert(
 }
 
 /** The changes that commits by others make in a folder on this computer. */
-type Change = Omit<Brought, 'commit'>;
+type Change = Omit<IncomingChanges, 'commit'>;
 
 /** Returns the diff of the files that match a pattern, or an empty text if they don't change. */
 async function getDiffOf(files: string, { folder, before, after }: Change): Promise<string> {
@@ -130,7 +133,7 @@ async function getDiffOf(files: string, { folder, before, after }: Change): Prom
  */
 async function describeSideEffects(change: Change): Promise<Partial<Description>> {
   const rules = await getDiffOf(RULES_FILE, change);
-  const isForGuest = await isGuestWorktree(change.folder);
+  const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignored = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   const reasons = [
     rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,
@@ -158,7 +161,7 @@ async function describeSwitch(
   root: string,
 ): Promise<Description> {
   const [branch, newBranch, base] = ['branch', 'newBranch', 'baseBranch'].map((key) =>
-    trimmedText(payload, key),
+    getTrimmedText(payload, key),
   );
   if (!newBranch && !branch) throw invalidArgument('Branch is required.');
   if (newBranch) {
@@ -177,7 +180,10 @@ async function describeSwitch(
 
 const BRING_IN = 'Bring in what others have pushed to this branch';
 
-async function describeBrought(description: string, brought: Brought | null): Promise<Description> {
+async function describeBrought(
+  description: string,
+  brought: IncomingChanges | null,
+): Promise<Description> {
   if (!brought) return { description };
   const name = ['log', '-1', '--format=%h %s', brought.commit];
   const target = await run('git', name, brought.folder);
@@ -187,7 +193,7 @@ async function describeBrought(description: string, brought: Brought | null): Pr
 async function describeAction(
   { payload = {} }: HostActionRequest,
   root: string,
-  brought: Brought | null,
+  brought: IncomingChanges | null,
 ): Promise<Description> {
   switch (payload.operation) {
     case 'commit':
@@ -220,13 +226,13 @@ async function describeAction(
 function listWrittenTexts(request: HostActionRequest): string[] {
   const { operationName, payload = {} } = request;
   const isPullRequest = /^github\.pr\.(?:create|post_code)$/.test(operationName);
-  if (!isPullRequest && !commitOf(request)) return [];
-  const getPullRequestText = (key: string) => isPullRequest && trimmedText(payload, key);
+  if (!isPullRequest && !getCommitExtent(request)) return [];
+  const getPullRequestText = (key: string) => isPullRequest && getTrimmedText(payload, key);
   const { findings } = payload;
   const texts = {
     title: getPullRequestText('title'),
     text: getPullRequestText('body'),
-    message: trimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
+    message: getTrimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
     // The cloud service's code review adds these texts.
     warning: getPullRequestText('verificationWarning'),
     summary: getPullRequestText('verificationSummary'),
@@ -241,7 +247,7 @@ async function describeWithoutDetails(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  brought: Brought | null,
+  brought: IncomingChanges | null,
 ): Promise<Description> {
   const { operationName } = request;
   switch (operationName) {
@@ -272,9 +278,9 @@ async function describeWithoutDetails(
 }
 
 /** The effects of a collaborator's operation that the host has to see. */
-export interface ShownByGuest {
+export interface OperationEffects {
   /** The changes that a pull or merge would make in the folder. */
-  brought: Brought | null;
+  brought: IncomingChanges | null;
   /** The files that the operation would reveal to others. */
   files: readonly string[];
   /** The subjects of the host's own commits that would be pushed. */
@@ -282,11 +288,11 @@ export interface ShownByGuest {
 }
 
 /** Describes an operation to the host, including which of his own files and commits others could read afterwards. */
-export async function describeOperation(
+export async function describeOperationForHost(
   request: HostActionRequest,
   root: string,
   trustedRoots: Iterable<AllowedRoot>,
-  { files, commits, brought }: ShownByGuest,
+  { files, commits, brought }: OperationEffects,
 ): Promise<Description> {
   const { target = '', ...description } = await describeWithoutDetails(
     request,

@@ -22,13 +22,18 @@ import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/va
 import { findCheckout } from '../workspace/worktrees/checkout';
 import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
 import { fileOperations } from './file-operations';
-import { createActionOperations, type GitActionServices } from './git-action-operations';
+import { createGitActionOperations, type GitActionServices } from './git-action-operations';
 import { createGitOperations } from './git-operations';
-import { guestOf } from './guest-deed';
-import { GuestDoor, NoFolderYet } from './guest-door';
+import { getRequestingCollaborator } from './guest-deed';
+import { ChatWithoutFolderError, CollaboratorPermissions } from './guest-door';
 import type { AskHost } from './guest-question';
-import { type HostOperation, HostOperationError, type HostPayload, textOf } from './host-operation';
-import { createPostCodeOperation } from './post-code-operation';
+import {
+  getText,
+  type HostOperation,
+  HostOperationError,
+  type HostPayload,
+} from './host-operation';
+import { createCodeReviewOperations } from './post-code-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import { createPullRequestOperations } from './pull-request-operations';
 
@@ -68,20 +73,20 @@ const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
  */
 export class HostOperationRouter {
   private readonly operations: ReadonlyMap<string, HostOperation>;
-  private readonly guests: GuestDoor;
+  private readonly guests: CollaboratorPermissions;
 
   constructor(
     private readonly services: HostOperationServices,
     askHost?: AskHost,
   ) {
-    this.guests = new GuestDoor(services, askHost);
+    this.guests = new CollaboratorPermissions(services, askHost);
     this.operations = new Map(
       Object.entries({
         ...createGitOperations(services),
-        ...createActionOperations(services),
+        ...createGitActionOperations(services),
         ...createWorktreeOperations(services),
         ...createPullRequestOperations(services),
-        ...createPostCodeOperation(services),
+        ...createCodeReviewOperations(services),
         ...fileOperations,
       }),
     );
@@ -122,7 +127,7 @@ export class HostOperationRouter {
       return { actionId, expectedRuntime, completedAt, outcome };
     };
     const perform = async (): Promise<HostActionResponse> => {
-      const { root, guest } = guestOf(request)
+      const { root, guest } = getRequestingCollaborator(request)
         ? await this.guests.open(request)
         : { root: await this.projectRootFor(request, payload), guest: undefined };
       if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
@@ -140,9 +145,9 @@ export class HostOperationRouter {
       return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));
     };
     try {
-      return await (guestOf(request) ? withoutGitHooks(perform) : perform());
+      return await (getRequestingCollaborator(request) ? withoutGitHooks(perform) : perform());
     } catch (error) {
-      const nothing = error instanceof NoFolderYet && NO_CHANGES.get(operationName);
+      const nothing = error instanceof ChatWithoutFolderError && NO_CHANGES.get(operationName);
       return nothing ? answer(nothing) : createErrorResponse(request, error);
     }
   };
@@ -158,7 +163,7 @@ export class HostOperationRouter {
     const { conversationId, operationName } = request;
     // The conversation has no folder yet. The operation itself checks whether the requested folder is trusted.
     if (operationName === 'project.provision_worktree')
-      return textOf(payload, 'projectPath') || null;
+      return getText(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
     // Pull requests belong to the project, so they can be read even if the worktree is gone.
     if (root && isPullRequestRead(request) && findCheckoutProblem(root)) {
@@ -166,7 +171,7 @@ export class HostOperationRouter {
       if (project) return project;
       throw new HostOperationError(HostActionErrorCode.INVALID_PATH, FOLDER_GONE);
     }
-    const other = textOf(payload, 'workspacePath');
+    const other = getText(payload, 'workspacePath');
     return root && other ? (await findCheckout(root, other)).path : root;
   }
 

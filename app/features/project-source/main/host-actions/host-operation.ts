@@ -4,7 +4,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text';
-import type { GuestView } from '../publishing/guest-view';
+import type { CollaboratorAccess } from '../publishing/guest-view';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 
 /** The data that the caller has sent. None of it has been checked. */
@@ -16,7 +16,7 @@ export interface HostOperationCall {
   payload: HostPayload;
   request: HostActionRequest;
   /** Set if a collaborator requests the operation, and not this computer's user. */
-  guest?: GuestView;
+  guest?: CollaboratorAccess;
 }
 
 export type HostOperation = (call: HostOperationCall) => Promise<object>;
@@ -40,26 +40,26 @@ export class HostOperationError extends Error {
 
 export const invalidArgument = (message: string) =>
   new HostOperationError(HostActionErrorCode.INVALID_ARGUMENT, message);
-export const hiddenFile = () =>
+export const createHiddenFileError = () =>
   new HostOperationError(HostActionErrorCode.FORBIDDEN, 'Only the host can see this file.');
 export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);
 
 /** Returns a text, or an empty one if the value isn't a text. */
-export const textOf = (payload: HostPayload, key: string): string =>
+export const getText = (payload: HostPayload, key: string): string =>
   nonEmptyText(payload[key]) ?? '';
 
 /** Returns a text without leading and trailing white space. */
-export const trimmedText = (payload: HostPayload, key: string): string =>
-  textOf(payload, key).trim();
+export const getTrimmedText = (payload: HostPayload, key: string): string =>
+  getText(payload, key).trim();
 
-export function requiredText(payload: HostPayload, key: string): string {
-  const text = textOf(payload, key);
+export function getRequiredText(payload: HostPayload, key: string): string {
+  const text = getText(payload, key);
   if (!text) throw invalidArgument(`${key} is required.`);
   return text;
 }
 
-export function filePathOf(payload: HostPayload, key = 'filePath'): string {
+export function getFilePath(payload: HostPayload, key = 'filePath'): string {
   const path = payload[key];
   if (typeof path !== 'string') throw invalidArgument('File path is required.');
   try {
@@ -74,7 +74,7 @@ export function filePathOf(payload: HostPayload, key = 'filePath'): string {
  * Returns the value if it is an allowed one. If there is no value, returns the first allowed one. Throws for any other
  * value.
  */
-export function choiceOf<Known extends string>(
+export function parseChoice<Known extends string>(
   value: unknown,
   allowedValues: readonly [Known, ...Known[]],
   errorMessage: string,

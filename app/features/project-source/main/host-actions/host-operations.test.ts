@@ -13,7 +13,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { removeUserFiles } from '../workspace/own-work/remove-user-files';
 import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
@@ -482,7 +482,7 @@ describe('a conversation that is about to change something', () => {
     await runGit(['clone', '-q', backup, project], folder);
     // The project's pull requests can still be read.
     const list = async (root: string) => ({ root });
-    const pullRequests = { list } as unknown as PullRequests;
+    const pullRequests = { list } as unknown as PullRequestService;
     vi.spyOn(services.gitContextService, 'pullRequests', 'get').mockReturnValue(pullRequests);
     restart();
     expect(await run('repository.pr.list', { numbers: [1] })).toMatchObject({ root: project });

@@ -1,10 +1,10 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { readProjectRoot } from '../files/trusted-project-root';
-import { hasOtherHost } from '../publishing/other-host';
+import { hasExternalRemote } from '../publishing/other-host';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { GitContextService } from '../workspace/observation/git-context-service';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { HostOperationServices } from './host-operation-router';
 
 interface HostedChat {
@@ -12,7 +12,7 @@ interface HostedChat {
   registered: Set<string>;
   read: () => ConversationRecord;
   write: (next: ConversationRecord) => void;
-  pullRequests?: PullRequests;
+  pullRequests?: PullRequestService;
   generateCommitDraft?: GenerateCommitDraft;
 }
 
@@ -33,7 +33,7 @@ export function createHostServices({
     unregisterProjectRoot: async (path) => registered.delete(path),
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
     generateCommitDraft,
-    isSent: hasOtherHost,
+    isSent: hasExternalRemote,
     folders: new ConversationFolders(),
     conversations: {
       fetchConversationForPromptContext: async () => read(),

@@ -2,14 +2,14 @@ import {
   HostActionActorRole,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { openHostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { createHostedTestProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
-import { manageCheckout } from '../custody/managed-checkout-fixture';
-import { createManagedPullRequests } from '../pull-requests/managed-pull-requests';
-import { createPullRequests } from '../pull-requests/pull-requests';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import { connectCheckoutToVostrelGit } from '../custody/managed-checkout-fixture';
+import { createManagedPullRequestService } from '../pull-requests/managed-pull-requests';
+import { createPullRequestService } from '../pull-requests/pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { HostOperationRouter } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
@@ -23,7 +23,7 @@ interface Chat {
 }
 
 /** Starts a new chat, and returns a function that runs host operations for it as the cloud service does. */
-export function beginChat(project: string, chat: Chat, pullRequests: PullRequests) {
+export function startHostedChat(project: string, chat: Chat, pullRequests: PullRequestService) {
   chat.stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
   const services = createHostServices({
     registered: new Set([project]),
@@ -50,11 +50,11 @@ export function beginChat(project: string, chat: Chat, pullRequests: PullRequest
 }
 
 /** Creates a project on Vostrel Git, with its real host and one chat. */
-export async function openHostedChat() {
+export async function createHostedProject() {
   const service = await startTestService();
   const owner = await service.signIn('host');
-  const project = await openHostedProject(owner, 'shop');
-  const place = await manageCheckout(project);
+  const project = await createHostedTestProject(owner, 'shop');
+  const place = await connectCheckoutToVostrelGit(project);
   await project.commit('a.txt', 'first');
   await project.git('push', '--quiet', 'origin', 'main');
 
@@ -63,7 +63,7 @@ export async function openHostedChat() {
     /** While this is set, requests about pull requests fail. */
     isHostAway: false,
   };
-  const vostrel = createManagedPullRequests({
+  const vostrel = createManagedPullRequestService({
     apiBaseUrl: service.address,
     getAccessToken: async () => (chat.isHostAway ? null : owner.token),
     connect: async () => {
@@ -75,10 +75,10 @@ export async function openHostedChat() {
       generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
     },
   });
-  const pullRequests = createPullRequests({ vostrel, github: vostrel });
+  const pullRequests = createPullRequestService({ vostrel, github: vostrel });
   const begin = () => {
     chat.isHostAway = false;
-    return beginChat(project.work, chat, pullRequests);
+    return startHostedChat(project.work, chat, pullRequests);
   };
   const close = async () => {
     await project.remove();
@@ -87,4 +87,4 @@ export async function openHostedChat() {
   return { owner, project, place, chat, pullRequests, begin, close };
 }
 
-export type HostedChat = Awaited<ReturnType<typeof openHostedChat>>;
+export type HostedChat = Awaited<ReturnType<typeof createHostedProject>>;

@@ -11,10 +11,10 @@ interface LeftWorktree {
  * Keeps new worktrees that couldn't be assigned to their conversations, for the next attempt. A worktree is used again
  * only if the request is the same, and if neither the worktree nor the folder from which it was created has changed.
  */
-export class LeftWorktrees {
+export class UnboundWorktrees {
   private readonly left = new Map<string, LeftWorktree>();
 
-  async leave(
+  async add(
     conversationId: string,
     beginning: WorktreeActivation,
     creation: WorktreeCreation,
@@ -23,7 +23,7 @@ export class LeftWorktrees {
     if (state) this.left.set(conversationId, { creation, state });
   }
 
-  async takeUp(
+  async take(
     conversationId: string,
     beginning: WorktreeActivation,
   ): Promise<WorktreeCreation | null> {

@@ -1,21 +1,24 @@
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import type { Checkpoint } from '../workspace/observation/checkpoint';
+import type { ReviewStep } from '../workspace/observation/checkpoint';
 import { storePullRequest } from './git-action-operations';
 import {
+  getText,
   type HostOperation,
   type HostOperationCall,
   type HostPayload,
-  textOf,
 } from './host-operation';
-import { creationOf, type PullRequestOperationServices } from './pull-request-operations';
+import {
+  type PullRequestOperationServices,
+  parseCreatePullRequest,
+} from './pull-request-operations';
 
 const UNAVAILABLE = 'The post-code source provider is unavailable.';
 
 async function assertProvider(root: string, payload: HostPayload): Promise<void> {
   const { sourceStorageProvider: provider } = payload;
   if (provider === 'vostrel') {
-    const url = textOf(payload, 'managedRemoteUrl');
+    const url = getText(payload, 'managedRemoteUrl');
     if (!url) throw new Error('The managed PR checkout differs from the authorized project.');
     if (await readManagedCheckout(root, url)) return;
     throw new Error('The authorized Vostrel source has no verified managed PR handler.');
@@ -27,25 +30,25 @@ async function assertProvider(root: string, payload: HostPayload): Promise<void>
 }
 
 /** Creates the operation for the steps of a review, which the cloud service makes after an agent has written code. */
-export function createPostCodeOperation({
+export function createCodeReviewOperations({
   conversations,
   gitContextService,
 }: PullRequestOperationServices): Record<string, HostOperation> {
-  const checkpointOf = async ({ payload, request }: HostOperationCall): Promise<Checkpoint> => {
+  const checkpointOf = async ({ payload, request }: HostOperationCall): Promise<ReviewStep> => {
     const { findings } = payload;
     const conversation = await conversations
       .fetchConversationForPromptContext(request.conversationId)
       .catch(() => null);
     return {
-      ...creationOf(payload, request, conversation),
-      action: textOf(payload, 'action'),
+      ...parseCreatePullRequest(payload, request, conversation),
+      action: getText(payload, 'action'),
       number: validPrNumber(payload.number),
-      baseBranch: textOf(payload, 'baseBranch') || 'main',
+      baseBranch: getText(payload, 'baseBranch') || 'main',
       generatedText: payload.generatedText === true,
-      verificationWarning: textOf(payload, 'verificationWarning'),
-      verificationSummary: textOf(payload, 'verificationSummary'),
-      reviewedSha: textOf(payload, 'reviewedSha'),
-      previousSha: textOf(payload, 'previousSha') || null,
+      verificationWarning: getText(payload, 'verificationWarning'),
+      verificationSummary: getText(payload, 'verificationSummary'),
+      reviewedSha: getText(payload, 'reviewedSha'),
+      previousSha: getText(payload, 'previousSha') || null,
       findings: Array.isArray(findings) ? findings.filter((one) => typeof one === 'string') : [],
     };
   };

@@ -1,6 +1,6 @@
 import { readManagedCheckout } from '../custody/managed-checkout';
-import { findPullRequestCustody } from '../custody/pull-request-custody';
-import { type HostPayload, textOf } from './host-operation';
+import { findPullRequestHost } from '../custody/pull-request-custody';
+import { getText, type HostPayload } from './host-operation';
 
 const CREATIONS = ['github.pr.create', 'git.action:create-pr'];
 const OTHER_OPERATIONS = [
@@ -23,18 +23,18 @@ export async function verifyPullRequestDestination(
   payload: HostPayload,
   backUp: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const provider = textOf(payload, 'sourceStorageProvider');
-  const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
+  const provider = getText(payload, 'sourceStorageProvider');
+  const action = operationName === 'git.action' ? `:${getText(payload, 'operation')}` : '';
   const isCreation = CREATIONS.includes(operationName + action);
   if (!provider || !(isCreation || OTHER_OPERATIONS.includes(operationName + action))) return;
 
-  const url = textOf(payload, 'managedRemoteUrl');
+  const url = getText(payload, 'managedRemoteUrl');
   const read = () => readManagedCheckout(root, (provider === 'vostrel' && url) || undefined);
   let managed = await read();
   if (!managed) {
     if (provider === 'github') return;
     // Allows the first pull request, which connects the checkout to Vostrel Git.
-    if (provider === 'vostrel' && isCreation && (await findPullRequestCustody(root)) === provider) {
+    if (provider === 'vostrel' && isCreation && (await findPullRequestHost(root)) === provider) {
       return;
     }
     await backUp();

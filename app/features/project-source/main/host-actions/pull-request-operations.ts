@@ -7,7 +7,7 @@ import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
 import { assertNoConsentNeeded, removeLeftOutFiles } from '../workspace/own-work/user-consent';
-import { type HostOperation, type HostPayload, invalidArgument, textOf } from './host-operation';
+import { getText, type HostOperation, type HostPayload, invalidArgument } from './host-operation';
 
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
@@ -34,26 +34,26 @@ function numbersOf({ numbers }: HostPayload): number[] {
 }
 
 /** Returns where the cloud service allows a merge: on Vostrel Git, or in a single repository on GitHub. */
-export const mergeTargetOf = (
+export const getMergeTarget = (
   payload: HostPayload,
 ): Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'> =>
-  textOf(payload, 'sourceStorageProvider') === 'vostrel'
+  getText(payload, 'sourceStorageProvider') === 'vostrel'
     ? { managedForgeOnly: true }
-    : { authorizedRepository: textOf(payload, 'authorizedRepository') };
+    : { authorizedRepository: getText(payload, 'authorizedRepository') };
 
 /** Returns the properties of the pull request to create, as requested by the cloud service. */
-export function creationOf(
+export function parseCreatePullRequest(
   payload: HostPayload,
   { conversationId }: HostActionRequest,
   conversation: ConversationRecord | null,
 ): CreatePullRequest {
-  const text = (key: string) => textOf(payload, key) || null;
+  const text = (key: string) => getText(payload, key) || null;
   return {
     title: text('title'),
     body: text('body'),
     commitMessage: text('commitMessage'),
-    branch: textOf(payload, 'branch'),
-    baseBranch: textOf(payload, 'baseBranch'),
+    branch: getText(payload, 'branch'),
+    baseBranch: getText(payload, 'baseBranch'),
     draft: payload.draft === true,
     allowCreateAfterClosed: payload.allowCreateAfterClosed === true,
     projectId: conversation?.project_id ?? null,
@@ -75,8 +75,8 @@ export function createPullRequestOperations({
   const { pullRequests } = gitContextService;
   if (!pullRequests) return {};
   const branchOf = (payload: HostPayload) => ({
-    branch: textOf(payload, 'branch'),
-    baseBranch: textOf(payload, 'baseBranch') || null,
+    branch: getText(payload, 'branch'),
+    baseBranch: getText(payload, 'baseBranch') || null,
   });
 
   return {
@@ -98,7 +98,7 @@ export function createPullRequestOperations({
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      const properties = creationOf(payload, request, conversation);
+      const properties = parseCreatePullRequest(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
         if (guest) await removeLeftOutFiles(root, isSentThere);
@@ -113,7 +113,7 @@ export function createPullRequestOperations({
       const merged = await pullRequests.merge(root, {
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
-        ...mergeTargetOf(payload),
+        ...getMergeTarget(payload),
         expectedHead: guest?.mayBring ?? undefined,
         isForGuest: guest !== undefined,
       });

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
-import { listWithGit, parentFoldersOf, returnOnGitError } from '../../../../../base/node/git';
-import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
-import { readOpenVersions } from '../workspace/worktrees/file-versions';
+import { getParentFolders, listWithGit, returnOnGitError } from '../../../../../base/node/git';
+import { decodeGitPath, joinGitPath } from '../workspace/checkpoints/checkpoint-git';
+import { readUncommittedVersions } from '../workspace/worktrees/file-versions';
 
 /** The number of paths that are passed to git at once, because the length of a command line is limited. */
 const PATHS_AT_ONCE = 1000;
@@ -17,9 +17,9 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
     await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),
   );
   const found: string[] = [];
-  for (const name of new Set([...files, ...[...files].flatMap(parentFoldersOf)])) {
-    const status = await lstat(pathIn(root, name)).catch(() => null);
-    if (status && (files.has(name) || !status.isDirectory())) found.push(readablePath(name));
+  for (const name of new Set([...files, ...[...files].flatMap(getParentFolders)])) {
+    const status = await lstat(joinGitPath(root, name)).catch(() => null);
+    if (status && (files.has(name) || !status.isDirectory())) found.push(decodeGitPath(name));
   }
   const others: string[] = [];
   for (let start = 0; start < found.length; start += PATHS_AT_ONCE) {
@@ -29,15 +29,15 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   }
   const isRepository = (name: string) => name.endsWith('/');
   const single = others.filter((name) => !isRepository(name));
-  const different = await readOpenVersions(root, single, { commit });
-  return others.filter((name) => isRepository(name) || different.has(name)).map(readablePath);
+  const different = await readUncommittedVersions(root, single, { commit });
+  return others.filter((name) => isRepository(name) || different.has(name)).map(decodeGitPath);
 }
 
 /**
  * Returns a sentence that asks the user to move these files before a merge, or an empty text if there are none. It
  * names all files, because git would overwrite any that stay.
  */
-export async function askToMoveFiles(root: string, commit: string): Promise<string> {
+export async function describeFilesBlockingMerge(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);
   return names.length > 0 ? `Move ${names.join(', ')} out of your project folder first.` : '';
 }

@@ -5,18 +5,18 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
-import { hasGh } from '../../../../../tests/github/github';
+import { isGhInstalled } from '../../../../../tests/github/github';
 import { commitFile } from '../project-fixture';
-import { openGitHubProject } from '../pull-requests/github/github-project-fixture';
-import { takeOverState } from '../workspace/worktrees/take-over-state';
-import { followAgentMerge } from './follow-agent-merge';
+import { createGitHubProject } from '../pull-requests/github/github-project-fixture';
+import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
+import { runCommandAndUpdateProjectFolder } from './follow-agent-merge';
 
-let project: Awaited<ReturnType<typeof openGitHubProject>>;
+let project: Awaited<ReturnType<typeof createGitHubProject>>;
 let chat: string;
 
 beforeAll(async () => {
-  if (!hasGh) return;
-  project = await openGitHubProject(afterAll);
+  if (!isGhInstalled) return;
+  project = await createGitHubProject(afterAll);
   chat = join(project.folder, '..', 'chat');
   await runGit(['worktree', 'add', '-q', '--detach', chat], project.folder);
 });
@@ -35,7 +35,12 @@ async function gh(...argv: string[]): Promise<ToolResult> {
 async function merge(...words: string[]): Promise<string> {
   const argv = ['pr', 'merge', ...words];
   const args = { provider: 'github', argv };
-  const result = await followAgentMerge(chat, args, () => gh(...argv), project.pullRequests);
+  const result = await runCommandAndUpdateProjectFolder(
+    chat,
+    args,
+    () => gh(...argv),
+    project.pullRequests,
+  );
   if (result.outcome?.$case !== 'repository') throw new Error('No answer.');
   return JSON.parse(result.outcome.repository.content).stderr;
 }
@@ -53,7 +58,7 @@ async function openPr(branch: string): Promise<void> {
 }
 const isHome = (branch: string) => existsSync(join(project.folder, `${branch}.txt`));
 
-it.runIf(hasGh).each<[string, string[], string]>([
+it.runIf(isGhInstalled).each<[string, string[], string]>([
   ['own', ['--squash', '--body', '7'], ''],
   ['named', ['-s', 'named'], ''],
   ['numbered', ['-sR', 'ada/shop', '3'], ''],
@@ -69,7 +74,7 @@ it.runIf(hasGh).each<[string, string[], string]>([
   },
 );
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   "an agent is told that its merge succeeded even if GitHub's response was lost",
   async () => {
     await propose('lost');
@@ -84,14 +89,14 @@ it.runIf(hasGh)(
   },
 );
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   "an agent is told which of the user's changed files its merge has replaced",
   async () => {
     await writeFile(join(project.folder, 'a.txt'), 'begun');
     chat = join(project.folder, '..', 'later');
     const make = ['worktree', 'add', '-q', '--no-checkout', '-b', 'later', chat];
     await runGit(make, project.folder);
-    await takeOverState(project.folder, chat);
+    await copyCheckoutState(project.folder, chat);
     await commitFile(chat, 'a.txt', 'done');
     await openPr('later');
     expect(await merge('--squash')).toContain('what you had begun in a.txt; git restore');

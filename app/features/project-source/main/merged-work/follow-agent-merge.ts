@@ -1,11 +1,11 @@
 import { parseArgs } from 'node:util';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/command-line-result';
-import { checkedOutBranch } from '../workspace/branch-names';
+import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
-import type { PullRequests } from '../workspace/observation/pull-requests';
-import { noteDueUpdate } from './due-updates';
-import { tellOfMerge, updateProjectFolder } from './update-project-folder';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
+import { recordPendingUpdate } from './due-updates';
+import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 interface Merge {
   /**
@@ -49,7 +49,7 @@ async function findMerged(
   root: string,
   { named, number, repository }: Merge,
   current: string | null,
-  pullRequests: Pick<PullRequests, 'lookUp' | 'readMergeState'>,
+  pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ) {
   const branch = named ?? current ?? '';
   const seen = number
@@ -65,18 +65,18 @@ async function findMerged(
  * Runs an agent's command. If it has merged a pull request, updates the project folder, and adds any problem or
  * replaced files to the command's error output for the agent.
  */
-export async function followAgentMerge(
+export async function runCommandAndUpdateProjectFolder(
   root: string,
   args: unknown,
   runCommand: () => Promise<ToolResult>,
-  pullRequests: Pick<PullRequests, 'lookUp' | 'readMergeState'>,
+  pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ): Promise<ToolResult> {
   const merge = parseMergeCommand(args);
   if (!merge) return runCommand();
   // Read before the command runs, because it may delete the branch and switch to another one.
-  const current = await checkedOutBranch(root);
+  const current = await readCheckedOutBranch(root);
   const trunk = await detectDefaultBranch(root);
-  if (trunk) await noteDueUpdate(root, trunk);
+  if (trunk) await recordPendingUpdate(root, trunk);
   const result = await runCommand();
   if (result.outcome?.$case !== 'repository') return result;
   const { repository } = result.outcome;
@@ -87,7 +87,10 @@ export async function followAgentMerge(
   if (!pr?.baseBranch) return result;
   const update = await updateProjectFolder(root, pr.baseBranch);
   if (update.isUpdated && !update.replaced && repository.success) return result;
-  const stderr = [output.stderr.trimEnd(), tellOfMerge(`PR #${pr.number} is merged.`, update)];
+  const stderr = [
+    output.stderr.trimEnd(),
+    describeProjectFolderUpdate(`PR #${pr.number} is merged.`, update),
+  ];
   const content = JSON.stringify({ ...output, stderr: stderr.filter(Boolean).join('\n') });
   return { ...result, outcome: { $case: 'repository', repository: { ...repository, content } } };
 }

@@ -1,21 +1,21 @@
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   GIT_HOOK_TIMEOUT_MS,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   runGit,
 } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { leavingFormerSubmodules } from './former-submodules';
-import { keepingPrivateFiles } from './keep-private-files';
+import { fastForwardAndRemoveSubmodules } from './former-submodules';
+import { fastForwardKeepingSecretFiles } from './keep-private-files';
 
 /** Moves a checkout forward from its current commit to a later one. */
 type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
 /** Fast-forwards with git, which fails if this would overwrite a changed file. */
 export const fastForward: MoveForward = async (root, commit) => {
-  await assertNoUncommittedWorkLost(root, commit);
+  await assertNoUncommittedWorkWouldBeLost(root, commit);
   // Without `--quiet`, git lists all changed files, which can be more output than is allowed.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
@@ -25,7 +25,7 @@ export const fastForward: MoveForward = async (root, commit) => {
  * Fetches the branch that is checked out from exactly this address, and fast-forwards the checkout. With `lastCommit`,
  * doesn't go beyond that commit, even if newer ones were pushed. The caller must hold the checkout's lock.
  */
-export async function followBranch(
+export async function fetchAndFastForward(
   root: string,
   remote: PinnedRemote,
   branch: string,
@@ -37,7 +37,7 @@ export async function followBranch(
   const commit =
     lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
   const isThere = ['merge-base', '--is-ancestor', commit, fetched];
-  if (lastCommit && !(await isConfirmedByGit(runGit(isThere, root)))) {
+  if (lastCommit && !(await hasGitCommandSucceeded(runGit(isThere, root)))) {
     throw new Error('The branch has changed since the host was asked. Try again.');
   }
   const now = await readHead(root);
@@ -46,7 +46,7 @@ export async function followBranch(
       'The checkout changed while fetching. Inspect Git status before pulling again.',
     );
   }
-  await keepingPrivateFiles(root, commit, () =>
-    leavingFormerSubmodules(root, commit, () => moveForward(root, commit)),
+  await fastForwardKeepingSecretFiles(root, commit, () =>
+    fastForwardAndRemoveSubmodules(root, commit, () => moveForward(root, commit)),
   );
 }

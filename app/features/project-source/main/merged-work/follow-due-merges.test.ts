@@ -7,9 +7,9 @@ import { setImmediate as nextRound, setTimeout as sleep } from 'node:timers/prom
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { backdateIndexLock } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
-import { noteDueUpdate, readDueUpdates } from './due-updates';
-import { followDueMerges } from './follow-due-merges';
+import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
+import { listPendingUpdates, recordPendingUpdate } from './due-updates';
+import { applyPendingUpdates } from './follow-due-merges';
 
 /** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
@@ -23,7 +23,7 @@ let merged: string;
 let told: string[];
 
 beforeAll(async () => {
-  hosted = await openHostedChat();
+  hosted = await createHostedProject();
   ({ project } = hosted);
   ({ git, work: folder } = project);
   first = await project.commit('own.txt', 'as committed');
@@ -39,18 +39,18 @@ beforeEach(async () => {
   await git('reset', '--quiet', '--hard', first);
   await git('clean', '--quiet', '-fd');
   await writeFile(join(folder, 'own.txt'), 'changed since');
-  await noteDueUpdate(folder, 'main');
+  await recordPendingUpdate(folder, 'main');
 });
 afterAll(() => hosted.close());
 
-const follow = () => followDueMerges(folder, (message) => told.push(message));
+const follow = () => applyPendingUpdates(folder, (message) => told.push(message));
 
 async function expectFollowed() {
   expect(told).toEqual([]);
   expect(await git('rev-parse', 'HEAD')).toBe(merged);
   expect(await git('status', '--porcelain')).toBe('M own.txt');
   expect(await readFile(join(folder, 'own.txt'), 'utf8')).toBe('changed since');
-  expect(await readDueUpdates(folder)).toEqual([]);
+  expect(await listPendingUpdates(folder)).toEqual([]);
 }
 
 /** Kills git some time after it has begun to write the merged files. */
@@ -110,9 +110,9 @@ it('the user gets no message if the git host has refused the merge', async () =>
   await git('switch', '--quiet', '--create', 'other');
   await git('branch', '--force', 'main', 'origin/main');
   await follow();
-  expect([told, await readDueUpdates(folder)]).toEqual([[], []]);
+  expect([told, await listPendingUpdates(folder)]).toEqual([[], []]);
   await git('branch', '--force', 'main', first);
-  await noteDueUpdate(folder, 'main');
+  await recordPendingUpdate(folder, 'main');
   await follow();
   expect(told).toEqual([
     expect.stringContaining('it is on the branch other. To add the merged work there, run'),

@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isConfirmedByGit, runGit } from '../../../../../base/node/git';
-import { waitForGit } from '../workspace/worktrees/take-over-state';
-import { readDueUpdates, settleDueUpdate } from './due-updates';
+import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
+import { waitForIndexLock } from '../workspace/worktrees/take-over-state';
+import { listPendingUpdates, removePendingUpdate } from './due-updates';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
-import { tellOfMerge, updateProjectFolder } from './update-project-folder';
+import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 /**
  * Returns whether the branch has commits on the git host that are missing here. There are none if the host has refused
@@ -15,7 +15,7 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
     const remote = await findMergeRemote(projectFolder);
     const remoteCommit = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
     const known = ['merge-base', '--is-ancestor', remoteCommit, `refs/heads/${branch}`];
-    return !(await isConfirmedByGit(runGit(known, projectFolder)));
+    return !(await hasGitCommandSucceeded(runGit(known, projectFolder)));
   } catch {
     return null;
   }
@@ -25,26 +25,26 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
  * Updates the project folder with commits that were merged, but not pulled, for example because the application was
  * closed. Never fails: branches that can't be fetched are tried again later.
  */
-export async function followDueMerges(
+export async function applyPendingUpdates(
   projectFolder: string,
   tellUser: (message: string) => void,
 ): Promise<void> {
-  const pending = await readDueUpdates(projectFolder).catch((error) => {
+  const pending = await listPendingUpdates(projectFolder).catch((error) => {
     console.warn(`What ${projectFolder} has to follow could not be read:`, messageOf(error));
     return [];
   });
   // Waits for git commands that are still running from an earlier session. Files of an interrupted merge can be
   // recognized only after that.
-  if (pending.length > 0) await waitForGit(projectFolder).catch(() => {});
+  if (pending.length > 0) await waitForIndexLock(projectFolder).catch(() => {});
   for (const branch of pending) {
     const isMerged = await hasNewCommits(projectFolder, branch);
     if (isMerged === false) {
-      await settleDueUpdate(projectFolder, branch);
+      await removePendingUpdate(projectFolder, branch);
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);
     const how = isMerged ? 'was' : 'may have been';
     const merged = `Work ${how} merged into ${branch} of ${basename(projectFolder)}.`;
-    if (!update.isUpdated || update.replaced) tellUser(tellOfMerge(merged, update));
+    if (!update.isUpdated || update.replaced) tellUser(describeProjectFolderUpdate(merged, update));
   }
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { followSubmodules } from './follow-submodules';
+import { updateSubmodules } from './follow-submodules';
 
 let project: string;
 let library: string;
@@ -33,7 +33,7 @@ beforeEach(async () => {
 });
 
 it('submodules are updated together with their project, and keep the branch that is checked out in them', async () => {
-  expect(await followSubmodules(project, before)).toEqual([]);
+  expect(await updateSubmodules(project, before)).toEqual([]);
   expect(await readLibrary()).toBe('new');
   expect(await inLibrary('branch', '--show-current')).toBe('main');
   expect(await git('status', '--porcelain')).toBe('');
@@ -41,15 +41,15 @@ it('submodules are updated together with their project, and keep the branch that
   // A later merge may revert the submodule to the older commit.
   const newer = await git('rev-parse', 'HEAD');
   await git('revert', '--no-edit', 'HEAD');
-  expect(await followSubmodules(project, newer)).toEqual([]);
+  expect(await updateSubmodules(project, newer)).toEqual([]);
   expect(await readLibrary()).toBe('old');
 });
 
 it("submodules with the user's own changes are not updated together with their project, but reported", async () => {
   await writeFile(join(library, 'page.txt'), 'mine');
-  expect(await followSubmodules(project, before)).toEqual(['lib']);
+  expect(await updateSubmodules(project, before)).toEqual(['lib']);
   expect(await readLibrary()).toBe('mine');
   await inLibrary('commit', '--quiet', '--all', '--message', 'Mine');
-  expect(await followSubmodules(project, before)).toEqual(['lib']);
+  expect(await updateSubmodules(project, before)).toEqual(['lib']);
   expect(await readLibrary()).toBe('mine');
 });

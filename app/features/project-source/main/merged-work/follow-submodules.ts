@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   hasGitEntry,
   listWithGit,
   runGit,
@@ -28,7 +28,7 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   // The fast-forward does nothing if the new commit is older than the current one. In this case, checks it out, unless
   // the user has made commits of his own.
   if ((await head()) !== before) return;
-  await assertNoUncommittedWorkLost(folder, commit, { isSwitch: true });
+  await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
 }
 
@@ -36,7 +36,7 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
  * Updates the submodules after their project was fast-forwarded. Git itself leaves them at their old commits, and the
  * next commit in the project would revert the update. Returns the names of submodules that couldn't be updated.
  */
-export async function followSubmodules(root: string, previousCommit: string): Promise<string[]> {
+export async function updateSubmodules(root: string, previousCommit: string): Promise<string[]> {
   const notUpdated: string[] = [];
   for (const { name, before, commit } of await listChangedSubmodules(root, previousCommit)) {
     const folder = join(root, name);
@@ -46,7 +46,7 @@ export async function followSubmodules(root: string, previousCommit: string): Pr
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }
-    const inside = moveTo(folder, before, commit).then(() => followSubmodules(folder, start));
+    const inside = moveTo(folder, before, commit).then(() => updateSubmodules(folder, start));
     notUpdated.push(
       ...(await inside.then(
         (names) => names.map((inner) => `${name}/${inner}`),

@@ -4,14 +4,14 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { fastForward } from './follow-branch';
-import { leavingFormerSubmodules } from './former-submodules';
+import { fastForwardAndRemoveSubmodules } from './former-submodules';
 import { replaceCarriedFiles } from './replace-carried-files';
 
 let project: string;
 const git = (...args: string[]) => runGit(args, project);
 const filesOf = (name: string) => readdir(join(project, name)).then((names) => names.sort());
 const follow = (commit: string) =>
-  leavingFormerSubmodules(project, commit, () => fastForward(project, commit));
+  fastForwardAndRemoveSubmodules(project, commit, () => fastForward(project, commit));
 
 /** A commit that replaces the submodule “own” with files of the project, and removes the submodule “gone”. */
 let merged: string;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   canDeleteSubmodule,
-  gitFolderOf,
-  isConfirmedByGit,
+  findGitFolder,
+  hasGitCommandSucceeded,
   listRemovedSubmodules,
   runGit,
 } from '../../../../../base/node/git';
@@ -15,20 +15,22 @@ import { removeTree } from '../../../../../base/node/remove-tree';
  * Fast-forwards a checkout, and deletes the submodules that the new commit has removed. Git would keep their files,
  * which would then look like a new repository, or prevent other files from taking their place.
  */
-export async function leavingFormerSubmodules(
+export async function fastForwardAndRemoveSubmodules(
   root: string,
   commit: string,
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
   const movedAway: { folder: string; place: string }[] = [];
   // Removes nothing if the checkout already contains the commit.
-  const isBehind = isConfirmedByGit(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+  const isBehind = hasGitCommandSucceeded(
+    runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
+  );
   const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
   try {
     for (const name of former) {
       if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
       const folder = join(root, name);
-      const place = join(gitFolderOf(root) ?? root, `former-submodule-${randomUUID()}`);
+      const place = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
       // Keeps the submodule if it can't be moved, because git's own folder is on another disk.
       if (await succeeds(rename(folder, place))) movedAway.push({ folder, place });
     }

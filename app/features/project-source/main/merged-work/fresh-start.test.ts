@@ -7,15 +7,15 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
-import type { GuestQuestion } from '../host-actions/guest-question';
+import type { HostQuestion } from '../host-actions/guest-question';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../host-actions/host-operation-router';
 import {
+  createHostedProject,
   type HostAnswer,
   type HostedChat,
-  openHostedChat,
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
 import { readCommittedGitDiff } from '../workspace/diffs/committed-range';
@@ -27,7 +27,7 @@ let services: HostOperationServices;
 let run: (operationName: string, payload?: object) => Promise<HostAnswer>;
 
 beforeAll(async () => {
-  hosted = await openHostedChat();
+  hosted = await createHostedProject();
   ({ project } = hosted);
   ({ git } = project);
 });
@@ -267,7 +267,7 @@ it('a collaborator can pull only the commit that the host was shown', async () =
   await inChat('reset', '-q', '--hard', first);
   const known = await inChat('rev-parse', `origin/${branch}`);
 
-  const askHost = vi.fn(async (_question: GuestQuestion) => {
+  const askHost = vi.fn(async (_question: HostQuestion) => {
     expect([await head(), await inChat('rev-parse', `origin/${branch}`)]).toEqual([first, known]);
     await inChat('push', '-q', 'origin', `${later}:refs/heads/${branch}`);
     return true;
@@ -310,7 +310,7 @@ it.each([
     const later = await inChat('commit-tree', `${shown}^{tree}`, '-p', shown, '-m', 'Later');
     const trunk = await git('rev-parse', 'main');
 
-    const askHost = vi.fn(async (_question: GuestQuestion) => true);
+    const askHost = vi.fn(async (_question: HostQuestion) => true);
     const router = new HostOperationRouter(services, askHost);
     const byGuest = async () => {
       const request: HostActionRequest = {

@@ -4,19 +4,23 @@ import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git'
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
-import { sendBaseBranch } from '../custody/send-base-branch';
-import { listNeverCommitted } from '../publishing/never-committed';
+import { pushBaseBranch } from '../custody/send-base-branch';
+import { listUncommittableChanges } from '../publishing/never-committed';
 import { parseStatusRecords } from '../publishing/status-records';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import { readablePath } from '../workspace/checkpoints/checkpoint-git';
-import { assertHasWork, detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
-import { hasWorkOf } from '../workspace/has-work-of';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
+import {
+  assertDeletedBranchWasMerged,
+  detectDefaultBranch,
+  findReplacementForDeletedBranch,
+} from '../workspace/default-branch';
+import { isMergedIntoBase } from '../workspace/has-work-of';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
-import { findMergedHead, headOfMerged } from './merged-head';
+import { fetchMergedPullRequestHead, findLastMergedCommit } from './merged-head';
 
 /** The commit and base branch from which a conversation continues after its pull request was closed. */
 interface FreshStart {
@@ -59,7 +63,7 @@ const CREATE_PULL_REQUEST = 'In Changes, create another pull request for them.';
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
   link: PullRequestMetadata,
-  pullRequests: PullRequests | undefined,
+  pullRequests: PullRequestService | undefined,
 ): Promise<PullRequestInfo | null> {
   const { number, base_branch: baseBranch = null, head_sha: head, url } = link;
   const unverified = 'The linked PR could not be verified for this checkout.';
@@ -100,8 +104,8 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const status = await runGit(['--no-optional-locks', ...list], path, whole);
   if (!status) return true;
-  const own = new Set([...(await findUnchangedUserFiles(path)).keys()].map(readablePath));
-  const neverCommitted = new Set(await listNeverCommitted(path, status));
+  const own = new Set([...(await findUnchangedUserFiles(path)).keys()].map(decodeGitPath));
+  const neverCommitted = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {
     const hasOtherStaged = file.kind !== 'untracked' && !file.codes.includes('.');
     return neverCommitted.has(file.path) || (own.has(file.path) && !hasOtherStaged);
@@ -141,16 +145,18 @@ async function fetchBase(
     const isGone = /couldn't find remote ref/.test(messageOf(error));
     if (!isGone) throw error;
     const git = (args: readonly string[]) => runGit(args, checkout.path);
-    const successor = await findSuccessor(checkout.path, git, baseBranch);
+    const successor = await findReplacementForDeletedBranch(checkout.path, git, baseBranch);
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
     const found = await start(trunk);
     // Git may have deleted its remote-tracking branch of the old base. The merged pull request's last commit then shows
     // whether the new base contains its changes.
     const lastCommit =
-      !successor && pr.state === 'MERGED' && (await headOfMerged(checkout.path, remote, pr));
+      !successor &&
+      pr.state === 'MERGED' &&
+      (await fetchMergedPullRequestHead(checkout.path, remote, pr));
     if (lastCommit) {
-      await assertHasWork(
+      await assertDeletedBranchWasMerged(
         checkout.path,
         { gone: baseBranch, last: lastCommit },
         { ...found, branch: trunk },
@@ -167,7 +173,7 @@ async function fetchBase(
 export async function closedPrStartPoint(
   checkout: Checkout,
   conversation: ConversationRecord,
-  pullRequests: PullRequests | undefined,
+  pullRequests: PullRequestService | undefined,
 ): Promise<FreshStart | null> {
   const link = getLinkedPullRequest(checkout, conversation);
   const pr = link && (await readLinkedPullRequest(checkout, link, pullRequests));
@@ -196,14 +202,14 @@ export async function closedPrStartPoint(
   }
   if (remote.managedRepository) {
     // Pushes the user's own commits on the base branch, so that the conversation continues with them.
-    await sendBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
+    await pushBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch, pr);
   if (before.head !== headSha) {
     const sides = { branch: checkout.branch, trunk: start.baseBranch };
-    const known = await findMergedHead(checkout.path, remote, sides, pullRequests);
+    const known = await findLastMergedCommit(checkout.path, remote, sides, pullRequests);
     const commits = { base: start.commit, head: before.head, known };
-    if (!(await hasWorkOf(checkout.path, commits))) {
+    if (!(await isMergedIntoBase(checkout.path, commits))) {
       throw new Error(
         `The closed PR branch has commits after its PR head. Resolve them before coding. ${CREATE_PULL_REQUEST}`,
       );

@@ -2,18 +2,18 @@ import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
   getMergeRepository,
-  isConfirmedByGit,
-  isKnownNewerThanMergeBase,
+  hasGitCommandSucceeded,
+  isLastSquashMergeNewerThanMergeBase,
   mergeTrees,
   runGit,
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
+import { type GitCommitOptions, getMissingIdentityOptions } from '../publishing/commit';
 import { fastForward } from './follow-branch';
-import { followSubmodules } from './follow-submodules';
+import { updateSubmodules } from './follow-submodules';
 import { freshlyFetchedTrunkCommit } from './merge-remote';
-import { headOfMerged } from './merged-head';
+import { fetchMergedPullRequestHead } from './merged-head';
 
 interface MergedWork {
   /** The latest pull request from the checkout's branch that was merged into the main branch. */
@@ -31,22 +31,22 @@ async function mergeMainBranch(
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const contains = (commit: string, other: string) =>
-    isConfirmedByGit(git('merge-base', '--is-ancestor', other, commit));
+    hasGitCommandSucceeded(git('merge-base', '--is-ancestor', other, commit));
   const tip = await git('rev-parse', 'HEAD');
-  const known = await headOfMerged(root, remote, pullRequest);
+  const known = await fetchMergedPullRequestHead(root, remote, pullRequest);
   if (!known || (await contains(known, tip))) return;
   const isHere = trunkCommit && (await succeeds(git('cat-file', '-e', trunkCommit)));
   const trunk = isHere ? trunkCommit : await freshlyFetchedTrunkCommit(root, remote, name);
   if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
 
   const [commits, repository] = [{ base: trunk, head: tip, known }, await getMergeRepository(root)];
-  if (!(await isKnownNewerThanMergeBase(repository, commits))) return;
+  if (!(await isLastSquashMergeNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
-  const identity = (await findMissingIdentity(root, { resolveIdentity })) ?? [];
+  const identity = (await getMissingIdentityOptions(root, { resolveIdentity })) ?? [];
   const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
   await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
-  await followSubmodules(root, tip);
+  await updateSubmodules(root, tip);
   // Updates the remote-tracking branch. Otherwise, all new commits of the main branch would count as changes of this
   // branch.
   await git('update-ref', `refs/remotes/${remote.name}/${name}`, trunk);
@@ -57,7 +57,7 @@ async function mergeMainBranch(
  * merge, git doesn't know that both contain the same changes. It would report conflicts in the same lines, and bring
  * back changes that were reverted on the main branch. If there are real conflicts, the branch stays as it is.
  */
-export const joinMergedWork = (...work: Parameters<typeof mergeMainBranch>): Promise<void> =>
+export const tryMergeMainBranch = (...work: Parameters<typeof mergeMainBranch>): Promise<void> =>
   mergeMainBranch(...work).catch((error) => {
     console.warn('[pull-requests] a branch could not go on from its merged work:', error);
   });

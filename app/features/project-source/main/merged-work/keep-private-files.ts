@@ -35,7 +35,7 @@ async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile
  * Fast-forwards a checkout, but keeps files with secrets that the new commit removes from git and adds to `.gitignore`.
  * Git would delete them, although the project still needs them.
  */
-export async function keepingPrivateFiles(
+export async function fastForwardKeepingSecretFiles(
   root: string,
   commit: string,
   moveForward: () => Promise<unknown>,

@@ -7,10 +7,10 @@ import {
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 
 /** Returns the last commit of a merged pull request. Fetches the commit if this repository doesn't have it. */
-export async function headOfMerged(
+export async function fetchMergedPullRequestHead(
   root: string,
   remote: PinnedRemote,
   { number, headSha }: Pick<PullRequestInfo, 'number' | 'headSha'>,
@@ -24,22 +24,22 @@ export async function headOfMerged(
 /**
  * Returns the last commit of a branch that a pull request has merged into the main branch, or null if there is none.
  */
-export async function findMergedHead(
+export async function findLastMergedCommit(
   root: string,
   remote: PinnedRemote,
   { branch, trunk }: { branch: string | null; trunk: string },
-  pullRequests: Pick<PullRequests, 'findMerged'>,
+  pullRequests: Pick<PullRequestService, 'findMerged'>,
 ): Promise<string | null> {
   if (!branch || branch === trunk) return null;
   const merged = await pullRequests.findMerged(root, { branch, baseBranch: trunk });
-  return merged && headOfMerged(root, remote, merged);
+  return merged && fetchMergedPullRequestHead(root, remote, merged);
 }
 
 /**
  * Returns whether any of the commits that the main branch lacks was ever part of a pull request on GitHub. This can be
  * true after a squash merge. Uses only git, because the user may not be signed in to GitHub's API.
  */
-export async function wasProposed(
+export async function wasInPullRequest(
   root: string,
   { name, url }: PinnedRemote,
   { commit, trunk }: { commit: string; trunk: string },

@@ -5,7 +5,7 @@ import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
-import { takeOverState } from '../workspace/worktrees/take-over-state';
+import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
 import { fastForward } from './follow-branch';
 import { replaceCarriedFiles } from './replace-carried-files';
 
@@ -36,7 +36,7 @@ const beginChat = async () => {
   chats += 1;
   const chat = join(outside, `chat-${chats}`);
   await git('worktree', 'add', '-q', '--no-checkout', '-b', `chat-${chats}`, chat);
-  await takeOverState(folder, chat);
+  await copyCheckoutState(folder, chat);
   // The chat discards a carried change that it doesn't need.
   await runGit(['checkout', '-q', '--', 'other'], chat);
   return chat;

@@ -5,30 +5,30 @@ import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   findSubmoduleAtRisk,
+  getParentFolders,
   hasGitEntry,
-  parentFoldersOf,
   splitAtNul,
 } from '../../../../../base/node/git';
 import {
-  answerOf,
-  pathIn,
-  readablePath,
+  decodeGitPath,
+  getGitOutput,
+  joinGitPath,
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
-import { hasWorkOf } from '../workspace/has-work-of';
+import { isMergedIntoBase } from '../workspace/has-work-of';
 import { readCarriedChanges } from '../workspace/own-work/carried-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import {
   type FileVersions,
   type Git,
   gitIn,
-  listAsFound,
-  parseRawList,
+  parseRawDiffOutput,
   RAW_LIST,
-  storeOpenVersions,
+  storeUncommittedVersions,
+  updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
-import { type PutAside, putAside } from '../workspace/worktrees/put-aside';
-import { isCutShort, takeBackWritten } from './take-back-written';
+import { type StashCommit, saveStashCommit } from '../workspace/worktrees/put-aside';
+import { isTemporaryWriteError, restorePartlyWrittenFiles } from './take-back-written';
 
 const KEPT = 'Your files before merged work replaced them';
 
@@ -52,7 +52,7 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
     if (!carried?.size) continue;
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
     const changes = await git(['diff', '--name-only', '--no-renames', '-z', `HEAD...${head}`]);
-    if (!changes || !(await hasWorkOf(folder, { base: merged, head }))) continue;
+    if (!changes || !(await isMergedIntoBase(folder, { base: merged, head }))) continue;
     for (const name of splitAtNul(changes)) known.add(`${name} ${carried.get(name)}`);
   }
   return known;
@@ -72,13 +72,13 @@ async function isHalfWritten(
   const [current = '', complete = ''] = [open, coming].map((all) => all.get(name)?.split(' ')[1]);
   if (!hasBegun || /^0+$/.test(current)) return hasBegun;
   const read = (content: string) =>
-    answerOf(runCheckpointGit(['cat-file', 'blob', content], folder)).catch(() => null);
+    getGitOutput(runCheckpointGit(['cat-file', 'blob', content], folder)).catch(() => null);
   const beginning = await read(current);
   return beginning !== null && ((await read(complete))?.startsWith(beginning) ?? false);
 }
 
 function listNames(names: readonly string[]): string {
-  const [first = '', ...others] = names.map(readablePath);
+  const [first = '', ...others] = names.map(decodeGitPath);
   return others.length > 0 ? `${first} and ${others.length} more` : first;
 }
 
@@ -93,18 +93,18 @@ async function findInTheWay(
   coming: FileVersions,
 ): Promise<string[]> {
   const files = added.filter((name) => !coming.get(name)?.startsWith(SUBMODULE));
-  const folders = [...new Set(added.flatMap(parentFoldersOf))].filter((name) => !coming.has(name));
+  const folders = [...new Set(added.flatMap(getParentFolders))].filter((name) => !coming.has(name));
   const look = (names: readonly string[], isFolderFine: boolean) =>
     names.map(async (name) => {
-      const status = await lstat(pathIn(folder, name)).catch(() => null);
+      const status = await lstat(joinGitPath(folder, name)).catch(() => null);
       if (!status) return [];
-      const isRepository = isFolderFine && hasGitEntry(join(folder, readablePath(name)));
+      const isRepository = isFolderFine && hasGitEntry(join(folder, decodeGitPath(name)));
       if (isRepository) return [name];
       if (status.isDirectory() === isFolderFine) return [];
       if (isFolderFine) return [name];
       // The merge itself deletes the committed files in this folder, so only the others have to be reported.
       const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
-      const inside = splitAtNul(await git([...list, readablePath(name)]));
+      const inside = splitAtNul(await git([...list, decodeGitPath(name)]));
       return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
     });
   // Doesn't report a file that is in the place of another one, because the caller compares their versions.
@@ -127,7 +127,7 @@ interface FileStates {
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = (state: string) =>
-    runCheckpointGit(['cat-file', 'blob', `${state}:${readablePath(name)}`], folder);
+    runCheckpointGit(['cat-file', 'blob', `${state}:${decodeGitPath(name)}`], folder);
   const states = await Promise.all([merged, head, files].map(read));
   const [isMerged, wasCommitted, isThere] = states.map(({ code }) => code === 0);
   if (!wasCommitted || !isThere) return false;
@@ -164,7 +164,7 @@ export async function replaceCarriedFiles(
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitAtNul);
   const range = ['-r', '--no-renames', '-z', head, mergedCommit];
-  const coming = await parseRawList(
+  const coming = await parseRawDiffOutput(
     await git(['diff-tree', '-r', ...RAW_LIST, head, mergedCommit]),
   );
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
@@ -173,10 +173,10 @@ export async function replaceCarriedFiles(
   const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
   const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
 
-  const { versions, tree: files } = await storeOpenVersions(folder, names);
+  const { versions, tree: files } = await storeUncommittedVersions(folder, names);
   let replaced = [...versions].filter(([name, version]) => coming.get(name) !== version);
   const staged = await git(['write-tree']);
-  let kept: PutAside | null = null;
+  let kept: StashCommit | null = null;
   if (replaced.length > 0) {
     const known = await findMergedBeginnings(folder, git, mergedCommit);
     const isKnown = ([name, version]: [string, string]) => known.has(`${name} ${version}`);
@@ -192,17 +192,18 @@ export async function replaceCarriedFiles(
       // The merged commit has the user's version under another name, so nothing is lost.
       if (moved.has(version)) continue;
       const isLacking = await lacksOwnChanges(folder, name, { head, files, merged: mergedCommit });
-      if (isLacking) throw new Error(`it has other changes to ${readablePath(name)}.`);
+      if (isLacking) throw new Error(`it has other changes to ${decodeGitPath(name)}.`);
     }
     if (replaced.length > 0) {
-      kept = await putAside(git, { head, files, staged }, KEPT);
+      kept = await saveStashCommit(git, { head, files, staged }, KEPT);
     }
   }
   try {
-    await listAsFound(git, folder, names);
+    await updateIndexFromFolder(git, folder, names);
     await git(['read-tree', '-m', '-u', files, mergedCommit]).catch(async (error) => {
       const message = messageOf(error);
-      if (isCutShort(message)) await takeBackWritten(folder, mergedCommit, message);
+      if (isTemporaryWriteError(message))
+        await restorePartlyWrittenFiles(folder, mergedCommit, message);
       const [, name = ''] = /Entry '(.+)' not uptodate/.exec(message) ?? [];
       const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
       // `git ls-files -v` prints “S” or a lower-case letter if git was told to ignore the file's changes.
@@ -218,5 +219,5 @@ export async function replaceCarriedFiles(
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
-  return kept && { names: replaced.map(([name]) => readablePath(name)), commit: kept.commit };
+  return kept && { names: replaced.map(([name]) => decodeGitPath(name)), commit: kept.commit };
 }

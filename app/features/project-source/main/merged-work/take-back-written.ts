@@ -1,26 +1,26 @@
 import { readFile, rm } from 'node:fs/promises';
 import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
-import { pathIn } from '../workspace/checkpoints/checkpoint-git';
+import { joinGitPath } from '../workspace/checkpoints/checkpoint-git';
 import {
   type Git,
   gitIn,
-  listAsFound,
-  parseRawList,
+  parseRawDiffOutput,
   RAW_LIST,
-  readOpenVersions,
+  readUncommittedVersions,
+  updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
 
 /**
  * Matches git's errors for a file that it can't replace, because the folder is read-only or another program uses the
  * file.
  */
-export const HELD_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?: (.+)/;
+export const UNREPLACEABLE_FILE = /(?:unlink old|create (?:file|directory at)) '?(.+?)'?: (.+)/;
 
 /**
  * Returns whether git has failed only because the disk is full or a file is in use. The same command can succeed later.
  */
-export const isCutShort = (message: string): boolean =>
-  reportsFullLocalDisk(message) || HELD_FILE.test(message);
+export const isTemporaryWriteError = (message: string): boolean =>
+  reportsFullLocalDisk(message) || UNREPLACEABLE_FILE.test(message);
 
 /** Returns whether a file contains only the first part of its new version, because the disk was full. */
 async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<boolean> {
@@ -34,25 +34,25 @@ async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<bool
  * Restores the files that git has already changed before it failed to write another one. Git doesn't update its index
  * in this case, so the files would look like uncommitted changes of the user.
  */
-export async function takeBackWritten(
+export async function restorePartlyWrittenFiles(
   folder: string,
   mergedCommit: string,
   errorMessage: string,
 ): Promise<void> {
   const git = gitIn(folder);
   try {
-    const coming = await parseRawList(
+    const coming = await parseRawDiffOutput(
       await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', mergedCommit]),
     );
     const written: string[] = [];
     // The incomplete file is deleted first, because git needs space on the disk to restore the others.
     const [, last = ''] = /unable to write file (.+)/.exec(errorMessage) ?? [];
-    if (await isHalfWritten(git, pathIn(folder, last), coming.get(last))) {
-      await rm(pathIn(folder, last));
+    if (await isHalfWritten(git, joinGitPath(folder, last), coming.get(last))) {
+      await rm(joinGitPath(folder, last));
       written.push(last);
     }
-    for (const [name, version] of await readOpenVersions(folder, [...coming.keys()])) {
-      const path = pathIn(folder, name);
+    for (const [name, version] of await readUncommittedVersions(folder, [...coming.keys()])) {
+      const path = joinGitPath(folder, name);
       const isWhole = coming.get(name) === version;
       if (!isWhole && !(await isHalfWritten(git, path, coming.get(name)))) continue;
       if (!isWhole) await rm(path);
@@ -60,7 +60,7 @@ export async function takeBackWritten(
     }
     const before = await git(['write-tree']);
     try {
-      await listAsFound(git, folder, written);
+      await updateIndexFromFolder(git, folder, written);
       await git(['read-tree', '-m', '-u', await git(['write-tree']), before]);
     } catch (error) {
       await git(['read-tree', '--reset', before]);

@@ -2,17 +2,17 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { useInstalledGit } from '../../../../../base/node/git/installed-git-fixture';
+import { useGitStartScript } from '../../../../../base/node/git/installed-git-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import {
   backdateIndexLock,
   startUnfinishedCommit,
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
-import { noteDueUpdate } from './due-updates';
-import { followDueMerges } from './follow-due-merges';
-import { tellOfMerge, updateProjectFolder } from './update-project-folder';
+import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
+import { recordPendingUpdate } from './due-updates';
+import { applyPendingUpdates } from './follow-due-merges';
+import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 let hosted: HostedChat;
 let project: HostedProject;
@@ -23,7 +23,7 @@ let first: string;
 let merged: string;
 
 beforeAll(async () => {
-  hosted = await openHostedChat();
+  hosted = await createHostedProject();
   ({ project } = hosted);
   ({ git, work: folder } = project);
   first = await git('rev-parse', 'HEAD');
@@ -48,7 +48,7 @@ it('updateProjectFolder fast-forwards the project folder to the merged commit', 
   await writeFile(join(folder, 'HEAD'), 'not ready');
   const told = await update();
   await rm(join(folder, 'HEAD'));
-  expect(tellOfMerge('Merged PR #7.', told)).toBe('Merged PR #7.');
+  expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe('Merged PR #7.');
   expect(await head()).toBe(merged);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('merged');
 });
@@ -96,7 +96,7 @@ it.each<[string, () => Promise<unknown>, string]>([
     await change();
     await git('update-ref', 'refs/remotes/origin/main', first);
     const before = [await head(), await git('status', '--porcelain'), await git('diff')];
-    expect(tellOfMerge('Merged PR #7.', await update())).toContain(told);
+    expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(told);
     expect([await head(), await git('status', '--porcelain'), await git('diff')]).toEqual(before);
     expect(await git('rev-parse', 'origin/main')).toBe(merged);
   },
@@ -106,22 +106,22 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
   await git('update-index', '--skip-worktree', 'a.txt');
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
-  expect(tellOfMerge('Merged PR #7.', await update())).toContain(
+  expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
     'it has changes to a.txt, which git overlooks until you run git update-index --no-skip-worktree a.txt. Commit your changes there',
   );
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
 
 it('the project folder is updated later if a commit is in progress there', async () => {
-  await noteDueUpdate(chat, 'main');
+  await recordPendingUpdate(chat, 'main');
   const kill = await startUnfinishedCommit(folder);
-  const told = tellOfMerge('Merged PR #7.', await update());
+  const told = describeProjectFolderUpdate('Merged PR #7.', await update());
   await kill();
   await backdateIndexLock(folder);
   expect(told).toMatch(
     /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. After that, it follows when/,
   );
-  await followDueMerges(folder, () => {});
+  await applyPendingUpdates(folder, () => {});
   expect(await head()).toBe(merged);
 });
 
@@ -130,17 +130,17 @@ it('the project folder is updated later if the disk is full', async () => {
   const large = await project.commit('large.txt', 'x'.repeat(500_000));
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', first);
-  await noteDueUpdate(chat, 'main');
+  await recordPendingUpdate(chat, 'main');
   // With this limit for the size of files, git fails like on a full disk.
   const limited = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nPATH='${process.env.PATH}' exec git "$@"\n`;
   await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
   vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);
   const told = await update().finally(() => vi.unstubAllEnvs());
   expect(await git('status', '--porcelain')).toBe('');
-  expect(tellOfMerge('Merged PR #7.', told)).toBe(
+  expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
     'Merged PR #7. Your project folder was not updated: the disk is full. Free some space, and it follows when your next chat begins.',
   );
-  await followDueMerges(folder, () => {});
+  await applyPendingUpdates(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
 });
 
@@ -153,7 +153,7 @@ it("the project folder is updated later if git can't replace a file", async () =
   const newer = await project.commit('closed/b.txt', 'new');
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', before);
-  await noteDueUpdate(chat, 'main');
+  await recordPendingUpdate(chat, 'main');
   // Without this, root could write to the read-only folder.
   const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
   const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
@@ -163,10 +163,10 @@ it("the project folder is updated later if git can't replace a file", async () =
   const told = await update().finally(() => vi.unstubAllEnvs());
   await chmod(closed, 0o755);
   expect(await git('status', '--porcelain')).toBe('');
-  expect(tellOfMerge('Merged PR #7.', told)).toBe(
+  expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
     "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make it and its folder writable, or close what uses it, and it follows when your next chat begins.",
   );
-  await followDueMerges(folder, () => {});
+  await applyPendingUpdates(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
 });
 
@@ -254,7 +254,7 @@ it.each([
     const newest = await head();
     await git('push', '--quiet', 'origin', 'main');
     await git('reset', '--quiet', '--hard', 'HEAD^');
-    const told = tellOfMerge('Merged PR #7.', await update());
+    const told = describeProjectFolderUpdate('Merged PR #7.', await update());
     expect(told).toContain(`Merged PR #7. Your project folder was updated, but ${reason}`);
     expect(await head()).toBe(newest);
     // Cleans up for the next test.
@@ -265,20 +265,20 @@ it.each([
 );
 
 it('the project folder is updated later if git is killed while it compares commits', async () => {
-  await noteDueUpdate(folder, 'main');
+  await recordPendingUpdate(folder, 'main');
   await git('fetch', '--quiet');
   const newest = await git('rev-parse', 'origin/main');
   const [tool, isHeld] = [join(project.folder, 'held'), join(project.folder, 'is-held')];
   const script = `#!/bin/sh\n[ "$1" = merge-base ] && [ -e '${isHeld}' ] && kill -9 $$\nexec git "$@"\n`;
   await writeFile(tool, script, { mode: 0o755 });
   await writeFile(isHeld, '');
-  await useInstalledGit(project.folder, tool);
-  expect(tellOfMerge('Merged PR #7.', await update())).toBe(
+  await useGitStartScript(project.folder, tool);
+  expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toBe(
     'Merged PR #7. Your project folder was not updated: git gave no answer there. It follows when your next chat begins.',
   );
   expect(await head()).toBe(first);
   await rm(isHeld);
-  await followDueMerges(folder, () => {});
+  await applyPendingUpdates(folder, () => {});
   expect(await head()).toBe(newest);
 });
 
@@ -296,7 +296,7 @@ it.each([
     await git('checkout', '--quiet', '-B', branch, first);
     await writeFile(join(folder, name), 'own');
     if (kind === 'ignored') await writeFile(join(folder, '.git/info/exclude'), name);
-    expect(tellOfMerge('Merged PR #7.', await update())).toContain(
+    expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
       `Move ${name} out of your project folder first. ${command} git merge origin/main.`,
     );
     expect(await readFile(join(folder, name), 'utf8')).toBe('own');

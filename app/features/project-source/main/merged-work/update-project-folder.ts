@@ -1,29 +1,33 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
-import { commandLine } from '../../../../../base/common/quote-for-shell';
+import { formatCommandLine } from '../../../../../base/common/quote-for-shell';
 import {
-  describeLockHolder,
+  describeGitLockHolder,
   findUnfinishedOperation,
   flushNewFolder,
   GitUnanswered,
-  indexLockOf,
-  isConfirmedByGit,
+  getIndexLockPath,
+  hasGitCommandSucceeded,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/inner-repository';
-import { explainTrouble } from '../publishing/push-failure';
+import { explainTemporaryFailure } from '../publishing/push-failure';
 import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/take-over-state';
-import { settleDueUpdate } from './due-updates';
-import { askToMoveFiles } from './files-in-the-way';
-import { fastForward, followBranch } from './follow-branch';
-import { followSubmodules } from './follow-submodules';
+import { removePendingUpdate } from './due-updates';
+import { describeFilesBlockingMerge } from './files-in-the-way';
+import { fastForward, fetchAndFastForward } from './follow-branch';
+import { updateSubmodules } from './follow-submodules';
 import { findMergeRemote } from './merge-remote';
 import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
-import { HELD_FILE, isCutShort, takeBackWritten } from './take-back-written';
+import {
+  isTemporaryWriteError,
+  restorePartlyWrittenFiles,
+  UNREPLACEABLE_FILE,
+} from './take-back-written';
 
 /** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =
@@ -36,11 +40,11 @@ type ProjectFolderUpdate =
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
-  isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], root));
+  hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
 /** Returns whether the same update may succeed later, because git was stopped or couldn't write a file. */
 const mayWorkLater = (error: unknown): boolean =>
-  error instanceof GitUnanswered || isCutShort(messageOf(error));
+  error instanceof GitUnanswered || isTemporaryWriteError(messageOf(error));
 
 /** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
 async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
@@ -50,7 +54,7 @@ async function moveForward(folder: string, commit: string): Promise<ReplacedFile
     () => null,
     async (error) => {
       if (!mayWorkLater(error)) return replaceCarriedFiles(folder, commit);
-      await takeBackWritten(folder, commit, messageOf(error));
+      await restorePartlyWrittenFiles(folder, commit, messageOf(error));
       throw error;
     },
   );
@@ -78,13 +82,13 @@ export async function updateProjectFolder(
         // The user has checked out another branch, which stays as it is. The message suggests `git merge`, which needs
         // the fetched commits.
         await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
-        await settleDueUpdate(repoRoot, mergedBranch);
+        await removePendingUpdate(repoRoot, mergedBranch);
         const operation = current ? null : findUnfinishedOperation(repoRoot);
         const place = current ? `the branch ${current}` : 'no branch';
         const reason = operation
           ? `a ${operation} there waits to be finished.`
           : `it is on ${place}.`;
-        const request = await askToMoveFiles(
+        const request = await describeFilesBlockingMerge(
           repoRoot,
           `refs/remotes/${remote.name}/${mergedBranch}`,
         );
@@ -95,20 +99,20 @@ export async function updateProjectFolder(
         return { isUpdated: false, reason, wayOn };
       }
       let replaced: ReplacedFiles | null = null;
-      await followBranch(repoRoot, remote, mergedBranch, async (root, commit) => {
+      await fetchAndFastForward(repoRoot, remote, mergedBranch, async (root, commit) => {
         replaced = await moveForward(root, commit).catch(async (error) => {
           if (mayWorkLater(error)) throw error;
-          const request = await askToMoveFiles(root, commit);
+          const request = await describeFilesBlockingMerge(root, commit);
           wayOn = request
             ? `${request} Commit your other changes there, if you have any, then ${merge}.`
             : `Commit your changes there, then ${merge}.`;
-          await settleDueUpdate(root, mergedBranch);
+          await removePendingUpdate(root, mergedBranch);
           throw error;
         });
         await flushNewFolder(root);
-        await settleDueUpdate(root, mergedBranch);
+        await removePendingUpdate(root, mergedBranch);
       });
-      const [outdated] = before ? await followSubmodules(repoRoot, before) : [];
+      const [outdated] = before ? await updateSubmodules(repoRoot, before) : [];
       if (!outdated) return { isUpdated: true, replaced };
       const lack = { isUpdated: false, lacksSubmodule: true } as const;
       if (await isInSubmodule(repoRoot, outdated)) {
@@ -131,7 +135,7 @@ export async function updateProjectFolder(
       wayOn = 'It follows when your next chat begins.';
       return { isUpdated: false, reason: 'git gave no answer there.', wayOn };
     }
-    const [, held, why = ''] = HELD_FILE.exec(message) ?? [];
+    const [, held, why = ''] = UNREPLACEABLE_FILE.exec(message) ?? [];
     if (held) {
       wayOn =
         'Make it and its folder writable, or close what uses it, and it follows when your next chat begins.';
@@ -141,14 +145,14 @@ export async function updateProjectFolder(
         wayOn,
       };
     }
-    if (explainTrouble(message)) {
+    if (explainTemporaryFailure(message)) {
       wayOn = 'It follows when your next chat begins.';
       return { isUpdated: false, reason: 'the remote could not be read.', wayOn };
     }
-    const lock = repoRoot && indexLockOf(repoRoot);
+    const lock = repoRoot && getIndexLockPath(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
     // Another program has locked the folder. The update stays recorded, and follows later.
-    const reason = `${await describeLockHolder(lock, repoRoot)} is changing it.`;
+    const reason = `${await describeGitLockHolder(lock, repoRoot)} is changing it.`;
     return {
       isUpdated: false,
       reason,
@@ -158,7 +162,10 @@ export async function updateProjectFolder(
 }
 
 /** Adds what has happened to the project folder to a message about a merge, such as “Merged PR #7.”. */
-export function tellOfMerge(mergeMessage: string, update: ProjectFolderUpdate): string {
+export function describeProjectFolderUpdate(
+  mergeMessage: string,
+  update: ProjectFolderUpdate,
+): string {
   if (!update.isUpdated) {
     const outcome = update.lacksSubmodule ? 'was updated, but' : 'was not updated:';
     return `${mergeMessage} Your project folder ${outcome} ${update.reason} ${update.wayOn}`;
@@ -169,6 +176,6 @@ export function tellOfMerge(mergeMessage: string, update: ProjectFolderUpdate): 
   const isOne = others.length === 0;
   const files = isOne ? first : `${first} and ${others.length} more`;
   const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
-  const command = commandLine([...restore, isOne ? first : 'FILE']);
+  const command = formatCommandLine([...restore, isOne ? first : 'FILE']);
   return `${mergeMessage} The merge has taken the place of what you had begun in ${files}; ${command} brings your version back.`;
 }

@@ -3,36 +3,36 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { EventStream } from '../../../../../local/agent-runtime/event-stream';
-import type { ToolUse } from '../../../../../local/agent-runtime/tools/agent-tool';
-import { ProjectTasks } from '../../../../../local/agent-runtime/tools/project-tasks';
+import type { ToolCallContext } from '../../../../../local/agent-runtime/tools/agent-tool';
+import { ShellCommands } from '../../../../../local/agent-runtime/tools/project-tasks';
 import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
-import { type GitHub, hasGh } from '../../../../../tests/github/github';
+import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import {
-  outlookOfPublish,
   publishCurrentWorkspace,
+  tryReadPublishPlan,
 } from '../deployments/publish-current-workspace';
-import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
+import { syncGithubRepository, UnaskedFilesError } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
-import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
+import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import { stageProjectFile } from '../workspace/diffs/file-actions';
 import type { GitContextService } from '../workspace/observation/git-context-service';
-import { openGitHubDesk } from './github-desk-fixture';
+import { startGitHubAndCloudService } from './github-desk-fixture';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let owner: TestCaller;
 let home: string;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
-let desk: Awaited<ReturnType<typeof openGitHubDesk>>;
+let desk: Awaited<ReturnType<typeof startGitHubAndCloudService>>;
 let count = 0;
 
 beforeAll(async () => {
-  desk = await openGitHubDesk(commands);
+  desk = await startGitHubAndCloudService(commands);
   ({ github, owner, home } = desk);
 });
 afterAll(() => desk.close());
@@ -76,7 +76,7 @@ const action =
   (operation: GitOperation): CommitMethod =>
   async ({ folder }) => {
     const writing = { ...drafts, getAllowedProjectRoots: () => [folder] };
-    const pullRequests = createGitHubPullRequests({ commands, writing });
+    const pullRequests = createGitHubPullRequestService({ commands, writing });
     const result = await runGitActionForProject(
       {
         operation,
@@ -119,7 +119,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       });
     return press()
       .catch((error) => {
-        if (!(error instanceof UnaskedFiles)) throw error;
+        if (!(error instanceof UnaskedFilesError)) throw error;
         return press({ names: error.question.ownFiles ?? [], takesAlong: true });
       })
       .then(
@@ -141,13 +141,13 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       },
     });
     const options = desk.publisherOptions([folder]);
-    await outlookOfPublish(folder, 'main', { ...options, isSent: async () => true });
+    await tryReadPublishPlan(folder, 'main', { ...options, isSent: async () => true });
     const request = { projectId: id, projectPath: folder };
     const result = await publishCurrentWorkspace(request, options);
     return { isDone: result.success, said: result.success ? (result.notice ?? '') : result.error };
   },
   async 'the agent'({ folder }) {
-    const tasks = new ProjectTasks(new EventStream((text) => text), join(home, 'output'));
+    const tasks = new ShellCommands(new EventStream((text) => text), join(home, 'output'));
     const shell = createShellTools(tasks).find(({ name }) => name === 'project_shell');
     const around = {
       conversationId: 'c',
@@ -156,11 +156,11 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       progress() {},
       gitSettingsFor: async () => ({}),
       followMerge: async () => '',
-      changes: { expectCommand: async () => {} },
+      changes: { recordStateBeforeCommand: async () => {} },
     };
     // The command itself creates a file with keys, which must be left out, too.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
-    const answer = await shell?.run({ command }, around as unknown as ToolUse);
+    const answer = await shell?.run({ command }, around as unknown as ToolCallContext);
     return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };
   },
 };

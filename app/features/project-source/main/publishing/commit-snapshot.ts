@@ -6,13 +6,13 @@ import { pipeline } from 'node:stream/promises';
 import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  getCheckoutRoot,
   readCurrentBranch,
   returnOnGitError,
   runGit,
   splitAtNul,
-  topLevelOf,
 } from '../../../../../base/node/git';
-import { refusalOfInnerRepository } from './inner-repository';
+import { createNestedRepositoryMessage } from './inner-repository';
 
 const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
@@ -26,7 +26,7 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
   const path = Buffer.concat([Buffer.from(join(root, '/')), bytes]);
   const status = await lstat(path);
   if (status.isDirectory()) {
-    if (isNew) throw new Error(refusalOfInnerRepository(bytes.toString().replace(/\/$/, '')));
+    if (isNew) throw new Error(createNestedRepositoryMessage(bytes.toString().replace(/\/$/, '')));
     return runGit(['rev-parse', '--verify', 'HEAD'], path.toString());
   }
   const hash = createHash('sha256');
@@ -39,7 +39,9 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
  * Lists the names of all files with uncommitted changes. Each comes with a text that changes with the file's content,
  * and that is empty for a deleted file.
  */
-export async function listOpenVersions(root: string): Promise<[name: string, version: string][]> {
+export async function listUncommittedVersions(
+  root: string,
+): Promise<[name: string, version: string][]> {
   const git = (...args: string[]) =>
     runGit(args, root, {
       preserveOutput: true,
@@ -65,7 +67,7 @@ export async function listOpenVersions(root: string): Promise<[name: string, ver
  * read, because changes in the rest would be missed.
  */
 export async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
-  const root = topLevelOf(checkout);
+  const root = getCheckoutRoot(checkout);
   const git = (...args: string[]) =>
     runGit(args, root, {
       preserveOutput: true,
@@ -128,7 +130,7 @@ export async function readPublicationCommitInspection<Inspection extends object>
  * Drafts a commit message. Fails if the files were changed in the meantime, because the message may not describe them
  * correctly.
  */
-export async function draftForStillChanges(
+export async function draftForUnchangedFiles(
   root: string,
   draft: () => Promise<string>,
 ): Promise<string> {

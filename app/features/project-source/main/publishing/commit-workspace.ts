@@ -11,16 +11,16 @@ import { ensureStarterBaseline } from '../starters/starter-baseline';
 import { readStateForCommit } from './publish-state';
 
 /** Functions that create the error for each reason why a checkout can't be committed as a whole. */
-export interface CommitRefusals {
+export interface CommitErrors {
   notRoot(): Error;
   operationInProgress(): Error;
   detached(): Error;
 }
 
 /** Checks that all changes of a checkout can be committed, and returns its state. */
-export async function readyWorkspaceForCommit(
+export async function readCommittableState(
   root: string,
-  errors: CommitRefusals,
+  errors: CommitErrors,
   gitPath = resolvedGitPath,
 ): Promise<GitPublishState> {
   await ensureStarterBaseline(root);

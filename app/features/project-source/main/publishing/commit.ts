@@ -1,14 +1,14 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
+  commitWithoutNewEnvFiles,
   findMissingIdentityParts,
   type GitRunOptions,
+  getCheckoutRoot,
   runGit,
-  topLevelOf,
-  withoutSecrets,
 } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
-import type { GuestView } from './guest-view';
-import { findInnerRepository } from './inner-repository';
+import type { CollaboratorAccess } from './guest-view';
+import { findNestedRepositoryError } from './inner-repository';
 import { removeLegacyHooks } from './legacy-hooks';
 import { readStateForCommit } from './publish-state';
 import { LONG_LISTS, WorkspaceCommit } from './workspace-commit';
@@ -36,7 +36,7 @@ export interface GitCommitOptions extends GitRunOptions {
   resolveIdentity?: (checkout: string) => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
   /** Set if a collaborator commits, and not this computer's user. */
-  guest?: GuestView;
+  guest?: CollaboratorAccess;
 }
 
 export type GitCommitResult = { success: true; commit: string } | { success: false; error: string };
@@ -47,7 +47,7 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 /**
  * Returns `-c` options for git with the parts of the author that its settings lack, or null if the author is unknown.
  */
-export async function findMissingIdentity(
+export async function getMissingIdentityOptions(
   checkout: string,
   { resolveIdentity, ...run }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
@@ -76,10 +76,10 @@ export async function findCommitObstacle(
 ): Promise<string | null> {
   const runOptions = { ...run, ...LONG_LISTS };
   const git = (...args: string[]) => runGit(args, checkout, runOptions);
-  if (!(await findMissingIdentity(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
+  if (!(await getMissingIdentityOptions(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
-  const nestedRepositoryError = await findInnerRepository(
-    topLevelOf(checkout),
+  const nestedRepositoryError = await findNestedRepositoryError(
+    getCheckoutRoot(checkout),
     runOptions,
     stagedOnly,
   );
@@ -97,19 +97,23 @@ export async function commitWorkspaceChanges(
   message: string,
   options: GitCommitOptions = {},
 ): Promise<GitCommitResult> {
-  const checkout = topLevelOf(project);
+  const checkout = getCheckoutRoot(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
-  const identity = await findMissingIdentity(checkout, options);
+  const identity = await getMissingIdentityOptions(checkout, options);
   if (!identity) return createIpcFailure(NO_IDENTITY);
   const text = message.trim();
   if (!text)
     return createIpcFailure('Commit message is required. Draft one first or enter it manually.');
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
-  const nestedRepositoryError = await findInnerRepository(checkout, options, options.stagedOnly);
+  const nestedRepositoryError = await findNestedRepositoryError(
+    checkout,
+    options,
+    options.stagedOnly,
+  );
   if (nestedRepositoryError) return createIpcFailure(nestedRepositoryError);
   await removeLegacyHooks(checkout, (args) => git(...args));
   const make = () => new WorkspaceCommit(checkout, text, identity, options).make();
-  const commit = await withoutSecrets(checkout, make, options);
+  const commit = await commitWithoutNewEnvFiles(checkout, make, options);
   return commit ? { success: true, commit } : createIpcFailure(NOTHING_STAGED);
 }
 

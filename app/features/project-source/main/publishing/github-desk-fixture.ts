@@ -1,25 +1,25 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
-import { openGitHubHome } from './github-home-fixture';
+import { createGitHubHome } from './github-home-fixture';
 
 /** Starts GitHub and the cloud service, and creates the home folder of a user who is signed in to both. */
-export async function openGitHubDesk(
+export async function startGitHubAndCloudService(
   commands: DeploymentPublisherOptions['commands'] &
     Pick<GitHubCommands, 'githubGitCommandEnvironment'>,
 ) {
   const github = await GitHub.start();
   const service = await startTestService();
   const owner = await service.signIn('host');
-  const home = await openGitHubHome(github);
+  const home = await createGitHubHome(github);
   await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
-  const uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  const uninstall = setNetworkEnvironmentProvider(commands.githubGitCommandEnvironment);
   for (const method of ['error', 'info', 'warn'] as const)
     vi.spyOn(console, method).mockReturnValue();
   const close = async () => {

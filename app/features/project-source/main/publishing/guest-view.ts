@@ -1,7 +1,7 @@
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 
 /** What a collaborator may see of a checkout on this computer, and share from it. */
-export interface GuestView {
+export interface CollaboratorAccess {
   hides: HidingRule;
   /** Returns whether the collaborator may commit a file, which lets others read it. */
   mayCommit: (path: string) => boolean;

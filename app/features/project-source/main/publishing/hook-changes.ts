@@ -1,5 +1,5 @@
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
-import { topLevelOf } from '../../../../../base/node/git';
+import { getCheckoutRoot } from '../../../../../base/node/git';
 
 const MOST_NAMES = 5;
 
@@ -8,16 +8,16 @@ const MOST_NAMES = 5;
  * the user is told.
  */
 const unreported = new Map<string, readonly string[]>();
-const keyOf = (checkout: string) => canonicalPathKey(topLevelOf(checkout));
+const keyOf = (checkout: string) => canonicalPathKey(getCheckoutRoot(checkout));
 
-export const noteHookChanges = (checkout: string, files: readonly string[]) =>
+export const recordHookChanges = (checkout: string, files: readonly string[]) =>
   unreported.set(keyOf(checkout), files);
 
 /**
  * Returns a sentence about the files that changed while hooks ran, or an empty text. It doesn't blame the hooks,
  * because someone else may have edited the files at the same time.
  */
-export function tellOfHookChanges(checkout: string): string {
+export function takeHookChangesNotice(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];
   unreported.delete(keyOf(checkout));
   if (files.length === 0) return '';

@@ -5,15 +5,15 @@ import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   ensureProjectGitRepository,
+  findGitFolder,
   findSettingValue,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
-  gitFolderOf,
+  hasGitCommandSucceeded,
   hasGitEntry,
-  isConfirmedByGit,
   isolatedFromInheritedRepository,
   readCurrentBranch,
   resolvedGitPath,
@@ -27,10 +27,10 @@ import type { GitIdentity } from './commit';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
   configureManagedRemote,
-  followRemote,
-  formerUrl,
+  getFormerUrl,
   type ManagedGitConnection,
   readCheckoutSettings,
+  setUpstreamIfMissing,
 } from './managed-remote';
 
 interface ManagedCheckout {
@@ -74,7 +74,7 @@ type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>
 
 const gitOrEmpty = (git: Git, ...args: string[]) => git(args).catch(returnOnGitError(''));
 const isAncestor = (git: Git, one: string, other: string) =>
-  isConfirmedByGit(git(['merge-base', '--is-ancestor', one, other]));
+  hasGitCommandSucceeded(git(['merge-base', '--is-ancestor', one, other]));
 const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
@@ -201,7 +201,7 @@ async function setUpMain(
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
   // Uses the checkpoint's index, which describes the same files. This fails if the checkout has an index already, which
   // must stay.
-  const index = join(gitFolderOf(root) ?? '', 'index');
+  const index = join(findGitFolder(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
   await git(['config', 'vostrel.setupCheckpoint', main]);
@@ -230,8 +230,8 @@ async function mergeHostMain(
   await git(['fetch', ...WITHOUT_SUBMODULES, '--no-tags', url, target], {
     timeoutMs: GIT_HOOK_TIMEOUT_MS,
   });
-  await assertNoUncommittedWorkLost(root, hostMain);
-  const isRelated = await isConfirmedByGit(git(['merge-base', hostMain, main]));
+  await assertNoUncommittedWorkWouldBeLost(root, hostMain);
+  const isRelated = await hasGitCommandSucceeded(git(['merge-base', hostMain, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
     await git([
@@ -276,7 +276,7 @@ async function pushMain(
   if ((await readHostMain(git, remoteUrl)) !== main) {
     throw new Error(`Managed repository ${projectId} did not confirm its initial main branch.`);
   }
-  await withProjectGitLock(root, () => followRemote(git, remote, 'main'));
+  await withProjectGitLock(root, () => setUpstreamIfMissing(git, remote, 'main'));
 }
 
 /**
@@ -288,7 +288,7 @@ async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout
   if (!main) return;
   try {
     if (await readHostMain(git, checkout.connection.remoteUrl)) {
-      await withProjectGitLock(checkout.root, () => followRemote(git, remote, 'main'));
+      await withProjectGitLock(checkout.root, () => setUpstreamIfMissing(git, remote, 'main'));
     } else if (!(await holdsSecrets(git, main, remote))) {
       await pushMain(git, main, remote, checkout);
     }
@@ -332,7 +332,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   if (head && setting('vostrel.initialized') === 'true') {
     const remote = await configureManagedRemote(root, connection, gitPath, settings);
     await removeLegacyManagedHooks(root, gitPath, settings);
-    const isNext = formerUrl(settings, connection.remoteUrl) !== null;
+    const isNext = getFormerUrl(settings, connection.remoteUrl) !== null;
     const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
     const setup = { head, remote, main: null, isCutOff };
     if (text && !isCutOff && (await readText()) === text) completed.set(root, { facts, setup });
@@ -352,7 +352,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
 const setups = new SharedFlights<Setup | null>();
 
 /** Waits until a new project's main branch exists, so that other branches can start from it. */
-export async function whenMainIsSetUp(root: string): Promise<void> {
+export async function waitForMainBranchSetup(root: string): Promise<void> {
   const key = canonicalPathKey(root);
   if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
 }
@@ -360,7 +360,7 @@ export async function whenMainIsSetUp(root: string): Promise<void> {
 const sendings = new SharedFlights<void>();
 
 /** Waits until a new project's main branch was pushed, because publishing builds on it. */
-export async function whenMainIsSent(root: string): Promise<void> {
+export async function waitForMainBranchPush(root: string): Promise<void> {
   const key = canonicalPathKey(root);
   if (sendings.isUnderWay(key)) await sendings.run(key, async () => {}).catch(() => {});
 }

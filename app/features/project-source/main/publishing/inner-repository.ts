@@ -5,14 +5,14 @@ import { mapWithConcurrency } from '../../../../../base/common/map-with-concurre
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
-  commonGitFolderOf,
-  excludeFromGit,
+  addLocalIgnoreRules,
+  createIgnoreRule,
+  findGitFolder,
   type GitRunOptions,
-  gitFolderOf,
   hasGitEntry,
-  ignoreRuleFor,
   listWithGit,
   parseGitSettings,
+  resolveCommonGitFolder,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
@@ -52,14 +52,14 @@ async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string
   return records.filter((_, index) => index % 2 === 1 && / 160000 /.test(records[index - 1] ?? ''));
 }
 
-export const refusalOfInnerRepository = (path: string): string =>
+export const createNestedRepositoryMessage = (path: string): string =>
   `“${path}” is a Git repository of its own, and its files would be missing from the commit. Move ${path}/.git elsewhere to keep them in this project, add it as a submodule, or name it in .gitignore. Then try again.`;
 
 /** Returns whether a folder is another worktree of the same repository. */
 async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   if (!hasGitEntry(join(root, path))) return false;
   const common = [root, join(root, path)].map(async (folder) =>
-    commonGitFolderOf(gitFolderOf(folder) ?? folder),
+    resolveCommonGitFolder(findGitFolder(folder) ?? folder),
   );
   const [own, inner] = await Promise.all(common);
   return isSameFolder(own, inner);
@@ -73,7 +73,7 @@ const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_m
  * Lists the nested repositories in a folder, except for submodules and worktrees. Worktrees of the project don't get
  * their files.
  */
-export async function listInnerRepositories(root: string): Promise<string[]> {
+export async function listNestedRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);
   const listIn = async (above: string, depth: number): Promise<string[]> => {
     const entries = await readdir(join(root, above), { withFileTypes: true }).catch(() => []);
@@ -94,12 +94,12 @@ export async function listInnerRepositories(root: string): Promise<string[]> {
  */
 const ignoreLinesFor = (path: string) => [
   `# A worktree of this repository: ${path}`,
-  `${ignoreRuleFor(path)}/`,
+  `${createIgnoreRule(path)}/`,
 ];
 
 /** Removes ignore rules for former worktrees if the project has files of its own in their folders now. */
 async function removeOutdatedIgnoreLines(root: string): Promise<void> {
-  const file = join(await commonGitFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
+  const file = join(await resolveCommonGitFolder(findGitFolder(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';
   let kept = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
@@ -115,7 +115,7 @@ async function removeOutdatedIgnoreLines(root: string): Promise<void> {
  * only record that repository's current commit, and nobody else would get its files. Nested worktrees of the same
  * repository are ignored instead.
  */
-export async function findInnerRepository(
+export async function findNestedRepositoryError(
   root: string,
   run: GitRunOptions,
   stagedOnly = false,
@@ -131,9 +131,9 @@ export async function findInnerRepository(
     .filter((path) => path.endsWith('/'))
     .map((path) => path.slice(0, -1));
   for (const path of [...unlistedGitlinks, ...untrackedRepositories]) {
-    if (!(await isOwnWorktree(root, path))) return refusalOfInnerRepository(path);
+    if (!(await isOwnWorktree(root, path))) return createNestedRepositoryMessage(path);
     // Ignores a nested worktree, because its changes are committed on its own branch.
-    await excludeFromGit(root, ignoreLinesFor(path), run);
+    await addLocalIgnoreRules(root, ignoreLinesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
     if (unlistedGitlinks.includes(path)) await runGit(unstage, root, run);
   }

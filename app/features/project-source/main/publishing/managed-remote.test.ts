@@ -5,11 +5,11 @@ import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { readManagedCheckout } from '../custody/managed-checkout';
-import { findPullRequestCustody } from '../custody/pull-request-custody';
+import { findPullRequestHost } from '../custody/pull-request-custody';
 import { makeFolder, makeRepository } from '../project-fixture';
 import {
   configureManagedRemote,
-  releaseManagedRemote,
+  removeManagedRemote,
   renewCredentialHelper,
 } from './managed-remote';
 
@@ -99,10 +99,10 @@ describe('the remote of a project on Vostrel Git', () => {
     const before = await settings();
     await configure();
     const whole = await settings();
-    await releaseManagedRemote(root, 'proj_ba9876543210');
+    await removeManagedRemote(root, 'proj_ba9876543210');
     expect(await settings()).toEqual(whole);
     for (const _time of ['first', 'second']) {
-      await releaseManagedRemote(root, 'proj_0123456789ab');
+      await removeManagedRemote(root, 'proj_0123456789ab');
       expect(await settings()).toEqual([...before, 'vostrel.managed=true'].sort());
     }
     expect(await readManagedCheckout(root)).toBeNull();
@@ -119,7 +119,7 @@ echo $((left - 1)) > '${left}'; exec ${stdout.toString().trim()} "$@"`;
     for (let commands = 1, isDone = false; !isDone; commands += 1) {
       await writeFile(left, `${commands}\n`);
       isDone = await succeeds(configureManagedRemote(root, connection, gitPath));
-      expect(await findPullRequestCustody(root)).toBe('vostrel');
+      expect(await findPullRequestHost(root)).toBe('vostrel');
     }
     expect(await git('config', 'vostrel.managed')).toBe('true');
   });

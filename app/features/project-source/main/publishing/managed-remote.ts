@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { forgeRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
 import {
-  commonGitFolderOf,
+  findGitFolder,
   findSettingValue,
   type GitSetting,
-  gitFolderOf,
   parseGitSettings,
+  resolveCommonGitFolder,
   resolvedGitPath,
   returnOnGitError,
   runGit,
@@ -46,13 +46,16 @@ export async function readCheckoutSettings(
  * Returns the former URL of the project's repository if the URL has changed, otherwise null. It changes if the project
  * is removed and opened again, or if the host gets another address.
  */
-export function formerUrl(settings: readonly CheckoutSetting[], currentUrl: string): string | null {
+export function getFormerUrl(
+  settings: readonly CheckoutSetting[],
+  currentUrl: string,
+): string | null {
   const url = findSettingValue(settings, 'vostrel.remoteurl');
   return url && !sameRemote(url, currentUrl) ? url : null;
 }
 
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
-  const former = formerUrl(settings, remoteUrl);
+  const former = getFormerUrl(settings, remoteUrl);
   const isFree = (name: string) => {
     const url = findSettingValue(settings, `remote.${name}.url`);
     return !url || url === former || sameRemote(url, remoteUrl);
@@ -118,8 +121,8 @@ const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credent
  * user's own `git pull` would fail until the next backup.
  */
 export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
-  const gitFolder = gitFolderOf(root);
-  const config = gitFolder && join(await commonGitFolderOf(gitFolder), 'config');
+  const gitFolder = findGitFolder(root);
+  const config = gitFolder && join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (config && (await readFileIfPresent(config))) || '';
   // Compares only the parts between quotation marks, because git changes the marks themselves when it writes the
   // setting.
@@ -148,7 +151,7 @@ export async function configureManagedRemote(
   for (const [key, values] of managedSettings(remote, connection)) {
     await setLocally(git, present, key, values);
   }
-  const former = formerUrl(present, connection.remoteUrl);
+  const former = getFormerUrl(present, connection.remoteUrl);
   if (former) {
     await git('config', '--remove-section', `credential.${former}`).catch(() => {});
     // Removes the upstream of the main branch. The new repository may not have this branch yet, and `git pull` would
@@ -161,7 +164,7 @@ export async function configureManagedRemote(
 }
 
 /** Sets the upstream of a branch, so that the user can run `git pull`. Keeps an existing upstream. */
-export async function followRemote(
+export async function setUpstreamIfMissing(
   git: (args: readonly string[]) => Promise<string>,
   remote: string,
   branch: string,
@@ -175,12 +178,12 @@ export async function followRemote(
  * Removes a project's remote with its credentials from the checkout. The checkout stays marked as managed, so that
  * backups continue if it is opened again. The caller must hold its git lock.
  */
-export async function releaseManagedRemote(root: string, projectId: string): Promise<void> {
+export async function removeManagedRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
   const setting = (name: string) => findSettingValue(settings, name);
   const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
   // The folder may belong to another project by now.
-  const isOurs = `${setting('vostrel.repository')}.git` === forgeRepositoryPath(projectId);
+  const isOurs = `${setting('vostrel.repository')}.git` === getVostrelGitRepositoryPath(projectId);
   if (!isOurs || !remote || !url) return;
   const git = (...args: string[]) => runGit(args, root);
   const has = (section: string) => settings.some(({ key }) => key.startsWith(`${section}.`));

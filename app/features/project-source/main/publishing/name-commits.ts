@@ -1,7 +1,7 @@
 /** The maximum number of commits that a sentence names. */
-export const MOST_NAMED = 3;
+export const MAX_NAMED_COMMITS = 3;
 
-export function nameCommits(commits: readonly { subject: string }[]): string {
-  const named = commits.slice(0, MOST_NAMED).map(({ subject }) => `“${subject}”`);
-  return `${named.join(', ')}${commits.length > MOST_NAMED ? ' and more' : ''}`;
+export function formatCommitSubjects(commits: readonly { subject: string }[]): string {
+  const named = commits.slice(0, MAX_NAMED_COMMITS).map(({ subject }) => `“${subject}”`);
+  return `${named.join(', ')}${commits.length > MAX_NAMED_COMMITS ? ' and more' : ''}`;
 }

@@ -4,7 +4,7 @@ import {
   listWithGit,
   splitAtNul,
 } from '../../../../../base/node/git';
-import { listCarriedSubmodules } from './open-submodule';
+import { listSubmodulesWithCarriedChanges } from './open-submodule';
 
 /** Matches a newly added and staged file in the output of `git status --porcelain=v2`. */
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
@@ -13,7 +13,7 @@ const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
  * Lists entries of a git status that no commit will include: submodules in which only the user's copied changes are
  * uncommitted, and staged files with secrets.
  */
-export async function listNeverCommitted(
+export async function listUncommittableChanges(
   root: string,
   gitStatus: string,
   run: GitRunOptions = {},
@@ -24,7 +24,7 @@ export async function listNeverCommitted(
   const secrets = added.filter(isPrivateEnvFile);
   const ignored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
   const [carried, leftOut] = await Promise.all([
-    listCarriedSubmodules(root, gitStatus, run),
+    listSubmodulesWithCarriedChanges(root, gitStatus, run),
     secrets.length > 0
       ? listWithGit(['--literal-pathspecs', ...ignored, ...secrets], root, run)
       : [],

@@ -4,8 +4,8 @@ import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
-import { takeOverState } from '../workspace/worktrees/take-over-state';
-import { assertNoOpenSubmodule } from './open-submodule';
+import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
+import { assertNoUncommittedSubmoduleChanges } from './open-submodule';
 import { readGitPublishState, readStateForCommit } from './publish-state';
 
 it("uncommitted changes in a chat's submodule are shown only if the chat has made them, and not the user", async () => {
@@ -24,18 +24,18 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   await write(project, 'readme.md', 'half done');
   await write(project, 'new.md', 'half done');
   const refusal = 'Only the submodule lib can commit its own files.';
-  await expect(assertNoOpenSubmodule(project)).rejects.toThrow(refusal);
+  await expect(assertNoUncommittedSubmoduleChanges(project)).rejects.toThrow(refusal);
 
   const openChat = async (source: string, name: string) => {
     const chat = join(home, 'shop-vostrel-worktrees', name);
     await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', name, chat], project);
-    await takeOverState(source, chat);
+    await copyCheckoutState(source, chat);
     return chat;
   };
   const chat = await openChat(project, 'first');
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
-  await assertNoOpenSubmodule(chat);
+  await assertNoUncommittedSubmoduleChanges(chat);
   // The user has to commit all changes that are shown before he can merge. Carried ones can't be committed, so they
   // aren't shown.
   const shown = async () => [
@@ -47,11 +47,13 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   await write(chat, 'readme.md', 'done');
   expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
-  await expect(assertNoOpenSubmodule(chat)).rejects.toThrow(refusal);
+  await expect(assertNoUncommittedSubmoduleChanges(chat)).rejects.toThrow(refusal);
   // If another chat continues in a new worktree, the first chat's changes still have to be committed.
-  await expect(assertNoOpenSubmodule(await openChat(chat, 'next'))).rejects.toThrow(refusal);
+  await expect(assertNoUncommittedSubmoduleChanges(await openChat(chat, 'next'))).rejects.toThrow(
+    refusal,
+  );
   await runGit(['commit', '-qam', 'Done'], join(chat, 'lib'));
-  await assertNoOpenSubmodule(chat);
+  await assertNoUncommittedSubmoduleChanges(chat);
   await rm(join(chat, 'lib/new.md'));
-  await assertNoOpenSubmodule(chat);
+  await assertNoUncommittedSubmoduleChanges(chat);
 });

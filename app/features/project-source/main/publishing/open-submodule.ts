@@ -2,14 +2,14 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
-  commonGitFolderOf,
+  findGitFolder,
   type GitRunOptions,
-  gitFolderOf,
   listWithGit,
+  resolveCommonGitFolder,
   resolvedGitPath,
   splitAtNul,
 } from '../../../../../base/node/git';
-import { listOpenVersions } from './commit-snapshot';
+import { listUncommittedVersions } from './commit-snapshot';
 
 /**
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
@@ -18,23 +18,23 @@ import { listOpenVersions } from './commit-snapshot';
 const CHANGED_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
 
 const pathOfNote = (submodule: string): string =>
-  join(gitFolderOf(submodule) ?? join(submodule, '.git'), 'carried-files');
+  join(findGitFolder(submodule) ?? join(submodule, '.git'), 'carried-files');
 
 /**
  * Records which uncommitted changes were copied into a chat's submodule. They belong to the user, and the chat must not
  * commit them.
  */
-export async function noteCarriedFiles(
+export async function recordCarriedChanges(
   sourceSubmodule: string,
   copiedSubmodule: string,
 ): Promise<void> {
-  const gitFolder = gitFolderOf(sourceSubmodule) ?? sourceSubmodule;
+  const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
-  if ((await commonGitFolderOf(gitFolder)) !== gitFolder) {
+  if ((await resolveCommonGitFolder(gitFolder)) !== gitFolder) {
     await copyFile(pathOfNote(sourceSubmodule), pathOfNote(copiedSubmodule)).catch(() => {});
     return;
   }
-  const versions = await listOpenVersions(copiedSubmodule);
+  const versions = await listUncommittedVersions(copiedSubmodule);
   if (versions.length > 0)
     await writeFileAtomically(pathOfNote(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
@@ -44,13 +44,13 @@ async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<bo
   const note = await readFile(pathOfNote(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const carried = new Map<string, string>(JSON.parse(note));
-  const uncommitted = await listOpenVersions(submodule);
+  const uncommitted = await listUncommittedVersions(submodule);
   if (uncommitted.some(([name, version]) => carried.get(name) !== version)) return false;
   return (await findOpenSubmodule(submodule, run)) === null;
 }
 
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
-export async function listCarriedSubmodules(
+export async function listSubmodulesWithCarriedChanges(
   root: string,
   gitStatus: string,
   run: GitRunOptions,
@@ -75,7 +75,7 @@ async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<stri
 }
 
 /** Fails if the chat has uncommitted changes in a submodule. A commit of the project can't include them. */
-export async function assertNoOpenSubmodule(root: string, gitPath = resolvedGitPath) {
+export async function assertNoUncommittedSubmoduleChanges(root: string, gitPath = resolvedGitPath) {
   const submodule = await findOpenSubmodule(root, { gitPath });
   if (!submodule) return;
   throw new Error(

@@ -3,7 +3,7 @@ import { findSettingValue } from '../../../../../base/node/git';
 import { readCheckoutSettings } from './managed-remote';
 
 /** Returns whether the checkout has a remote on another computer. Vostrel Git runs on this one. */
-export async function hasOtherHost(root: string): Promise<boolean> {
+export async function hasExternalRemote(root: string): Promise<boolean> {
   const settings = await readCheckoutSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
   const own = (isManaged && findSettingValue(settings, 'vostrel.remoteurl')) || '';
@@ -15,7 +15,7 @@ export async function hasOtherHost(root: string): Promise<boolean> {
 /**
  * Returns whether the project's commits can leave this computer, now or as soon as its repository on GitHub is created.
  */
-export const leavesComputer = async (
+export const canCommitsLeaveComputer = async (
   root: string,
   readProvider: () => Promise<string | null | undefined>,
-): Promise<boolean> => (await hasOtherHost(root)) || (await readProvider()) === 'github';
+): Promise<boolean> => (await hasExternalRemote(root)) || (await readProvider()) === 'github';

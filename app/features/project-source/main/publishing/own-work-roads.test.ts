@@ -9,37 +9,37 @@ import { runGitCommand } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
-import { type GitHub, hasGh } from '../../../../../tests/github/github';
+import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { DeploymentToolAdapter } from '../deployments/deployment-tool';
 import {
-  outlookOfPublish,
   publishCurrentWorkspace,
+  tryReadPublishPlan,
 } from '../deployments/publish-current-workspace';
-import { publishesToGitHub } from '../deployments/published-project';
+import { isPublishedToGitHub } from '../deployments/published-project';
 import { repositorySyncIpcError } from '../github-sync/sync-failure';
-import { syncGithubRepository, UnaskedFiles } from '../github-sync/sync-github-repository';
+import { syncGithubRepository, UnaskedFilesError } from '../github-sync/sync-github-repository';
 import { HostOperationRouter } from '../host-actions/host-operation-router';
 import { createHostServices } from '../host-actions/host-services-fixture';
 import { commitFile, makeRepository } from '../project-fixture';
-import { createGitHubPullRequests } from '../pull-requests/github/github-pull-requests';
-import { createPullRequests } from '../pull-requests/pull-requests';
+import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
+import { createPullRequestService } from '../pull-requests/pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
-import { openGitHubDesk } from './github-desk-fixture';
+import { startGitHubAndCloudService } from './github-desk-fixture';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let owner: TestCaller;
 let home: string;
-let desk: Awaited<ReturnType<typeof openGitHubDesk>>;
+let desk: Awaited<ReturnType<typeof startGitHubAndCloudService>>;
 let count = 0;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
 
 beforeAll(async () => {
-  desk = await openGitHubDesk(commands);
+  desk = await startGitHubAndCloudService(commands);
   ({ github, owner, home } = desk);
   await mkdir(join(home, '.config/git'), { recursive: true });
   await writeFile(join(home, '.config/git/ignore'), 'ignored.md\n');
@@ -123,14 +123,14 @@ async function openChat(kind: HostKind) {
     generateCommitDraft: async () => ({ message: 'Drafted' }),
     generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
   };
-  const onGitHub = createGitHubPullRequests({ commands, writing });
+  const onGitHub = createGitHubPullRequestService({ commands, writing });
   const services = createHostServices({
     registered,
     read: () => stored,
     write: (next) => {
       stored = next;
     },
-    pullRequests: createPullRequests({ vostrel: onGitHub, github: onGitHub }),
+    pullRequests: createPullRequestService({ vostrel: onGitHub, github: onGitHub }),
   });
   services.isSent = async () => true;
   const askHost = vi.fn(async (_question: { target: string }) => false);
@@ -236,15 +236,15 @@ const SENDING_METHODS: Record<string, SendingMethod> = {
       (error) => ({
         isDone: false,
         said: repositorySyncIpcError(error).error,
-        asked: error instanceof UnaskedFiles ? error.question.ownFiles : undefined,
+        asked: error instanceof UnaskedFilesError ? error.question.ownFiles : undefined,
       }),
     ),
   /** The dialog before publishing lists all of the user's commits and files. “Publish” agrees to push them. */
   async Publish(place, consent) {
     const options = desk.publisherOptions([place.chat, place.project]);
     if (!consent.ownFiles) {
-      const isSent = (path: string) => publishesToGitHub(place.id, path, options);
-      const outlook = await outlookOfPublish(place.chat, 'main', { ...options, isSent });
+      const isSent = (path: string) => isPublishedToGitHub(place.id, path, options);
+      const outlook = await tryReadPublishPlan(place.chat, 'main', { ...options, isSent });
       if (!outlook.success) return { isDone: false, said: outlook.error };
       const { changes, takesAlong } = outlook;
       const said = takesAlong?.subjects.join(', ') ?? '';
@@ -258,7 +258,7 @@ const SENDING_METHODS: Record<string, SendingMethod> = {
     const options = desk.publisherOptions([place.chat, place.project]);
     const agent = new DeploymentToolAdapter({
       getConversation: async () => ({ id: 'c', project_id: place.id }),
-      isSentToGitHub: (projectId, path) => publishesToGitHub(projectId, path, options),
+      isSentToGitHub: (projectId, path) => isPublishedToGitHub(projectId, path, options),
       publish: (request, signal) => publishCurrentWorkspace(request, options, signal),
     });
     const params = { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} };

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { plainMessage } from './plain-message';
+import { matchCommitMessageStyle } from './plain-message';
 
 it.each([
   [['Add a shop', 'Note: it is open'], 'Save it'],
@@ -15,6 +15,6 @@ it.each([
     for (const subject of subjects) {
       await runGit(['commit', '-q', '--allow-empty', '-m', subject], root);
     }
-    expect(await plainMessage(root, 'Save it')).toBe(expected);
+    expect(await matchCommitMessageStyle(root, 'Save it')).toBe(expected);
   },
 );

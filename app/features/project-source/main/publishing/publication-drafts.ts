@@ -51,7 +51,7 @@ const LONGEST_DIFFSTAT = 2000;
  * Commits of the branch whose changes are already in the base under other IDs. A description of the branch leaves them
  * out.
  */
-export interface KnownWork {
+export interface AlreadyMergedWork {
   /** The last of these commits. */
   last: string;
   /**
@@ -64,7 +64,7 @@ export interface KnownWork {
 export async function readPublicationBranchChanges(
   git: GitRunner,
   baseRef: string,
-  known?: KnownWork | null,
+  known?: AlreadyMergedWork | null,
 ): Promise<PublicationBranchChanges> {
   const range = known?.range ?? [`${baseRef}...HEAD`];
   const newer = known ? ['--no-merges', '--ignore-missing', `^${known.last}`] : [];

@@ -9,7 +9,7 @@ import { createGitCommit, type GitCommitOptions } from './commit';
 import { quoteGitDiffPath } from './git-diff-path';
 import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
 import { type GitPushTarget, pushGitBranch } from './push';
-import { explainBranchPush } from './push-failure';
+import { createBranchPushErrorHandler } from './push-failure';
 
 // Starts programs from this process instead of the launcher, so that fake timers affect their time limits.
 vi.mock('../../../../../base/node/program-launcher', () => ({ getProgramLauncher: () => null }));
@@ -297,12 +297,12 @@ describe('a push', () => {
 
     await git('branch', '-m', 'better-name');
     await commitFile(project, 'b', 'b');
-    const push = pushGitBranch(project).catch(explainBranchPush('better-name'));
+    const push = pushGitBranch(project).catch(createBranchPushErrorHandler('better-name'));
     await expect(push).rejects.toThrow('better-name follows work on the remote. Ask the agent');
     expect(await remoteHead('work')).toBe(sent);
 
     await git('checkout', '-qb', 'work/more');
-    const inWay = pushGitBranch(project).catch(explainBranchPush('work/more'));
+    const inWay = pushGitBranch(project).catch(createBranchPushErrorHandler('work/more'));
     await expect(inWay).rejects.toThrow('a branch work, which leaves no room for work/more');
   });
 

@@ -32,7 +32,7 @@ const TEMPORARY_FAILURES: [pattern: RegExp, text: string][] = [
 ];
 
 /** Returns the message for a remote that is temporarily unavailable, or null for any other error. */
-export const explainTrouble = (output: string): string | null =>
+export const explainTemporaryFailure = (output: string): string | null =>
   TEMPORARY_FAILURES.find(([pattern]) => pattern.test(output))?.[1] ?? null;
 
 /** Matches git's last error after a hook has refused the push. The hook's own output comes before it. */
@@ -109,7 +109,7 @@ export const PUSH_REFUSED = 'A hook of this project refused the push.';
  * Returns the message for a push that a hook has refused, or null for any other error. Call this before other checks,
  * because a hook's output can contain any text.
  */
-export function explainHook(error: unknown): string | null {
+export function explainHookRefusal(error: unknown): string | null {
   const refusal = IS_REFUSED_BY_HOOK.exec(messageOf(error));
   if (!refusal) return null;
   const output = [printedByHook(error), refusal[1]?.trim()].filter(Boolean).join('\n');
@@ -117,11 +117,11 @@ export function explainHook(error: unknown): string | null {
 }
 
 /** Returns a function that turns the error of pushing a chat's branch into one that tells the user what to do. */
-export const explainBranchPush = (branch: string) => (error: unknown) => {
-  const refusal = explainHook(error);
+export const createBranchPushErrorHandler = (branch: string) => (error: unknown) => {
+  const refusal = explainHookRefusal(error);
   if (refusal) throw new Error(refusal);
   const output = messageOf(error);
-  const known = explainTrouble(output) ?? explainMissingRepository(output);
+  const known = explainTemporaryFailure(output) ?? explainMissingRepository(output);
   if (known) throw new Error(known);
   const [, address] = NEEDS_SIGN_IN.exec(output) ?? [];
   if (address) {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import {
-  environmentForGitCommand,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
+  getEnvironmentForGitCommand,
   isChatWorktree,
   parseGitSettings,
   resolvedGitPath,
@@ -86,7 +86,7 @@ function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
  * Copies the settings and refs of a checkout, so that later changes don't affect commands with the copy's environment.
  * A remote's branches can also be copied under another name.
  */
-export async function freezeCheckout(
+export async function copyCheckoutForPush(
   git: Git,
   env: NodeJS.ProcessEnv,
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
@@ -106,12 +106,12 @@ export async function freezeCheckout(
 }
 
 /** Returns whether git fetches from this address. Its settings may replace the address by another one. */
-export const isReadAddressKept = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
+export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
   (await git(['ls-remote', '--get-url', url], { env })) === url;
 
 /** Returns whether git fetches from and pushes to this address. Its settings may replace the address by another one. */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
-  if (!(await isReadAddressKept(git, env, url))) return false;
+  if (!(await isFetchUrlUnchanged(git, env, url))) return false;
   return parseGitSettings(listing).every(
     ({ key, value }) => !/^url\..*\.pushinsteadof$/is.test(key) || !url.startsWith(value),
   );
@@ -174,7 +174,7 @@ async function pushToTarget(
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await freezeCheckout(git, env, target, { remote, name: pinned });
+      const copy = await copyCheckoutForPush(git, env, target, { remote, name: pinned });
       frozen = copy.frozen;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {
@@ -213,7 +213,7 @@ async function pushOnlyThisBranch(
   { env, gitPath = resolvedGitPath }: GitPushOptions,
 ): Promise<NodeJS.ProcessEnv | undefined> {
   if (rule !== 'matching' && rule !== 'nothing') return env;
-  const signedIn = env ?? (await environmentForGitCommand(['push'], checkout, gitPath));
+  const signedIn = env ?? (await getEnvironmentForGitCommand(['push'], checkout, gitPath));
   return withGitSettings(signedIn, [{ key: 'push.default', value: 'simple' }]);
 }
 

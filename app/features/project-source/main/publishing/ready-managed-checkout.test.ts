@@ -6,7 +6,7 @@ import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
 import { createCheckpoint } from '../workspace/checkpoints/create-checkpoint';
 import { initializeManagedCheckout } from './initialize-managed-checkout';
-import { readyManagedCheckout } from './ready-managed-checkout';
+import { connectToVostrelGit } from './ready-managed-checkout';
 
 const projectId = 'proj_0123456789ab';
 const connection = {
@@ -25,7 +25,7 @@ it("connecting a worktree to Vostrel Git connects its whole repository, and late
   const history = await git('log', '--all', '--format=%H %D');
 
   const ready = { projectFolder: project, remote: 'origin' };
-  expect(await readyManagedCheckout(chat, connection)).toEqual(ready);
+  expect(await connectToVostrelGit(chat, connection)).toEqual(ready);
   expect(await runGit(['remote', 'get-url', 'origin'], chat)).toBe(connection.remoteUrl);
 
   const repositoryPath = join(folder, 'checkpoints.git');
@@ -46,5 +46,5 @@ it("connecting a worktree to Vostrel Git connects its whole repository, and late
 
 it('connecting to Vostrel Git fails in a folder without a repository', async () => {
   const folder = await makeFolder(onTestFinished);
-  await expect(readyManagedCheckout(folder, connection)).rejects.toThrow('needs a git repository');
+  await expect(connectToVostrelGit(folder, connection)).rejects.toThrow('needs a git repository');
 });

@@ -4,8 +4,8 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { listGitWorktrees, worktreesOfRepository } from '../roots/worktree-list';
-import { whenMainIsSent } from './initialize-managed-checkout';
+import { filterOwnWorktrees, listGitWorktrees } from '../roots/worktree-list';
+import { waitForMainBranchPush } from './initialize-managed-checkout';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
   configureManagedRemote,
@@ -24,12 +24,12 @@ interface ReadyCheckout {
  * Connects a project's repository to Vostrel Git for pull requests and publishing, whatever commits it contains. Takes
  * the git lock of the project folder, so the caller must not hold the lock of a checkout.
  */
-export async function readyManagedCheckout(
+export async function connectToVostrelGit(
   checkout: string,
   connection: ManagedGitConnection,
   gitPath = resolvedGitPath,
 ): Promise<ReadyCheckout> {
-  const [projectFolder] = await worktreesOfRepository(checkout, await listGitWorktrees(checkout));
+  const [projectFolder] = await filterOwnWorktrees(checkout, await listGitWorktrees(checkout));
   if (!projectFolder) throw new Error('Vostrel Git needs a git repository of the project itself.');
 
   const ready = await withProjectGitLock(projectFolder, async () => {
@@ -44,6 +44,6 @@ export async function readyManagedCheckout(
     await removeLegacyManagedHooks(projectFolder, gitPath, settings);
     return { projectFolder, remote };
   });
-  await whenMainIsSent(projectFolder);
+  await waitForMainBranchPush(projectFolder);
   return ready;
 }

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import {
+  hasGitCommandSucceeded,
   isChatWorktree,
-  isConfirmedByGit,
   readCurrentBranch,
   runGit,
 } from '../../../../../base/node/git';
@@ -11,7 +11,7 @@ import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
 
 /** Matches reflog entries of commands that have created a commit. Other commands only move to an existing one. */
-export const HAS_MADE =
+export const CREATES_COMMIT =
   /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
 /**
@@ -26,7 +26,7 @@ export async function findReplacedCommit(
   const ref = `refs/heads/${branch}`;
   if (
     !remoteCommit ||
-    (await isConfirmedByGit(runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root)))
+    (await hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root)))
   )
     return;
   const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
@@ -39,7 +39,7 @@ export async function findReplacedCommit(
     const isHere = (await readCurrentBranch(root))?.ref === ref;
     for (const step of [...own, ...(await readReflog(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
       const [commit = '', action = ''] = step.split(/ (.*)/);
-      if (HAS_MADE.test(action)) made.add(commit);
+      if (CREATES_COMMIT.test(action)) made.add(commit);
     }
     // Leaves out commits that wouldn't be lost, because this branch has an equivalent or another remote branch has
     // them.
@@ -58,7 +58,7 @@ export async function findReplacedCommit(
  * Explains how to push a branch that was amended or rebased. The remote still has the former commits, and pulling would
  * bring them back. Returns null if the remote also has commits of other people.
  */
-export async function explainRewrite(
+export async function explainRewrittenBranch(
   root: string,
   branch: string,
   remote: string,
@@ -74,7 +74,7 @@ export async function explainRewrite(
  * Returns an error handler for a refused push. If the branch was amended or rebased, the new error explains what to do.
  * Otherwise, the original error stays.
  */
-export const explainRefusedPush =
+export const createRefusedPushErrorHandler =
   (
     root: string,
     branch: string,
@@ -84,6 +84,6 @@ export const explainRefusedPush =
     if (!HAS_NEWER_COMMITS.test(messageOf(refusal))) throw refusal;
     const git = (args: readonly string[]) => runGit(args, root, { env });
     const sent = await readRemoteHead(git, remote, branch).catch(() => '');
-    const explanation = await explainRewrite(root, branch, remote, sent);
+    const explanation = await explainRewrittenBranch(root, branch, remote, sent);
     throw explanation ? new PublishPreparationError('BRANCH_REWRITTEN', explanation) : refusal;
   };

@@ -2,17 +2,17 @@ import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import {
-  branchNameOf,
   GitUnanswered,
+  getBranchName,
+  getProjectFolderOfWorktree,
   hasGitEntry,
   isChatWorktree,
   listWithGit,
-  projectOfWorktree,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
-import { nameCommits } from './name-commits';
+import { formatCommitSubjects } from './name-commits';
 
 /**
  * Returns a warning about a nested repository that was committed without its files, or an empty text. This can only
@@ -31,11 +31,11 @@ async function describeNestedRepository(root: string): Promise<string> {
  */
 async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
-  const own = await runGit(['rev-parse', 'HEAD'], join(projectOfWorktree(root), path));
+  const own = await runGit(['rev-parse', 'HEAD'], join(getProjectFolderOfWorktree(root), path));
   const common = await runGit(['merge-base', commit, own], join(root, path));
   const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
-  const named = nameCommits(subjects.map((subject) => ({ subject })));
+  const named = formatCommitSubjects(subjects.map((subject) => ({ subject })));
   return named && `, with your ${named}`;
 }
 
@@ -43,7 +43,7 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
  * Returns a warning about files that other people can't fetch after a merge, because they are in a nested repository or
  * in a submodule's unpushed commits. The text is empty if there are none.
  */
-export const tellWhatOthersLack = (root: string): Promise<string> =>
+export const describeUnavailableSubmodules = (root: string): Promise<string> =>
   findWhatOthersLack(root).catch((error) => {
     if (!(error instanceof GitUnanswered)) throw error;
     return 'Git took too long to say whether others get all submodules.';
@@ -59,7 +59,7 @@ async function findWhatOthersLack(root: string): Promise<string> {
     );
     const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
     if (!commit || !(await runGit(missing, folder).catch(returnOnGitError('')))) continue;
-    const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(branchNameOf, () => 'main');
+    const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
     const own = await nameOwnCommits(root, path, commit).catch(returnOnGitError(''));
     notes.push(

@@ -1,7 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
-  correctCaseSetting,
+  commitWithoutNewEnvFiles,
+  correctIgnoreCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
@@ -11,12 +12,11 @@ import {
   returnOnGitError,
   runGit,
   updateOutdatedSubmodules,
-  withoutSecrets,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
 import { describeCommitRefusal } from './commit-refusal';
 import { assertExactCommitScope } from './commit-scope';
-import { noteHookChanges } from './hook-changes';
+import { recordHookChanges } from './hook-changes';
 
 /** Options for lists of tens of thousands of files, for example after a large folder was deleted. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
@@ -24,7 +24,7 @@ export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
 
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
-export const sparseOption = async (
+export const getSparseAddOption = async (
   checkout: string,
   run: GitRunOptions = {},
 ): Promise<string[]> => {
@@ -46,7 +46,7 @@ export class WorkspaceCommit {
   /** Creates the commit, and returns its ID. Returns null if there is nothing to commit. */
   async make(): Promise<string | null> {
     const { changedFiles: scope, stagedOnly, beforeCommit } = this.options;
-    await correctCaseSetting(this.checkout, this.options);
+    await correctIgnoreCaseSetting(this.checkout, this.options);
     const unstaged = stagedOnly ? await this.listUnstaged() : [];
     const committed = stagedOnly
       ? await this.commitStaged()
@@ -82,7 +82,7 @@ export class WorkspaceCommit {
     const { changedFiles: scope } = this.options;
     await updateOutdatedSubmodules(this.checkout, this.options);
     if (!scope) {
-      const add = ['add', '-A', ...(await sparseOption(this.checkout, this.options))];
+      const add = ['add', '-A', ...(await getSparseAddOption(this.checkout, this.options))];
       await runGit(add, this.checkout, this.patient);
       return;
     }
@@ -95,7 +95,7 @@ export class WorkspaceCommit {
   }
 
   private async stagePaths(paths: readonly string[]): Promise<void> {
-    const sparse = await sparseOption(this.checkout, this.options);
+    const sparse = await getSparseAddOption(this.checkout, this.options);
     // The paths are sent as input, because the length of a command line is limited.
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     const add = ['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput];
@@ -107,9 +107,9 @@ export class WorkspaceCommit {
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // Lists the staged files again, because `withoutSecrets` has removed some.
+    // Lists the staged files again, because `commitWithoutNewEnvFiles` has removed some.
     const commit = async () => this.commitThese(await this.listStaged());
-    return withoutSecrets(this.checkout, commit, this.options);
+    return commitWithoutNewEnvFiles(this.checkout, commit, this.options);
   }
 
   private async commitThese(staged: string[]): Promise<string[] | null> {
@@ -162,7 +162,7 @@ export class WorkspaceCommit {
       await this.stagePaths(changed);
       // If a hook refuses this message, uses the user's message, which was accepted before.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
-      noteHookChanges(this.checkout, changed);
+      recordHookChanges(this.checkout, changed);
     } catch (error) {
       // Only logs the failure: the user's changes are committed, and the rest can be committed next time.
       console.warn('[git] what a hook has changed is not committed:', messageOf(error));

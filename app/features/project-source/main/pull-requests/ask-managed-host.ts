@@ -9,7 +9,7 @@ import {
   repositoryApplication,
   repositoryApplicationSignal,
 } from '../custody/repository-application';
-import { infoOfManagedPr, matchesPr, type PullRequestTarget } from './managed-pull-request';
+import { convertManagedPr, matchesPr, type PullRequestTarget } from './managed-pull-request';
 
 export interface ManagedHostOptions {
   apiBaseUrl: string;
@@ -66,7 +66,7 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
 }
 
 /** Sends requests about a project's pull requests to Vostrel Git. */
-export class ManagedHostQuestions {
+export class ManagedHostClient {
   constructor(
     readonly checkout: ManagedCheckout,
     private readonly options: ManagedHostOptions,
@@ -112,7 +112,7 @@ export class ManagedHostQuestions {
   /** Returns the branch's newest pull request that was merged, or null. */
   async findMerged(target: PullRequestTarget): Promise<PullRequestInfo | null> {
     const ended = await this.list(target, 'closed');
-    const known = ended.map((pr) => infoOfManagedPr(pr, target.repository));
+    const known = ended.map((pr) => convertManagedPr(pr, target.repository));
     return known.find(({ state }) => state === 'MERGED') ?? null;
   }
 

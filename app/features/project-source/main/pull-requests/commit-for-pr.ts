@@ -3,9 +3,9 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
-import { draftForStillChanges } from '../publishing/commit-snapshot';
+import { draftForUnchangedFiles } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/kept-message';
-import { assertNoOpenSubmodule } from '../publishing/open-submodule';
+import { assertNoUncommittedSubmoduleChanges } from '../publishing/open-submodule';
 import { readStateForCommit } from '../publishing/publish-state';
 import {
   draftGitCommitMessageForProject,
@@ -16,7 +16,7 @@ import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { GeneratePullRequestDraft } from './pull-request-drafts';
 
 /** The services that draft commit messages and pull request texts, and find the author of commits. */
-export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdentity'> {
+export interface PullRequestDraftServices extends Pick<GitCommitOptions, 'resolveIdentity'> {
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   generateCommitDraft: GenerateCommitDraft;
   generatePullRequestDraft: GeneratePullRequestDraft;
@@ -25,7 +25,7 @@ export interface PullRequestWriting extends Pick<GitCommitOptions, 'resolveIdent
 /** Returns the state of the checkout. Throws if a submodule has uncommitted changes. */
 export async function readStateForPr(root: string): Promise<GitPublishState> {
   const state = await readStateForCommit(root);
-  if (state.hasChanges) await assertNoOpenSubmodule(root);
+  if (state.hasChanges) await assertNoUncommittedSubmoduleChanges(root);
   return state;
 }
 
@@ -34,7 +34,7 @@ export async function commitForPr(
   root: string,
   state: GitPublishState,
   request: CreatePullRequest,
-  { resolveIdentity, ...drafts }: PullRequestWriting,
+  { resolveIdentity, ...drafts }: PullRequestDraftServices,
 ): Promise<void> {
   const { guest } = request;
   const obstacle = await findCommitObstacle(root, { resolveIdentity });
@@ -50,7 +50,7 @@ export async function commitForPr(
   const generateCommitDraft: GenerateCommitDraft = (changes) =>
     drafts.generateCommitDraft(changes).catch(() => plain);
   const draft = () =>
-    draftForStillChanges(root, () =>
+    draftForUnchangedFiles(root, () =>
       draftGitCommitMessageForProject(root, about, { ...drafts, generateCommitDraft }, { guest }),
     );
   const message = request.commitMessage?.trim();

@@ -3,18 +3,18 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';
-import { joinMergedWork } from '../merged-work/join-merged-work';
+import { tryMergeMainBranch } from '../merged-work/join-merged-work';
 import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import { findMergedChatStart } from '../workspace/own-work/merged-chat-start';
-import type { ManagedHostQuestions } from './ask-managed-host';
-import type { PullRequestWriting } from './commit-for-pr';
-import { infoOfManagedPr, isOpenAt, matchesPr } from './managed-pull-request';
+import type { ManagedHostClient } from './ask-managed-host';
+import type { PullRequestDraftServices } from './commit-for-pr';
+import { convertManagedPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
 import { prepareManagedPr } from './prepare-managed-pr';
-import { draftPrText, nothingToPropose } from './pull-request-drafts';
+import { createNoChangesError, draftPrText } from './pull-request-drafts';
 
 const HEAD_READS = 3;
 const HEAD_PAUSE_MS = 500;
@@ -26,9 +26,9 @@ const textOf = ({ title, body }: ProviderRecord): PullRequestText => ({
 
 /** Creates a pull request for the checkout's branch, or updates the open one. */
 export async function createManagedPr(
-  host: ManagedHostQuestions,
+  host: ManagedHostClient,
   request: CreatePullRequest,
-  draftServices: PullRequestWriting,
+  draftServices: PullRequestDraftServices,
 ): Promise<CreatedPullRequest> {
   const { checkout } = host;
   const { repository, root } = checkout;
@@ -40,9 +40,9 @@ export async function createManagedPr(
     if (!merged) return;
     mergedHead = merged.headSha;
     const hasNewCommits = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
-    if (!hasNewCommits && !(await host.find(target))) throw nothingToPropose(request);
+    if (!hasNewCommits && !(await host.find(target))) throw createNoChangesError(request);
     const work = { merged, remote: checkout.remote, trunk: base };
-    await joinMergedWork(root, work, draftServices.resolveIdentity);
+    await tryMergeMainBranch(root, work, draftServices.resolveIdentity);
   });
 
   /**
@@ -64,12 +64,12 @@ export async function createManagedPr(
   /** Reads the pull request again until it contains the pushed commit, which may take a moment. */
   const confirmHead = async (found: ProviderRecord, head: string): Promise<ProviderRecord> => {
     let pr = found;
-    const isBehind = () => infoOfManagedPr(pr, repository).headSha !== head;
+    const isBehind = () => convertManagedPr(pr, repository).headSha !== head;
     for (let read = 0; read < HEAD_READS && isBehind(); read += 1) {
       await setTimeout(HEAD_PAUSE_MS);
       pr = await host.read(Number(pr.number));
     }
-    if (isOpenAt(pr, target, head)) return pr;
+    if (isOpenAtCommit(pr, target, head)) return pr;
     throw new Error('Vostrel Git has not confirmed the normal PR and pushed head.');
   };
 
@@ -111,14 +111,14 @@ export async function createManagedPr(
         const number = Number(pr.number);
         if (metadataUpdated) {
           const edited = await host.ask({ action: 'edit', number, ...change });
-          if (!isOpenAt(edited, target, head)) {
+          if (!isOpenAtCommit(edited, target, head)) {
             throw new Error('The updated PR differs from the bound branch.');
           }
           pr = edited;
         }
         return {
           success: true,
-          pr: infoOfManagedPr(pr, repository),
+          pr: convertManagedPr(pr, repository),
           metadataUpdated,
           existing: open !== null,
         };

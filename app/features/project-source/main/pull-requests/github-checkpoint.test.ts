@@ -2,13 +2,13 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { type GitHub, hasGh } from '../../../../../tests/github/github';
-import { beginChat, type HostAnswer } from '../host-actions/hosted-chat-fixture';
+import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
+import { type HostAnswer, startHostedChat } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
-import { openGitHubProject } from './github/github-project-fixture';
-import { createPullRequests } from './pull-requests';
+import { createGitHubProject } from './github/github-project-fixture';
+import { createPullRequestService } from './pull-requests';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let project: string;
@@ -23,10 +23,10 @@ beforeAll(async () => {
   // Some users force colors in all programs. `gh` then adds color codes even to JSON.
   vi.stubEnv('CLICOLOR_FORCE', '1');
   afterAll(() => vi.unstubAllEnvs());
-  const opened = await openGitHubProject(afterAll);
+  const opened = await createGitHubProject(afterAll);
   ({ github, folder: project } = opened);
   const hosts = { vostrel: opened.pullRequests, github: opened.pullRequests };
-  ({ run } = beginChat(project, { stored: {} }, createPullRequests(hosts)));
+  ({ run } = startHostedChat(project, { stored: {} }, createPullRequestService(hosts)));
   const { git } = await run('project.ensure_coding_worktree');
   [folder, branch] = [git.resolved_project_path, git.branch];
   opened.trusted.push(folder);

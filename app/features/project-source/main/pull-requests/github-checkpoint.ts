@@ -5,24 +5,24 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
-import { withGhSignIn } from '../custody/github/token-environment';
-import { repositoryApplicationFor } from '../custody/repository-application';
+import { addGhCredentialHelper } from '../custody/github/token-environment';
+import { getGitHubRepositorySession } from '../custody/repository-application';
 import { readStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import {
-  assertReviewed,
-  type Checkpoint,
+  assertValidReviewedCommit,
   type CheckpointResult,
-  cutToRequest,
-  findingsComment,
-  findMarked,
+  createFindingsComment,
+  findFindingsComment,
   type ReviewComment,
+  type ReviewStep,
+  truncateToRequestLimit,
 } from '../workspace/observation/checkpoint';
-import type { PullRequests } from '../workspace/observation/pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
 
-interface GitHubCheckpointServices {
+interface GitHubReviewServices {
   commands: Pick<GitHubCommands, 'githubCommandEnvironment'>;
-  create: PullRequests['create'];
+  create: PullRequestService['create'];
 }
 
 const PAUSE_MS = 500;
@@ -35,10 +35,10 @@ const headOf = (pr: ProviderRecord) => String(sideOf(pr, 'head').sha ?? '');
 class GitHubCheckpoint {
   constructor(
     private readonly root: string,
-    private readonly request: Checkpoint,
+    private readonly request: ReviewStep,
     private readonly repository: string,
     private readonly env: NodeJS.ProcessEnv,
-    private readonly create: PullRequests['create'],
+    private readonly create: PullRequestService['create'],
   ) {}
 
   async run(): Promise<CheckpointResult> {
@@ -63,7 +63,7 @@ class GitHubCheckpoint {
       return { number, url: String(pr.html_url), sha: remoteHead };
     }
     if (action === 'read_findings') {
-      const findings = findMarked(await this.readComments(number))?.body ?? '';
+      const findings = findFindingsComment(await this.readComments(number))?.body ?? '';
       return { number, sha: headOf(pr), findings };
     }
     return this.record(number, pr, remoteHead, state.localHeadSha ?? '');
@@ -108,7 +108,7 @@ class GitHubCheckpoint {
     localHead: string,
   ): Promise<CheckpointResult> {
     const { findings, previousSha, reviewedSha } = this.request;
-    assertReviewed(this.request);
+    assertValidReviewedCommit(this.request);
     this.assertTarget(seen, remoteHead, localHead);
     if (previousSha) {
       await runGit(['merge-base', '--is-ancestor', reviewedSha, remoteHead], this.root);
@@ -119,7 +119,7 @@ class GitHubCheckpoint {
         throw new Error('The conversation branch moved before findings were recorded.');
       }
       this.assertTarget(await this.read(number), remoteHead, localHead);
-      const marked = findMarked(await this.readComments(number));
+      const marked = findFindingsComment(await this.readComments(number));
       const result = { number, sha: remoteHead, recorded: true } as const;
       if (findings.length === 0 && !marked) return { ...result, updated: false, skipped: true };
       const more = previousSha && {
@@ -127,7 +127,9 @@ class GitHubCheckpoint {
         heading:
           'First-review findings from the earlier commit; recheck against the current PR head before acting:',
       };
-      const body = cutToRequest(findingsComment(this.request, remoteHead, more || {}));
+      const body = truncateToRequestLimit(
+        createFindingsComment(this.request, remoteHead, more || {}),
+      );
       await this.writeFindings(number, body, marked);
       return { ...result, updated: marked !== undefined };
     });
@@ -186,7 +188,7 @@ class GitHubCheckpoint {
     byClient: (client: RepositoryClient) => Promise<Answer>,
     args: string[],
   ): Promise<Answer | string> {
-    const client = await repositoryApplicationFor(this.root, this.repository);
+    const client = await getGitHubRepositorySession(this.root, this.repository);
     if (client) return byClient(client).finally(() => client.close());
     return runGithubCommand(args, this.root, { env: this.env });
   }
@@ -220,13 +222,15 @@ class GitHubCheckpoint {
   }
 }
 
-export async function runGitHubCheckpoint(
+export async function runGitHubReviewStep(
   root: string,
-  request: Checkpoint,
-  { commands, create }: GitHubCheckpointServices,
+  request: ReviewStep,
+  { commands, create }: GitHubReviewServices,
 ): Promise<CheckpointResult> {
   const { url, repository } = await readGitHubOrigin(root);
   if (!repository) throw new Error('A GitHub origin is required.');
-  const env = withGhSignIn(await commands.githubCommandEnvironment([url], { folder: root }));
+  const env = addGhCredentialHelper(
+    await commands.githubCommandEnvironment([url], { folder: root }),
+  );
   return new GitHubCheckpoint(root, request, repository, env, create).run();
 }

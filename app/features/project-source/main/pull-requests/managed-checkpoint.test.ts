@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import {
+  createHostedProject,
   type HostAnswer,
   type HostedChat,
-  openHostedChat,
 } from '../host-actions/hosted-chat-fixture';
 
 let hosted: HostedChat;
@@ -14,7 +14,7 @@ let step: (action: string, payload?: object) => Promise<HostAnswer>;
 const inChat = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
-  hosted = await openHostedChat();
+  hosted = await createHostedProject();
   const { run } = hosted.begin();
   folder = (await run('project.ensure_coding_worktree')).git.resolved_project_path;
   const branch = await inChat('branch', '--show-current');

@@ -1,23 +1,23 @@
 import { isRecord } from '../../../../../base/common/is-record';
-import { readExpectedBranch } from '../custody/managed-checkout';
+import { readAndVerifyBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { readStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import {
-  assertReviewed,
-  type Checkpoint,
+  assertValidReviewedCommit,
   type CheckpointResult,
-  findingsComment,
-  findMarked,
+  createFindingsComment,
+  findFindingsComment,
   type ReviewComment,
+  type ReviewStep,
 } from '../workspace/observation/checkpoint';
-import type { PullRequests } from '../workspace/observation/pull-requests';
-import type { ManagedHostQuestions } from './ask-managed-host';
-import { infoOfManagedPr, isOpenAt, matchesPr } from './managed-pull-request';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
+import type { ManagedHostClient } from './ask-managed-host';
+import { convertManagedPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
 
 const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
 
-async function readComments(host: ManagedHostQuestions, number: number): Promise<ReviewComment[]> {
+async function readComments(host: ManagedHostClient, number: number): Promise<ReviewComment[]> {
   const listed = await host.ask({ action: 'comments.list', number });
   if (!Array.isArray(listed)) throw new Error('Vostrel Git returned an invalid comment list.');
   return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
@@ -28,7 +28,7 @@ async function readComments(host: ManagedHostQuestions, number: number): Promise
  * was lost.
  */
 async function writeComment(
-  host: ManagedHostQuestions,
+  host: ManagedHostClient,
   number: number,
   body: string,
   marked: ReviewComment | undefined,
@@ -43,9 +43,9 @@ async function writeComment(
 }
 
 async function open(
-  { checkout }: ManagedHostQuestions,
-  request: Checkpoint,
-  create: PullRequests['create'],
+  { checkout }: ManagedHostClient,
+  request: ReviewStep,
+  create: PullRequestService['create'],
 ): Promise<CheckpointResult> {
   const created = await create(checkout.root, { ...request, requireAlreadyPushed: true });
   if (!created.success || !created.pr) {
@@ -58,21 +58,21 @@ async function open(
 }
 
 /** Runs one step of the cloud service's code review for a pull request on Vostrel Git. */
-export async function runManagedCheckpoint(
-  host: ManagedHostQuestions,
-  request: Checkpoint,
-  create: PullRequests['create'],
+export async function runManagedReviewStep(
+  host: ManagedHostClient,
+  request: ReviewStep,
+  create: PullRequestService['create'],
 ): Promise<CheckpointResult> {
   const { action, baseBranch: base, number, previousSha, reviewedSha } = request;
   if (action === 'open') return open(host, request, create);
 
   const { repository, remote, root } = host.checkout;
-  const branch = await readExpectedBranch(root, request.branch);
+  const branch = await readAndVerifyBranch(root, request.branch);
   if (!number) throw new Error('A valid PR number is required.');
   const pr = await host.read(number);
   const target = { repository, branch, base };
-  const { headSha: head = '', ...info } = infoOfManagedPr(pr, repository);
-  if (!matchesPr(pr, target) || !isOpenAt(pr, target, head)) {
+  const { headSha: head = '', ...info } = convertManagedPr(pr, repository);
+  if (!matchesPr(pr, target) || !isOpenAtCommit(pr, target, head)) {
     throw new Error('The open Vostrel Git PR no longer matches this branch.');
   }
   const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
@@ -87,10 +87,10 @@ export async function runManagedCheckpoint(
   }
 
   const comments = await readComments(host, number);
-  const marked = findMarked(comments);
+  const marked = findFindingsComment(comments);
   if (action === 'read_findings') return { number, sha: head, findings: marked?.body ?? '' };
 
-  assertReviewed(request);
+  assertValidReviewedCommit(request);
   if (action !== 'record_findings' || !remoteHead || (!previousSha && !isPushed)) {
     throw new Error('Commit and push all branch changes before recording findings.');
   }
@@ -105,10 +105,11 @@ export async function runManagedCheckpoint(
   const recorded = { number, sha: local ?? '', recorded: true } as const;
   if (request.findings.length === 0 && !marked) return { ...recorded, skipped: true };
 
-  const body = findingsComment(request, remoteHead);
+  const body = createFindingsComment(request, remoteHead);
   const current = await host.read(number);
   const heads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
-  if (!heads.some((commit) => isOpenAt(current, target, commit))) throw new Error(HEAD_CHANGED);
+  if (!heads.some((commit) => isOpenAtCommit(current, target, commit)))
+    throw new Error(HEAD_CHANGED);
   await writeComment(host, number, body, marked);
   return { ...recorded, updated: marked !== undefined };
 }

@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest';
-import { infoOfManagedPr, isOpenAt, matchesPr, mergeObstacle } from './managed-pull-request';
+import {
+  convertManagedPr,
+  findManagedMergeObstacle,
+  isOpenAtCommit,
+  matchesPr,
+} from './managed-pull-request';
 
 const repository = '01/proj_0123456789ab';
 const target = { repository, branch: 'shop', base: 'main' };
@@ -35,7 +40,7 @@ it.each<[string, unknown, boolean, boolean]>([
   'a pull request is recognized as the expected one, and as open at the expected commit: %s',
   (_name, pr, matches, isOpen) => {
     expect(matchesPr(pr, target)).toBe(matches);
-    expect(isOpenAt(pr, target, SHA)).toBe(isOpen);
+    expect(isOpenAtCommit(pr, target, SHA)).toBe(isOpen);
   },
 );
 
@@ -49,14 +54,14 @@ it.each<[string, object, string | null]>([
 ])(
   'the check before a merge returns the reason against it, or null, for a pull request that %s',
   (_name, change, reason) => {
-    const found = mergeObstacle({ ...PR, ...change }, repository);
+    const found = findManagedMergeObstacle({ ...PR, ...change }, repository);
     if (reason) expect(found).toContain(reason);
     else expect(found).toBeNull();
   },
 );
 
 it('a pull request on Vostrel Git is converted to the format that is used for all hosts', () => {
-  expect(infoOfManagedPr(PR, repository)).toEqual({
+  expect(convertManagedPr(PR, repository)).toEqual({
     number: 7,
     url: 'https://host/7',
     urlAliases: [],

@@ -32,7 +32,7 @@ export function matchesPr(
 }
 
 /** Returns whether this is the expected pull request, and whether it is open, not a draft, and at the given commit. */
-export const isOpenAt = (
+export const isOpenAtCommit = (
   pr: unknown,
   target: PullRequestTarget,
   commit: string,
@@ -43,7 +43,7 @@ export const isOpenAt = (
   sideOf(pr, 'head').sha === commit;
 
 /** Converts a pull request from Vostrel Git to the format that is used for all hosts. */
-export function infoOfManagedPr(pr: ProviderRecord, repository: string): PullRequestInfo {
+export function convertManagedPr(pr: ProviderRecord, repository: string): PullRequestInfo {
   const head = sideOf(pr, 'head');
   return {
     number: Number(pr.number),
@@ -62,8 +62,8 @@ export function infoOfManagedPr(pr: ProviderRecord, repository: string): PullReq
 }
 
 /** Returns why the pull request can't be merged, or null if it can be or already is. */
-export function mergeObstacle(pr: ProviderRecord, repository: string): string | null {
-  const { baseBranch = '', headBranch = '', headSha, state } = infoOfManagedPr(pr, repository);
+export function findManagedMergeObstacle(pr: ProviderRecord, repository: string): string | null {
+  const { baseBranch = '', headBranch = '', headSha, state } = convertManagedPr(pr, repository);
   if (!matchesPr(pr, { repository, branch: headBranch, base: baseBranch })) {
     return 'The PR does not belong to this repository.';
   }

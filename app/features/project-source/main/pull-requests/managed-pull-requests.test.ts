@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Fault } from '../../../../../local/cloud/faults';
 import {
+  createHostedTestProject,
   type HostedProject,
-  openHostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
   startTestService,
@@ -12,12 +12,12 @@ import {
   type TestService,
 } from '../../../../../local/cloud/test-service';
 import type { PullRequestInfo } from '../../contract/pull-requests';
-import { manageCheckout } from '../custody/managed-checkout-fixture';
+import { connectCheckoutToVostrelGit } from '../custody/managed-checkout-fixture';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import { GitContextService } from '../workspace/observation/git-context-service';
-import type { CreatePullRequest, PullRequests } from '../workspace/observation/pull-requests';
-import type { PullRequestWriting } from './commit-for-pr';
-import { createManagedPullRequests } from './managed-pull-requests';
+import type { CreatePullRequest, PullRequestService } from '../workspace/observation/pull-requests';
+import type { PullRequestDraftServices } from './commit-for-pr';
+import { createManagedPullRequestService } from './managed-pull-requests';
 
 let service: TestService;
 let owner: TestCaller;
@@ -31,9 +31,9 @@ let count = 0;
 beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
-  project = await openHostedProject(owner, 'shop');
+  project = await createHostedTestProject(owner, 'shop');
   ({ git } = project);
-  await manageCheckout(project);
+  await connectCheckoutToVostrelGit(project);
   // Tests a default branch that isn't called main.
   await git('checkout', '--quiet', '-b', 'master');
   await project.commit('a.txt', 'first');
@@ -53,7 +53,7 @@ afterAll(async () => {
 });
 
 const drafted = { title: 'A change', body: 'For the shop.' };
-const writing: PullRequestWriting = {
+const writing: PullRequestDraftServices = {
   getAllowedProjectRoots: () => [project.work],
   generateCommitDraft: async () => ({ message: 'Drafted' }),
   generatePullRequestDraft: vi.fn(async () => drafted),
@@ -84,9 +84,9 @@ async function propose(file = `${branch}.txt`, text = 'new'): Promise<number> {
 const trunk = async () => (await git('ls-remote', 'origin', 'refs/heads/master')).split('\t')[0];
 
 describe('pull requests on Vostrel Git', () => {
-  let pullRequests: PullRequests;
+  let pullRequests: PullRequestService;
   beforeAll(() => {
-    pullRequests = createManagedPullRequests(optionsOf(service));
+    pullRequests = createManagedPullRequestService(optionsOf(service));
   });
   const lookUp = (baseBranch: string | null = 'master') =>
     pullRequests.lookUp(project.work, { branch, baseBranch });
@@ -155,14 +155,16 @@ describe('pull requests on Vostrel Git', () => {
   });
 });
 
-const pr = (created: Awaited<ReturnType<PullRequests['create']>> | undefined): PullRequestInfo => {
+const pr = (
+  created: Awaited<ReturnType<PullRequestService['create']>> | undefined,
+): PullRequestInfo => {
   if (created?.success && created.pr) return created.pr;
   throw new Error(`None was created: ${JSON.stringify(created)}`);
 };
 
 describe('creating a pull request on Vostrel Git', () => {
   const open = (change: Partial<CreatePullRequest> = {}) =>
-    createManagedPullRequests(optionsOf(service)).create(project.work, {
+    createManagedPullRequestService(optionsOf(service)).create(project.work, {
       commitMessage: null,
       branch,
       baseBranch: 'master',
@@ -260,7 +262,7 @@ describe('creating a pull request on Vostrel Git', () => {
 
   it('asks the user to wait until the agent has finished if files keep changing', async () => {
     const isProjectRootRegistered = () => true;
-    const pullRequests = createManagedPullRequests(optionsOf(service));
+    const pullRequests = createManagedPullRequestService(optionsOf(service));
     const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
     const press = () =>
       runGitActionForProject(
@@ -368,7 +370,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await project.commit(`${branch}.txt`, 'new');
     const { number } = pr(await open());
     expect(await trunk()).toBe(own);
-    const files = await createManagedPullRequests(optionsOf(service)).readFiles(
+    const files = await createManagedPullRequestService(optionsOf(service)).readFiles(
       project.work,
       number,
     );
@@ -396,7 +398,7 @@ describe('creating a pull request on Vostrel Git', () => {
 
   it('asks before it creates another one for the same branch', async () => {
     const number = await propose();
-    const { merge } = createManagedPullRequests(optionsOf(service));
+    const { merge } = createManagedPullRequestService(optionsOf(service));
     await merge(project.work, { number, method: 'squash' });
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({
       error: `No branch changes found to create a PR from ${branch} against master.`,
@@ -410,7 +412,7 @@ describe('creating a pull request on Vostrel Git', () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
-    await createManagedPullRequests(optionsOf(service)).merge(project.work, {
+    await createManagedPullRequestService(optionsOf(service)).merge(project.work, {
       number,
       method: 'squash',
     });
@@ -427,11 +429,14 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(writing.generatePullRequestDraft).toHaveBeenLastCalledWith(
       expect.objectContaining(told),
     );
-    const shown = await createManagedPullRequests(optionsOf(service)).readMergeState(project.work, {
-      number: next.number,
-      branch,
-      baseBranch: 'master',
-    });
+    const shown = await createManagedPullRequestService(optionsOf(service)).readMergeState(
+      project.work,
+      {
+        number: next.number,
+        branch,
+        baseBranch: 'master',
+      },
+    );
     expect(shown).toMatchObject({ canMerge: true });
     expect(await git('show', `HEAD:${file}`)).toBe(
       lines('taken back').replace('last', 'more').trim(),
@@ -439,7 +444,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await git('status', '--porcelain')).toBe('');
 
     // If both branches change the same lines, the user has to resolve the conflict.
-    await createManagedPullRequests(optionsOf(service)).merge(project.work, {
+    await createManagedPullRequestService(optionsOf(service)).merge(project.work, {
       number: next.number,
       method: 'squash',
     });
@@ -457,7 +462,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');
     await git('push', '--quiet', 'origin', `${others}:refs/heads/${branch}`);
-    const { merge } = createManagedPullRequests(optionsOf(service));
+    const { merge } = createManagedPullRequestService(optionsOf(service));
     const request = { action: 'create', head: branch, base: 'master', title: 'Change', body: '' };
     const { number } = (await project.ask(owner, request)).body;
     expect(await merge(project.work, { number, method: 'squash' })).toMatchObject({

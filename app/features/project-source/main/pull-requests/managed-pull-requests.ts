@@ -3,33 +3,37 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
-import { readExpectedBranch, readManagedCheckout } from '../custody/managed-checkout';
+import { readAndVerifyBranch, readManagedCheckout } from '../custody/managed-checkout';
 import { repositoryApplicationSignal } from '../custody/repository-application';
-import { sendBaseBranch } from '../custody/send-base-branch';
+import { pushBaseBranch } from '../custody/send-base-branch';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
-import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { explainRewrite } from '../publishing/replaced-commit';
-import type { BranchPullRequest, PullRequests } from '../workspace/observation/pull-requests';
-import { type ManagedHostOptions, ManagedHostQuestions } from './ask-managed-host';
-import type { PullRequestWriting } from './commit-for-pr';
+import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
+import { explainRewrittenBranch } from '../publishing/replaced-commit';
+import type { BranchPullRequest, PullRequestService } from '../workspace/observation/pull-requests';
+import { ManagedHostClient, type ManagedHostOptions } from './ask-managed-host';
+import type { PullRequestDraftServices } from './commit-for-pr';
 import { createManagedPr } from './create-managed-pr';
-import { runManagedCheckpoint } from './managed-checkpoint';
-import { infoOfManagedPr, mergeObstacle } from './managed-pull-request';
+import { runManagedReviewStep } from './managed-checkpoint';
+import { convertManagedPr, findManagedMergeObstacle } from './managed-pull-request';
 import { mergeManagedPr } from './merge-managed-pr';
-import { filesOf, readDetails, readSummaries } from './pull-request-reads';
+import {
+  parsePullRequestFiles,
+  readPullRequestDetails,
+  readPullRequestSummaries,
+} from './pull-request-reads';
 
 interface ManagedPullRequestsOptions extends ManagedHostOptions {
-  writing: PullRequestWriting;
+  writing: PullRequestDraftServices;
   /** Connects a checkout to its project's repository on Vostrel Git. Throws for projects that are stored elsewhere. */
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
 
 async function lookUp(
-  host: ManagedHostQuestions,
+  host: ManagedHostClient,
   { branch: expected, baseBranch }: BranchPullRequest,
 ): Promise<PullRequestLookup> {
   const { repository, root } = host.checkout;
-  const branch = await readExpectedBranch(root, expected);
+  const branch = await readAndVerifyBranch(root, expected);
   const target = { repository, branch, base: baseBranch || 'main' };
   // The base branch can't have a pull request into itself.
   const find = async (state: 'open' | 'closed') =>
@@ -38,14 +42,14 @@ async function lookUp(
   return {
     success: true,
     provider: 'vostrel',
-    pr: pr && infoOfManagedPr(pr, repository),
+    pr: pr && convertManagedPr(pr, repository),
     observation: pr ? 'found' : 'none',
     existing: pr !== null,
     scope: { repository, headOwner: repository.split('/')[0] ?? '', branch },
   };
 }
 
-async function readFiles(host: ManagedHostQuestions, number: number) {
+async function readFiles(host: ManagedHostClient, number: number) {
   const answer = await host.ask({ action: 'files.list', number });
   if (!isRecord(answer) || !Array.isArray(answer.items)) throw new Error('No list of files.');
   const warnings = [
@@ -53,23 +57,25 @@ async function readFiles(host: ManagedHostQuestions, number: number) {
     typeof answer.warning === 'string' && answer.warning,
   ];
   const filesWarning = warnings.filter(Boolean).join(' ');
-  return { files: filesOf(answer.items), ...(filesWarning && { filesWarning }) };
+  return { files: parsePullRequestFiles(answer.items), ...(filesWarning && { filesWarning }) };
 }
 
 const failure = (error: unknown) => createIpcFailure(messageOf(error));
 
 /** Creates the functions for pull requests of checkouts whose code is stored on Vostrel Git, or will be. */
-export function createManagedPullRequests(options: ManagedPullRequestsOptions): PullRequests {
+export function createManagedPullRequestService(
+  options: ManagedPullRequestsOptions,
+): PullRequestService {
   const openHost = async (checkout: string) => {
     const managed = await readManagedCheckout(checkout);
     if (!managed) throw new Error('This project has no pull requests yet.');
-    return new ManagedHostQuestions(managed, options);
+    return new ManagedHostClient(managed, options);
   };
 
-  const pullRequests: PullRequests = {
+  const pullRequests: PullRequestService = {
     async lookUp(checkout, branch) {
       const managed = await readManagedCheckout(checkout);
-      if (managed) return lookUp(new ManagedHostQuestions(managed, options), branch);
+      if (managed) return lookUp(new ManagedHostClient(managed, options), branch);
       return { success: true, provider: 'vostrel', pr: null, observation: 'none', existing: false };
     },
 
@@ -77,28 +83,28 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
       const managed = await readManagedCheckout(checkout);
       if (!managed) return null;
       const { repository } = managed;
-      return new ManagedHostQuestions(managed, options).findMerged({ repository, branch, base });
+      return new ManagedHostClient(managed, options).findMerged({ repository, branch, base });
     },
 
     async readMergeState(checkout, { number }) {
       const host = await openHost(checkout);
       const { repository } = host.checkout;
       const pr = await host.read(number);
-      const reason = mergeObstacle(pr, repository);
-      return { success: true, canMerge: !reason, reason, pr: infoOfManagedPr(pr, repository) };
+      const reason = findManagedMergeObstacle(pr, repository);
+      return { success: true, canMerge: !reason, reason, pr: convertManagedPr(pr, repository) };
     },
 
     async create(checkout, request) {
       const { baseBranch: base, projectId } = request;
       try {
         if (projectId) {
-          await readyManagedCheckout(checkout, await options.connect(projectId, checkout));
+          await connectToVostrelGit(checkout, await options.connect(projectId, checkout));
         }
         const host = await openHost(checkout);
-        if (!(await sendBaseBranch(host.checkout, base))) {
+        if (!(await pushBaseBranch(host.checkout, base))) {
           const { root, remote } = host.checkout;
           const sent = await runGit(['rev-parse', `refs/remotes/${remote.name}/${base}`], root);
-          const rewrite = await explainRewrite(root, base, remote.name, sent);
+          const rewrite = await explainRewrittenBranch(root, base, remote.name, sent);
           return createIpcFailure(
             rewrite ??
               `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${host.checkout.remote.name} ${base}" in the project folder, then try again.`,
@@ -116,10 +122,10 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
     async merge(checkout, { number, method, expectedHead }) {
       try {
         const host = await openHost(checkout);
-        const { baseBranch } = infoOfManagedPr(await host.read(number), host.checkout.repository);
+        const { baseBranch } = convertManagedPr(await host.read(number), host.checkout.repository);
         // Pushes the user's own commits on the base first, so that the project folder can be updated after the merge.
         // If the remote has new commits as well, the merge succeeds anyway.
-        if (baseBranch) await sendBaseBranch(host.checkout, baseBranch);
+        if (baseBranch) await pushBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
           mergeManagedPr(host, { number, method, expectedHead }),
         );
@@ -129,16 +135,16 @@ export function createManagedPullRequests(options: ManagedPullRequestsOptions): 
     },
 
     review: async (checkout, checkpoint) =>
-      runManagedCheckpoint(await openHost(checkout), checkpoint, pullRequests.create),
+      runManagedReviewStep(await openHost(checkout), checkpoint, pullRequests.create),
 
     async list(checkout, numbers) {
       const host = await openHost(checkout);
-      return readSummaries(numbers, (number) => host.read(number));
+      return readPullRequestSummaries(numbers, (number) => host.read(number));
     },
 
     async readDetails(checkout, number) {
       const host = await openHost(checkout);
-      return { success: true, pullRequest: await readDetails(() => host.read(number)) };
+      return { success: true, pullRequest: await readPullRequestDetails(() => host.read(number)) };
     },
 
     async readFiles(checkout, number) {

@@ -1,9 +1,9 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
-import { noteDueUpdate } from '../merged-work/due-updates';
+import { recordPendingUpdate } from '../merged-work/due-updates';
 import { type MergePullRequest, NEW_COMMITS } from '../workspace/observation/pull-requests';
-import type { ManagedHostQuestions } from './ask-managed-host';
-import { infoOfManagedPr, matchesPr, mergeObstacle } from './managed-pull-request';
+import type { ManagedHostClient } from './ask-managed-host';
+import { convertManagedPr, findManagedMergeObstacle, matchesPr } from './managed-pull-request';
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
@@ -16,28 +16,28 @@ const ANSWER_LOST =
  * response was lost.
  */
 export async function mergeManagedPr(
-  host: ManagedHostQuestions,
+  host: ManagedHostClient,
   { number, method, expectedHead }: MergePullRequest,
 ): Promise<MergedPr> {
   const { repository } = host.checkout;
   const before = await host.read(number);
-  const obstacle = mergeObstacle(before, repository);
+  const obstacle = findManagedMergeObstacle(before, repository);
   if (obstacle) throw new Error(obstacle);
-  const pr = infoOfManagedPr(before, repository);
+  const pr = convertManagedPr(before, repository);
   if (pr.state === 'MERGED') {
     return { success: true, existing: true, pr, message: `PR #${number} was already merged.` };
   }
   if (expectedHead && pr.headSha !== expectedHead) throw new Error(NEW_COMMITS);
   const message = `Merged PR #${number}.`;
   const { headSha = '', headBranch = '', baseBranch = '' } = pr;
-  await noteDueUpdate(host.checkout.root, baseBranch);
+  await recordPendingUpdate(host.checkout.root, baseBranch);
   try {
     await host.ask({ action: 'merge', number, method, expected_head: headSha });
     return { success: true, pr: { ...pr, state: 'MERGED' }, message };
   } catch (error) {
     const after = await host.read(number).catch(() => null);
     const target = { repository, branch: headBranch, base: baseBranch };
-    const seen = matchesPr(after, target) && infoOfManagedPr(after, repository);
+    const seen = matchesPr(after, target) && convertManagedPr(after, repository);
     if (seen && seen.state === 'MERGED' && seen.headSha === headSha) {
       return { success: true, existing: true, pr: seen, message };
     }

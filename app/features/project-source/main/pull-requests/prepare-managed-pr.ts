@@ -1,14 +1,14 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { assertNoGitOperationInProgress, readCurrentBranch } from '../../../../../base/node/git';
-import { type ManagedCheckout, readExpectedBranch } from '../custody/managed-checkout';
+import { type ManagedCheckout, readAndVerifyBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { COMMIT_FIRST } from '../publishing/publish-pr';
 import { pushGitBranch } from '../publishing/push';
-import { explainBranchPush } from '../publishing/push-failure';
+import { createBranchPushErrorHandler } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
 import { findReplacedCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
-import { commitForPr, type PullRequestWriting, readStateForPr } from './commit-for-pr';
+import { commitForPr, type PullRequestDraftServices, readStateForPr } from './commit-for-pr';
 
 /** Matches the error of Git LFS if the git host doesn't support it. */
 const LACKS_STORE = /not found: \S+\/info\/lfs\//;
@@ -26,7 +26,7 @@ async function assertBranches(root: string, branch: string, base: string): Promi
 export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
   request: CreatePullRequest,
-  writing: PullRequestWriting,
+  writing: PullRequestDraftServices,
   /**
    * Called when everything is committed. If an earlier pull request of the branch was merged, merges the base into the
    * branch.
@@ -38,7 +38,7 @@ export async function prepareManagedPr(
   const unfinished = 'Finish the in-progress Git operation before creating a PR.';
   await assertNoGitOperationInProgress(root, unfinished);
   await assertBranches(root, branch, baseBranch);
-  await readExpectedBranch(root, branch);
+  await readAndVerifyBranch(root, branch);
   const state = await readStateForPr(root);
   if (state.conflicted > 0) throw new Error('Resolve merge conflicts before creating a PR.');
 
@@ -48,7 +48,7 @@ export async function prepareManagedPr(
   }
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await joinMerged();
-  await readExpectedBranch(root, branch);
+  await readAndVerifyBranch(root, branch);
   const sha = (await readCurrentBranch(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
   const target = {
@@ -64,7 +64,7 @@ export async function prepareManagedPr(
     strictRemoteUrl: true,
     env: process.env,
   }).catch((error) => {
-    if (!LACKS_STORE.test(messageOf(error))) return explainBranchPush(branch)(error);
+    if (!LACKS_STORE.test(messageOf(error))) return createBranchPushErrorHandler(branch)(error);
     throw new Error(
       'This branch has files in Git LFS, for which Vostrel Git has no store. Ask the agent to make its commits anew with them as plain files, then try again.',
     );

@@ -19,7 +19,7 @@ export type GeneratePullRequestDraft = (
   request: PullRequestDraftRequest,
 ) => Promise<PullRequestText>;
 
-export const nothingToPropose = ({ branch, baseBranch }: CreatePullRequest) =>
+export const createNoChangesError = ({ branch, baseBranch }: CreatePullRequest) =>
   new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
 /**
@@ -38,7 +38,7 @@ export async function draftPrText(
   if (!branch_diff_summary.trim()) {
     const open = await readOpen();
     if (open) return open;
-    throw nothingToPropose(request);
+    throw createNoChangesError(request);
   }
   const about: PullRequestDraftRequest = {
     branch: request.branch,

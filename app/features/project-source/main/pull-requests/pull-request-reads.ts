@@ -66,7 +66,7 @@ const isMergeabilityPending = (pr: ProviderRecord): boolean =>
  * Reads the details of a pull request. If its host is still checking whether it can be merged, waits a moment for the
  * result.
  */
-export async function readDetails(
+export async function readPullRequestDetails(
   readPullRequest: () => Promise<ProviderRecord>,
 ): Promise<RepositoryPullRequestDetails> {
   let pr = await readPullRequest();
@@ -83,7 +83,7 @@ const STATUS = new Map([
   ['deleted', 'deleted'],
 ] as const);
 
-export function filesOf(items: readonly unknown[]): RepositoryPullRequestFile[] {
+export function parsePullRequestFiles(items: readonly unknown[]): RepositoryPullRequestFile[] {
   return items.filter(isRecord).flatMap(({ filename, status, additions, deletions, patch }) => {
     const path = nonEmptyText(filename);
     if (!path) return [];
@@ -101,7 +101,7 @@ export function filesOf(items: readonly unknown[]): RepositoryPullRequestFile[] 
 const AT_ONCE = 4;
 
 /** Reads several pull requests, each only once. If one can't be read, the others are still returned. */
-export async function readSummaries(
+export async function readPullRequestSummaries(
   numbers: readonly number[],
   readPullRequest: (number: number) => Promise<ProviderRecord>,
 ) {

@@ -1,13 +1,13 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { makeFolder, makeRepository } from '../project-fixture';
-import type { PullRequests } from '../workspace/observation/pull-requests';
-import { createPullRequests } from './pull-requests';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
+import { createPullRequestService } from './pull-requests';
 
 it('merging a pull request tells the user to run git pull later if GitHub delays the merge', async () => {
   const host = {
     merge: async () => ({ success: true, pr: { state: 'OPEN' }, message: 'Submitted PR #7.' }),
-  } as unknown as PullRequests;
-  const { merge } = createPullRequests({ vostrel: host, github: host });
+  } as unknown as PullRequestService;
+  const { merge } = createPullRequestService({ vostrel: host, github: host });
   expect(await merge(await makeFolder(onTestFinished), { number: 7, method: 'squash' })).toEqual({
     success: true,
     pr: { state: 'OPEN' },
@@ -20,8 +20,8 @@ it("merging a pull request tells a collaborator only whether the host's project 
   const pr = { state: 'MERGED', baseBranch: 'main' };
   const host = {
     merge: async () => ({ success: true, pr, message: 'Merged PR #7.' }),
-  } as unknown as PullRequests;
-  const { merge } = createPullRequests({ vostrel: host, github: host });
+  } as unknown as PullRequestService;
+  const { merge } = createPullRequestService({ vostrel: host, github: host });
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const request = { number: 7, method: 'squash' as const };

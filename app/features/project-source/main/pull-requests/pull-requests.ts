@@ -1,8 +1,11 @@
 import { createIpcFailure } from '../../../../shared/ipc-failure';
-import { findPullRequestCustody } from '../custody/pull-request-custody';
-import { noteDueUpdate } from '../merged-work/due-updates';
-import { tellOfMerge, updateProjectFolder } from '../merged-work/update-project-folder';
-import { HOSTED_ELSEWHERE, type PullRequests } from '../workspace/observation/pull-requests';
+import { findPullRequestHost } from '../custody/pull-request-custody';
+import { recordPendingUpdate } from '../merged-work/due-updates';
+import {
+  describeProjectFolderUpdate,
+  updateProjectFolder,
+} from '../merged-work/update-project-folder';
+import { HOSTED_ELSEWHERE, type PullRequestService } from '../workspace/observation/pull-requests';
 
 /** Added to the message if GitHub will merge the pull request later. The application isn't notified of that merge. */
 const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
@@ -11,15 +14,15 @@ const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
  * Creates the functions for the pull requests of all checkouts. They use GitHub or Vostrel Git, depending on where the
  * code is stored.
  */
-export function createPullRequests(hosts: {
-  vostrel: PullRequests;
-  github: PullRequests;
-}): PullRequests {
-  const findHost = async (checkout: string): Promise<PullRequests | null> => {
-    const custody = await findPullRequestCustody(checkout);
+export function createPullRequestService(hosts: {
+  vostrel: PullRequestService;
+  github: PullRequestService;
+}): PullRequestService {
+  const findHost = async (checkout: string): Promise<PullRequestService | null> => {
+    const custody = await findPullRequestHost(checkout);
     return custody === 'elsewhere' ? null : hosts[custody];
   };
-  const hostOf = async (checkout: string): Promise<PullRequests> => {
+  const hostOf = async (checkout: string): Promise<PullRequestService> => {
     const host = await findHost(checkout);
     if (host) return host;
     throw new Error('The pull requests of this repository are kept where it is hosted.');
@@ -52,11 +55,11 @@ export function createPullRequests(hosts: {
       const update = await updateProjectFolder(checkout, base);
       if (isForGuest) {
         // Records the update for another attempt. If that fails too, it tells the user of this computer the reason.
-        if (!update.isUpdated) await noteDueUpdate(checkout, base);
+        if (!update.isUpdated) await recordPendingUpdate(checkout, base);
         const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
         return { ...merged, message: merged.message + notice };
       }
-      const message = tellOfMerge(merged.message, update);
+      const message = describeProjectFolderUpdate(merged.message, update);
       return { ...merged, message, hasMoreToDo: !update.isUpdated };
     },
     review: async (checkout, checkpoint) => (await hostOf(checkout)).review(checkout, checkpoint),

@@ -1,13 +1,13 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { makeFolder, makeRepository } from '../project-fixture';
-import { readyForAgent } from './ready-for-agent';
+import { prepareForAgentCommand } from './ready-for-agent';
 
 it("a project is stored on Vostrel Git only when an agent's command needs it", async () => {
   const folder = await makeFolder(onTestFinished);
   await makeRepository(folder);
   const connect = vi.fn().mockRejectedValue(new Error('Not now'));
   const ready = (args?: object) =>
-    readyForAgent(folder, args, { projectId: async () => 'proj_1', connect });
+    prepareForAgentCommand(folder, args, { projectId: async () => 'proj_1', connect });
   const line = (...argv: string[]) => ({ provider: 'managed', argv });
   for (const looks of [line('pr', 'list'), line('pr', 'view', '1'), line('help')]) {
     await ready(looks);

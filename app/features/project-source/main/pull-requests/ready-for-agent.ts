@@ -1,11 +1,11 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { readManagedCheckout } from '../custody/managed-checkout';
-import { findPullRequestCustody } from '../custody/pull-request-custody';
-import { sendBaseBranch } from '../custody/send-base-branch';
+import { findPullRequestHost } from '../custody/pull-request-custody';
+import { pushBaseBranch } from '../custody/send-base-branch';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
-import { readyManagedCheckout } from '../publishing/ready-managed-checkout';
-import { checkedOutBranch } from '../workspace/branch-names';
+import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
+import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 
 interface ReadyForAgentServices {
@@ -28,13 +28,13 @@ function baseOf(argv: readonly string[]): string | null {
  * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
  * `commandLine` contains the command line.
  */
-export async function readyForAgent(
+export async function prepareForAgentCommand(
   checkout: string,
   commandLine: unknown,
   { projectId, connect }: ReadyForAgentServices,
 ): Promise<void> {
   try {
-    if ((await findPullRequestCustody(checkout)) !== 'vostrel') return;
+    if ((await findPullRequestHost(checkout)) !== 'vostrel') return;
     const argv = wordsOf(commandLine);
     let managed = await readManagedCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
@@ -46,12 +46,12 @@ export async function readyForAgent(
       const id = await projectId(checkout);
       if (!id) return;
       const connection = await connect(id, checkout);
-      ({ projectFolder: folder } = await readyManagedCheckout(checkout, connection));
+      ({ projectFolder: folder } = await connectToVostrelGit(checkout, connection));
       managed = await readManagedCheckout(checkout);
     }
     const base =
-      baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await checkedOutBranch(folder));
-    if (managed && base) await sendBaseBranch(managed, base);
+      baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await readCheckedOutBranch(folder));
+    if (managed && base) await pushBaseBranch(managed, base);
   } catch (error) {
     // Only logs the error, because the agent's command will fail with the same one.
     console.warn('[repository] the project could not be readied:', messageOf(error));

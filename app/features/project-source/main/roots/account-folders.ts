@@ -3,10 +3,10 @@ import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { ChannelRegistry } from '../../../../shell';
 import {
   type DesktopProjectAuthorizationOptions,
-  livePaths,
+  getTrustedPaths,
   loadInitialProjectPaths,
 } from './project-root-authorization';
-import { createTrustFence } from './trust-fence';
+import { createTrustCheck } from './trust-fence';
 
 export interface AccountFoldersOptions extends DesktopProjectAuthorizationOptions {
   /** Waits until there is an access token. Right after a start, the user can already use the window without one. */
@@ -24,7 +24,7 @@ export interface AccountFolders {
 }
 
 /** Loads the account's folders on this computer, and lets other code wait until they are known. */
-export function createAccountFolders(options: AccountFoldersOptions): AccountFolders {
+export function createAccountFolderLoader(options: AccountFoldersOptions): AccountFolders {
   const { accountId, getAccessToken, restoreSignIn } = options;
   const loads = new SharedFlights<Iterable<string>>();
   let knownAccount: string | null = null;
@@ -32,7 +32,7 @@ export function createAccountFolders(options: AccountFoldersOptions): AccountFol
 
   const readAll = async () => {
     const account = accountId(getAccessToken());
-    const isCurrent = createTrustFence(options);
+    const isCurrent = createTrustCheck(options);
     const paths = await loadInitialProjectPaths(options);
     if (!paths || !isCurrent()) throw new Error('The projects of this computer are changing.');
     knownAccount = account;
@@ -42,7 +42,7 @@ export function createAccountFolders(options: AccountFoldersOptions): AccountFol
     loads.run(accountId(getAccessToken()) ?? '', () =>
       readAll().catch((error) => {
         console.error('[Backend] Failed to read the folders of all projects:', messageOf(error));
-        if (isKnown()) return livePaths(options.registry);
+        if (isKnown()) return getTrustedPaths(options.registry);
         throw error;
       }),
     );
@@ -60,7 +60,7 @@ export function createAccountFolders(options: AccountFoldersOptions): AccountFol
  * Returns a channel registry whose handlers wait until the account's folders are known. Otherwise, requests right after
  * a start would be refused.
  */
-export function onceFoldersAreKnown(
+export function delayChannelsUntilFoldersAreKnown(
   channels: ChannelRegistry,
   { areKnown }: Pick<AccountFolders, 'areKnown'>,
 ): ChannelRegistry {

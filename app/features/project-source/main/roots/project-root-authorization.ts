@@ -9,9 +9,9 @@ import {
 } from './device-checkouts';
 import type { ProjectRootRegistry } from './project-root-registry';
 import {
-  always,
-  createTrustFence,
+  createTrustCheck,
   rememberProjectRootUnderCleanupGuard,
+  returnTrue,
   type TrustConditions,
 } from './trust-fence';
 
@@ -21,7 +21,7 @@ const FOLDER_TIMEOUT_MS = 15_000;
 /**
  * Returns the trusted paths. They are read on each iteration, so that folders which become trusted later are included.
  */
-export const livePaths = (registry: ProjectRootRegistry): Iterable<string> => ({
+export const getTrustedPaths = (registry: ProjectRootRegistry): Iterable<string> => ({
   [Symbol.iterator]: () => registry.values()[Symbol.iterator](),
 });
 
@@ -37,7 +37,7 @@ const remember = (path: string, generation: number, conditions: TrustConditions)
   rememberProjectRootUnderCleanupGuard(path, {
     registry: conditions.registry,
     generation,
-    isRegistrationAllowed: createTrustFence({ ...conditions, generation }),
+    isRegistrationAllowed: createTrustCheck({ ...conditions, generation }),
   });
 
 /** Trusts the worktrees of a trusted folder, and returns their paths. */
@@ -49,7 +49,7 @@ export async function rememberAuthorizedProjectWorktrees(
   }: TrustConditions & { authorizeProjectRoot: () => boolean | Promise<boolean> },
 ): Promise<string[]> {
   const { registry, generation = registry.generation() } = conditions;
-  const isCurrent = createTrustFence({ ...conditions, generation });
+  const isCurrent = createTrustCheck({ ...conditions, generation });
   if (!isCurrent()) return [];
   const listed = await registry.ownWorktreePaths(projectPath).catch(() => []);
   if (!isCurrent() || !(await authorizeProjectRoot()) || !isCurrent()) return [];
@@ -70,7 +70,7 @@ export async function loadProjectRootRegistrations(
 ): Promise<Iterable<string> | null> {
   const { registry, listProjects, isCurrentAccount } = options;
   const generation = registry.generation();
-  const isCurrent = createTrustFence({ ...options, generation });
+  const isCurrent = createTrustCheck({ ...options, generation });
   if (!isCurrentAccount()) return null;
   if (isCurrent()) {
     const entries = (await listProjects()).values();
@@ -92,7 +92,7 @@ export async function loadProjectRootRegistrations(
     await Promise.all(Array.from({ length: START_UP_WORKERS }, work));
   }
   if (!isCurrentAccount()) return null;
-  return livePaths(registry);
+  return getTrustedPaths(registry);
 }
 
 /**
@@ -103,7 +103,7 @@ export async function authorizeProjectRootRegistration(
   options: AuthorizationOptions,
 ): Promise<boolean> {
   const { registry, listProjects, generation = registry.generation() } = options;
-  const isCurrent = createTrustFence({ ...options, generation });
+  const isCurrent = createTrustCheck({ ...options, generation });
   if (!hasText(projectPath) || !isCurrent()) return false;
   if (registry.isRegistered(projectPath)) return true;
   const entries = await listProjects();
@@ -208,7 +208,7 @@ export async function registerDesktopProjectPath({
   getBackend,
   requireSidecar = false,
   warn,
-  isCurrent = always,
+  isCurrent = returnTrue,
 }: ProjectPathRegistration): Promise<{ remembered: true; sidecarRegistered: boolean }> {
   const checkAccess = () => {
     if (!isCurrent()) throw new Error('Project access changed. Retry registration.');

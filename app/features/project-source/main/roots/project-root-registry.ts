@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 import type { ProjectRootApproval, TrustedProjectRoot } from '../files/trusted-project-root';
 import { removeLegacyVostrelWorkspaceExclusion } from './legacy-exclusion';
-import { listGitWorktrees, worktreesOfRepository } from './worktree-list';
+import { filterOwnWorktrees, listGitWorktrees } from './worktree-list';
 
 export interface ProjectRootRegistryOptions {
   platform?: NodeJS.Platform;
@@ -188,7 +188,7 @@ export function createProjectRootRegistry({
     },
 
     ownWorktreePaths: async (projectPath) =>
-      worktreesOfRepository(projectPath, await registry.listGitWorktreePaths(projectPath)),
+      filterOwnWorktrees(projectPath, await registry.listGitWorktreePaths(projectPath)),
 
     async rememberWorktrees(projectPath, expected = generation) {
       if (expected !== generation) return [];

@@ -1,11 +1,11 @@
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { worktreeContainer } from '../../../../../base/node/git';
+import { getWorktreesFolder } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { readProjectRoot } from '../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
-import { createAccountFolders } from './account-folders';
+import { createAccountFolderLoader } from './account-folders';
 import {
   createDesktopProjectAuthorization,
   loadInitialProjectPaths,
@@ -117,7 +117,7 @@ describe('worktrees', () => {
       project,
     );
     await commitFile(project, 'a.txt', 'one');
-    const worktree = join(worktreeContainer(project), 'chat');
+    const worktree = join(getWorktreesFolder(project), 'chat');
     await runGit(['worktree', 'add', '-q', worktree], project);
     await runGit(['worktree', 'add', '-q', join(folder, 'of-others')], project);
     expect(await registry.rememberWorktrees(project)).toEqual([project, worktree]);
@@ -251,7 +251,7 @@ describe("the account's folders on this computer", () => {
     const restoreSignIn = vi.fn(async () => {
       token = 'ada';
     });
-    const folders = createAccountFolders({ ...options(), restoreSignIn });
+    const folders = createAccountFolderLoader({ ...options(), restoreSignIn });
     // The cloud service fails at first. The next call tries again.
     listed = { detail: 'no' };
     expect(await folders.areKnown()).toBe(false);

@@ -13,18 +13,18 @@ export interface TrustConditions {
   isCurrent?: () => boolean;
 }
 
-export const always = () => true;
+export const returnTrue = () => true;
 
 /**
  * Returns a function that tells whether an operation may still make folders trusted. It must be called after each
  * `await`.
  */
-export function createTrustFence({
+export function createTrustCheck({
   registry,
   generation = registry.generation(),
-  isCurrentAccount = always,
-  isRegistrationAllowed = always,
-  isCurrent = always,
+  isCurrentAccount = returnTrue,
+  isRegistrationAllowed = returnTrue,
+  isCurrent = returnTrue,
 }: TrustConditions): () => boolean {
   return () =>
     registry.generation() === generation &&

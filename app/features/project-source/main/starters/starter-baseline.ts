@@ -11,7 +11,7 @@ import { runStarterGit, type StarterGitError, starterGitEnvironment } from './st
 export const BASELINE_KEY = 'vostrel.starterBaseline';
 const FIRST_BRANCH = 'main';
 const FIRST_MESSAGE = 'Initialize project starter';
-export const NOBODY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.invalid' };
+export const VOSTREL_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'projects@vostrel.invalid' };
 
 const filesOf = (folder: string) => ({
   gitFolder: join(folder, '.git'),
@@ -45,11 +45,11 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
 const exists = async (path: string) => (await readFileStatus(path)) !== null;
 
 /** Returns whether the first commit still has to be made. The caller needs the folder's git lock only in this case. */
-export const owesStarterBaseline = (folder: string): Promise<boolean> =>
+export const isStarterCommitMissing = (folder: string): Promise<boolean> =>
   exists(filesOf(folder).pending);
 
 /** Completes a repository if the process ended while it was being created. */
-export async function resumeStarterRepository(folder: string): Promise<void> {
+export async function completeStarterRepository(folder: string): Promise<void> {
   if (await exists(filesOf(folder).pending)) await initialize(folder);
 }
 
@@ -68,7 +68,7 @@ async function commitBaseline(folder: string): Promise<string> {
     stagedOnly: isFrozen,
     allowEmpty: true,
     beforeCommit: (tree) => writePrivateFileAtomically(pending, tree),
-    resolveIdentity: async () => NOBODY,
+    resolveIdentity: async () => VOSTREL_IDENTITY,
   });
   if (result.success && result.commit) return result.commit;
   throw new Error((!result.success && result.error) || 'Could not commit the project starter.');

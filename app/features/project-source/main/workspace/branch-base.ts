@@ -10,11 +10,11 @@ const keyOf = (branch: string) => `branch.${branch}.vostrelbase`;
 export const BASE_SETTINGS = '^(vostrel\\.basebranch|branch\\..*\\.vostrelbase)$';
 
 /** Stores from which branch a chat's branch was created. Commits of that branch then don't count as the chat's. */
-export const noteBranchBase = (folder: string, branch: string, base: string): Promise<unknown> =>
+export const storeBranchBase = (folder: string, branch: string, base: string): Promise<unknown> =>
   run('git', ['config', '--local', keyOf(branch), base], folder);
 
 /** Parses the output of `git config` for the settings that match `BASE_SETTINGS`. */
-export function readBranchBases(listing: string) {
+export function parseBranchBases(listing: string) {
   const settings = parseGitSettings(listing);
   return {
     /** The base that applies to all branches of the repository. */

@@ -1,5 +1,5 @@
-import { branchNameOf, readCurrentBranch } from '../../../../../base/node/git';
-import { run, textOrNull } from './run';
+import { getBranchName, readCurrentBranch } from '../../../../../base/node/git';
+import { getOutputOrNull, run } from './run';
 
 /** Returns whether the name is valid for certain, so that git needn't be asked. */
 const isPlainName = (name: string): boolean =>
@@ -21,9 +21,9 @@ export async function validateBranchName(
 }
 
 /** Returns null if no branch is checked out. */
-export async function checkedOutBranch(folder: string): Promise<string | null> {
+export async function readCheckedOutBranch(folder: string): Promise<string | null> {
   const ref =
     (await readCurrentBranch(folder))?.ref ??
-    (await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder)));
-  return ref && branchNameOf(ref);
+    (await getOutputOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder)));
+  return ref && getBranchName(ref);
 }

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { branchNameOf, isChatWorktree } from '../../../../../base/node/git';
+import { getBranchName, isChatWorktree } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
-import { hasHadWorkOf } from './has-work-of';
+import { wasEverMergedIntoBase } from './has-work-of';
 import { readChatStartCommit } from './own-work/chat-records';
-import { run, textOrNull } from './run';
+import { getOutputOrNull, run } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
 const GITHUB_ANSWER_LIFETIME_MS = 5 * 60_000;
@@ -27,7 +27,7 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   if (known && performance.now() < known.until) return known.branch;
   const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
-  const answer = textOrNull(request).catch(() => null);
+  const answer = getOutputOrNull(request).catch(() => null);
   // Uses the previous result while GitHub can't be reached.
   const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
   githubAnswers.set(key, { until: performance.now() + GITHUB_ANSWER_LIFETIME_MS, branch });
@@ -35,7 +35,7 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
 }
 
 export async function detectDefaultBranch(folder: string): Promise<string | null> {
-  const git = (...args: string[]) => textOrNull(run('git', args, folder));
+  const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
   const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
   const refs = ((await git(...list)) ?? '').split('\n').map((line) => line.split(' '));
   const headOfOrigin = refs.find(([ref]) => ref === ORIGIN_HEAD)?.[1];
@@ -49,7 +49,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   // In a worktree of a bare repository, the default branch is the one that the bare repository's HEAD names.
   if (isBare === 'true') {
     const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
-    if (ofRepository) return branchNameOf(ofRepository);
+    if (ofRepository) return getBranchName(ofRepository);
   }
 
   const isOnGitHub = remotes
@@ -66,12 +66,12 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
  * Throws if the changes of a deleted branch were never merged into `branch`. `gone` is the deleted branch's name, and
  * `last` its last commit.
  */
-export async function assertHasWork(
+export async function assertDeletedBranchWasMerged(
   root: string,
   { gone, last }: { gone: string; last: string },
   { branch, commit }: { branch: string; commit: string },
 ): Promise<void> {
-  if (await hasHadWorkOf(root, { base: commit, head: last })) return;
+  if (await wasEverMergedIntoBase(root, { base: commit, head: last })) return;
   throw new Error(
     `The branch ${gone} is gone from origin, and ${branch} lacks its work. Restore it there, or begin a new chat.`,
   );
@@ -82,7 +82,7 @@ export async function assertHasWork(
  * Returns origin's current default branch, or null if `deletedBranch` was never pushed or is still the default branch.
  * Throws if the default branch lacks the changes of `deletedBranch`.
  */
-export async function findSuccessor(
+export async function findReplacementForDeletedBranch(
   root: string,
   git: GitRunner,
   deletedBranch: string,
@@ -100,7 +100,7 @@ export async function findSuccessor(
   if (!currentDefault || currentDefault === deletedBranch) return null;
   const successor = `refs/remotes/origin/${currentDefault}`;
   await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${successor}`]);
-  await assertHasWork(
+  await assertDeletedBranchWasMerged(
     root,
     { gone: deletedBranch, last },
     { branch: currentDefault, commit: successor },

@@ -4,7 +4,7 @@ import type {
   ConversationRecord,
 } from '../../contract/conversation-record';
 import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
-import { checkedOutBranch } from './branch-names';
+import { readCheckedOutBranch } from './branch-names';
 import { detectDefaultBranch } from './default-branch';
 import { canonicalFilesystemPath } from './project-admission';
 import { run } from './run';
@@ -21,7 +21,7 @@ export async function buildLocalContext(
 ): Promise<GitContext> {
   const answer = await run('git', ['rev-parse', '--show-toplevel'], projectPath);
   const topLevel = canonicalFilesystemPath(answer);
-  const branch = await checkedOutBranch(projectPath);
+  const branch = await readCheckedOutBranch(projectPath);
   if (!isSameFolder(topLevel, projectPath)) {
     throw new Error('Git workflows require registering the repository root.');
   }

@@ -4,7 +4,7 @@ import { ForcedSingleFlight } from '../../../../../base/common/single-flight';
 import { isDraft } from '../../../../../base/node/atomic-file';
 import { hasGitEntry, runGitCommand } from '../../../../../base/node/git';
 import { normaliseWatchPath } from '../../contract/project-watch';
-import type { LeftOut } from '../files/folder-tree-watch';
+import type { IsExcludedFolder } from '../files/folder-tree-watch';
 
 const STATE_FILES = new Set(
   [
@@ -107,18 +107,18 @@ export async function isGitRelevantPath(
 }
 
 /** Returns whether changes in this subfolder of `.git` can be ignored. */
-export const isLeftOutOfGitFolder: LeftOut = (path) =>
+export const isIrrelevantInGitFolder: IsExcludedFolder = (path) =>
   !WATCHED_GIT_FOLDERS.includes(path.split(sep)[0] ?? '');
 
 /**
  * Returns a function that tells whether changes in a folder of the checkout can be ignored: installed packages, folders
  * that git ignores, and git's internal folders.
  */
-export async function findLeftOutOfCheckout(
+export async function createCheckoutWatchFilter(
   gitPath: string,
   root: string,
   folders: readonly string[],
-): Promise<LeftOut> {
+): Promise<IsExcludedFolder> {
   const named = folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
   const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
   const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
@@ -138,7 +138,7 @@ export async function findLeftOutOfCheckout(
   return (path) => {
     const parts = path.split(sep);
     if (parts[0] === '.git')
-      return parts.length > 1 && isLeftOutOfGitFolder(parts.slice(1).join(sep));
+      return parts.length > 1 && isIrrelevantInGitFolder(parts.slice(1).join(sep));
     const name = parts.at(-1) ?? '';
     return name === 'node_modules' || name === '.git' || ignored.has(path);
   };

@@ -1,16 +1,20 @@
 import { join, sep } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
-import { commonGitFolderOf, gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
+import {
+  findGitFolder,
+  resolveCommonGitFolder,
+  resolvedGitPath,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { normaliseWatchPath } from '../../contract/project-watch';
-import { type LeftOut, watchFolderTree } from '../files/folder-tree-watch';
+import { type IsExcludedFolder, watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
-import { asGitPath } from './diffs/relative-git-path';
-import { findLeftOutOfCheckout, isGitRelevantPath, isLeftOutOfGitFolder } from './git-paths';
+import { toGitPath } from './diffs/relative-git-path';
+import { createCheckoutWatchFilter, isGitRelevantPath, isIrrelevantInGitFolder } from './git-paths';
 import { validateRegisteredProject } from './project-admission';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
@@ -58,9 +62,9 @@ export async function watchProject(
   const cleanUps = new CleanUps();
   const passOn = createRelevanceFilter(gitPath, rootPath, onChange);
   const watching = watchFolderTree(rootPath, {
-    findLeftOut: (folders) => findLeftOutOfCheckout(gitPath, rootPath, folders),
+    findLeftOut: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changed) {
-      const path = changed && asGitPath(changed);
+      const path = changed && toGitPath(changed);
       // Changes may be reported before `watchFolderTree` has found all folders.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
@@ -72,19 +76,19 @@ export async function watchProject(
 
   // The git folder of a linked worktree is outside the worktree, so it is watched separately. The same applies to the
   // refs that all worktrees share.
-  const gitFolder = gitFolderOf(rootPath);
+  const gitFolder = findGitFolder(rootPath);
   if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
-    const watchGit = async (folder: string, name: string, isLeftOut: LeftOut) => {
+    const watchGit = async (folder: string, name: string, isLeftOut: IsExcludedFolder) => {
       const tree = await watchFolderTree(folder, {
         findLeftOut: async () => isLeftOut,
         onChange: (path) =>
-          onChange(path === null ? '.git/HEAD' : normaliseWatchPath(asGitPath(join(name, path)))),
+          onChange(path === null ? '.git/HEAD' : normaliseWatchPath(toGitPath(join(name, path)))),
       }).catch(() => null);
       if (tree) cleanUps.add(tree.close);
     };
-    await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
+    await watchGit(gitFolder, '.git', isIrrelevantInGitFolder);
     // Watches the parent folder, because `refs/remotes` may not exist before the first fetch or push.
-    const refs = join(await commonGitFolderOf(gitFolder), 'refs');
+    const refs = join(await resolveCommonGitFolder(gitFolder), 'refs');
     await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
   }
   return cleanUps.run;

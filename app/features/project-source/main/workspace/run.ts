@@ -36,5 +36,5 @@ export async function run(
  * Returns null if a git command failed or printed nothing. Throws if the command was stopped, because the result is
  * unknown then.
  */
-export const textOrNull = (output: Promise<string>): Promise<string | null> =>
+export const getOutputOrNull = (output: Promise<string>): Promise<string | null> =>
   output.then((text) => text || null, returnOnGitError(null));

@@ -7,9 +7,9 @@ import {
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
 import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
-import { refuse } from '../source/handoff-error';
+import { throwHandoffError } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
-import { isOwn, MAX_PROJECT_SECRET_FILE_BYTES, readStable } from './owned-file';
+import { isOwnedByUser, MAX_PROJECT_SECRET_FILE_BYTES, readUnchangedFile } from './owned-file';
 import {
   MAX_PROJECT_SECRET_TOTAL_BYTES,
   type ProjectSecretFile,
@@ -17,14 +17,14 @@ import {
   secretBaseline,
   TOO_LARGE,
 } from './private-inventory';
-import { hasRoom, TOO_MANY_FILES, walkTo } from './safe-path';
+import { isWithinFileLimit, TOO_MANY_FILES, walkPath } from './safe-path';
 import { policyExcludes, readPolicy } from './transfer-policy';
 
 const MOST_ENTRIES = 10_000;
 const SQLITE_HEADER = Buffer.from('SQLite format 3\0');
 
 const refuseDatabase = (path: string): never =>
-  refuse(
+  throwHandoffError(
     `Project database requires a consistent data migration: ${path}. The cloud move was stopped.`,
   );
 
@@ -33,10 +33,10 @@ async function hasSQLiteHeader(path: string): Promise<boolean> {
     'Cannot safely inspect an ignored project file for database content. Retry after file activity finishes.';
   const hasChanged =
     'An ignored project file changed while checking for database content. Retry after file activity finishes.';
-  const read = await readStable(path, { cannotOpen, hasChanged }, async (file, status) =>
+  const read = await readUnchangedFile(path, { cannotOpen, hasChanged }, async (file, status) =>
     status.isFile() ? readFirstBytes(file, SQLITE_HEADER.length) : Buffer.alloc(0),
   );
-  return read ? read.value.equals(SQLITE_HEADER) : refuse(cannotOpen);
+  return read ? read.value.equals(SQLITE_HEADER) : throwHandoffError(cannotOpen);
 }
 
 /** Git options that list ignored paths. A folder that is ignored completely is listed as a single path. */
@@ -54,9 +54,11 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
   let total = 0;
 
   async function assertOwn(path: string): Promise<void> {
-    for await (const { status } of walkTo(root, path)) {
-      if (status.isSymbolicLink() || !isOwn(status)) {
-        refuse(`Cannot automatically transfer a linked or foreign-owned project path: ${path}.`);
+    for await (const { status } of walkPath(root, path)) {
+      if (status.isSymbolicLink() || !isOwnedByUser(status)) {
+        throwHandoffError(
+          `Cannot automatically transfer a linked or foreign-owned project path: ${path}.`,
+        );
       }
     }
   }
@@ -65,12 +67,12 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
     if (await hasSQLiteHeader(join(root, path))) refuseDatabase(path);
     if (generatedFile(path)) return;
     if (size > MAX_PROJECT_SECRET_FILE_BYTES) {
-      refuse('Each project secret must be at most 256 KiB.');
+      throwHandoffError('Each project secret must be at most 256 KiB.');
     }
     if (!found.has(path)) total += size;
     found.add(path);
-    if (!hasRoom([...found])) refuse(TOO_MANY_FILES);
-    if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) refuse(TOO_LARGE);
+    if (!isWithinFileLimit([...found])) throwHandoffError(TOO_MANY_FILES);
+    if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) throwHandoffError(TOO_LARGE);
   }
 
   async function visit(path: string): Promise<void> {
@@ -83,12 +85,12 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
     if (!status || isExcluded || generatedDirectory(path, status.isDirectory())) return;
     visited += 1;
     if (visited > MOST_ENTRIES) {
-      refuse(
+      throwHandoffError(
         'Too many ignored project files to inspect safely. Declare disposable output in vostrel-handoff.json before retrying.',
       );
     }
     if (dataDirectory(path.split('/'))) {
-      refuse(
+      throwHandoffError(
         `Ignored project data needs a separate data migration: ${path}. The cloud move was stopped; no files were silently omitted.`,
       );
     }
@@ -98,7 +100,7 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
     } else if (status.isFile()) {
       await take(path, status);
     } else {
-      refuse(
+      throwHandoffError(
         `Cannot transfer a special project file: ${path}. Stop the process using it before moving.`,
       );
     }
@@ -127,7 +129,7 @@ export async function assertProjectSecretsUnchanged(
 ): Promise<void> {
   const current = secretBaseline(await collectProjectSecrets(workspace));
   if (JSON.stringify(current) !== JSON.stringify(secretBaseline(sent))) {
-    refuse(
+    throwHandoffError(
       'Project configuration changed while saving to GitHub. Retry after editing finishes; cloud execution has not started.',
     );
   }

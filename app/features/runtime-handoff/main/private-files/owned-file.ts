@@ -2,7 +2,7 @@ import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { NO_FOLLOW_FLAGS } from '../../../../../base/node/file-identity';
 import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
-import { refuse } from '../source/handoff-error';
+import { throwHandoffError } from '../source/handoff-error';
 
 /** A text that changes whenever a file is written, replaced or moved. */
 export type FileVersion = string;
@@ -23,19 +23,20 @@ const versionOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats): FileVersion =>
   [dev, ino, size, mtimeMs, ctimeMs].join(':');
 
 /** Returns whether the file belongs to the current user. Always true on systems without user IDs. */
-export const isOwn = ({ uid }: Stats): boolean => {
+export const isOwnedByUser = ({ uid }: Stats): boolean => {
   const user = process.geteuid?.();
   return user === undefined || uid === user;
 };
 
 /** Reads a file. Returns null if it doesn't exist, and throws if it is changed or replaced in the meantime. */
-export async function readStable<Value>(
+export async function readUnchangedFile<Value>(
   path: string,
   { cannotOpen, hasChanged }: ErrorMessages,
   read: (file: FileHandle, status: Stats) => Promise<Value>,
 ): Promise<{ value: Value; version: FileVersion } | null> {
   const file = await open(path, constants.O_RDONLY | NO_FOLLOW_FLAGS).catch(
-    (error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? null : refuse(cannotOpen, error)),
+    (error: NodeJS.ErrnoException) =>
+      error.code === 'ENOENT' ? null : throwHandoffError(cannotOpen, error),
   );
   if (!file) return null;
   try {
@@ -44,7 +45,7 @@ export async function readStable<Value>(
     const version = versionOf(await file.stat());
     const named = await lstat(path).catch(() => null);
     if (versionOf(before) !== version || !named || versionOf(named) !== version) {
-      refuse(hasChanged);
+      throwHandoffError(hasChanged);
     }
     return { value, version };
   } finally {
@@ -59,15 +60,15 @@ const SECRET: ErrorMessages = {
 
 /** Reads a small file that belongs to the user and has no other hard links. Returns null if it doesn't exist. */
 export async function readOwnedFile(path: string): Promise<OwnedFileContent | null> {
-  const read = await readStable(path, SECRET, async (file, status) => {
-    if (!status.isFile() || status.nlink !== 1 || !isOwn(status)) {
-      refuse('Project secrets must be owned regular files with no hard links.');
+  const read = await readUnchangedFile(path, SECRET, async (file, status) => {
+    if (!status.isFile() || status.nlink !== 1 || !isOwnedByUser(status)) {
+      throwHandoffError('Project secrets must be owned regular files with no hard links.');
     }
     if (status.size > MAX_PROJECT_SECRET_FILE_BYTES) {
-      refuse('Each project secret must be at most 256 KiB.');
+      throwHandoffError('Each project secret must be at most 256 KiB.');
     }
     const bytes = await readFirstBytes(file, MAX_PROJECT_SECRET_FILE_BYTES + 1);
-    if (bytes.length !== status.size) refuse(SECRET.hasChanged);
+    if (bytes.length !== status.size) throwHandoffError(SECRET.hasChanged);
     return bytes;
   });
   return read && { bytes: read.value, version: read.version };

@@ -1,9 +1,9 @@
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { ignoreRuleFor, splitAtNul } from '../../../../../base/node/git';
-import { refuse } from '../source/handoff-error';
-import { commonGitFolder, type HandoffWorkspace } from '../source/workspace';
+import { createIgnoreRule, splitAtNul } from '../../../../../base/node/git';
+import { throwHandoffError } from '../source/handoff-error';
+import { type HandoffWorkspace, readCommonGitFolder } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
 import { safePath, validateProjectSecretPaths } from './safe-path';
 
@@ -14,13 +14,13 @@ async function addRules(folder: string, paths: readonly string[]): Promise<void>
   const before = await readOwnedFile(file);
   const text = before?.bytes.toString() ?? '';
   const present = new Set(text.split('\n'));
-  const rules = [...new Set(paths.map(ignoreRuleFor))].filter((rule) => !present.has(rule));
+  const rules = [...new Set(paths.map(createIgnoreRule))].filter((rule) => !present.has(rule));
   if (rules.length === 0) return;
   const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
   const mayReplace = async () => {
     await safePath(folder, EXCLUSIONS);
     if ((await readOwnedFile(file))?.version === before?.version) return;
-    refuse(
+    throwHandoffError(
       'Git private-file exclusions changed during the move. Retry after Git editing finishes.',
     );
   };
@@ -28,7 +28,7 @@ async function addRules(folder: string, paths: readonly string[]): Promise<void>
 }
 
 /** Returns the first of the paths that git doesn't ignore, or undefined. */
-export async function findVisible(
+export async function findPathNotIgnored(
   { git }: HandoffWorkspace,
   paths: readonly string[],
 ): Promise<string | undefined> {
@@ -48,13 +48,13 @@ export async function preservePrivatePaths(
 ): Promise<void> {
   if (paths.length === 0) return;
   for (const path of paths) validateProjectSecretPaths([path]);
-  const folder = await commonGitFolder(workspace);
+  const folder = await readCommonGitFolder(workspace);
   const file = await safePath(folder, EXCLUSIONS);
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
   // Git itself protects its files with such a lock.
   const lockPath = `${file}.lock`;
   const lock = await open(lockPath, 'wx', 0o600).catch((error) =>
-    refuse(
+    throwHandoffError(
       'Git private-file exclusions are busy. Retry the move after other Git operations finish.',
       error,
     ),
@@ -65,9 +65,9 @@ export async function preservePrivatePaths(
     await lock.close();
     await rm(lockPath, { force: true });
   }
-  const path = await findVisible(workspace, paths);
+  const path = await findPathNotIgnored(workspace, paths);
   if (path !== undefined) {
-    refuse(
+    throwHandoffError(
       `Repository ignore rules explicitly include private file ${path}. Reconcile those rules before moving; the private file was not installed.`,
     );
   }

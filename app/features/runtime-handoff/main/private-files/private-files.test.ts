@@ -3,9 +3,9 @@ import { link, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promise
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { openHome, write } from '../source/source-fixture';
-import { githubHost } from '../source/source-host';
-import { type HandoffWorkspace, openWorkspace } from '../source/workspace';
+import { createTemporaryHome, write } from '../source/source-fixture';
+import { createGitHubSourceHost } from '../source/source-host';
+import { type HandoffWorkspace, openHandoffWorkspace } from '../source/workspace';
 import { collectProjectSecrets } from './discover-private-files';
 import { prepareAutomaticProjectFiles } from './prepare-project-files';
 import { preservePrivatePaths } from './private-exclusions';
@@ -24,13 +24,16 @@ let workspace: HandoffWorkspace;
 let folders = 0;
 
 beforeAll(async () => {
-  ({ home, close } = await openHome());
+  ({ home, close } = await createTemporaryHome());
 });
 beforeEach(async () => {
   folder = join(home, `project-${folders++}`);
   await write(folder, { '.gitignore': 'private\nnode_modules\n*.log\n' });
   await runGit(['init', '-q', '-b', 'main'], folder);
-  workspace = openWorkspace(folder, githubHost({ repository: 'ada/shop', token: 't' }));
+  workspace = openHandoffWorkspace(
+    folder,
+    createGitHubSourceHost({ repository: 'ada/shop', token: 't' }),
+  );
 });
 afterAll(() => close());
 

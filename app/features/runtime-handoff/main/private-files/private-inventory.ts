@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { refuse } from '../source/handoff-error';
+import { throwHandoffError } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
 import {
   type FileVersion,
@@ -10,7 +10,7 @@ import {
   type OwnedFileContent,
   readOwnedFile,
 } from './owned-file';
-import { findVisible, preservePrivatePaths } from './private-exclusions';
+import { findPathNotIgnored, preservePrivatePaths } from './private-exclusions';
 import { safePath, validateProjectSecretPaths } from './safe-path';
 
 /** A private file of the project, which is never transferred by git. */
@@ -35,7 +35,7 @@ export const secretBaseline = (files: readonly ProjectSecretFile[]): SecretBasel
 
 async function assertUntracked({ git }: HandoffWorkspace, paths: readonly string[]): Promise<void> {
   if (paths.length > 0 && (await git(['--literal-pathspecs', 'ls-files', '--', ...paths]))) {
-    refuse('Secret files must be removed from Git tracking.');
+    throwHandoffError('Secret files must be removed from Git tracking.');
   }
 }
 
@@ -45,18 +45,21 @@ export async function readProjectSecrets(
 ): Promise<ProjectSecretFile[]> {
   validateProjectSecretPaths(paths);
   await assertUntracked(workspace, paths);
-  if ((await findVisible(workspace, paths)) !== undefined) refuse(workspace.host.failure);
+  if ((await findPathNotIgnored(workspace, paths)) !== undefined)
+    throwHandoffError(workspace.host.failure);
   const files: ProjectSecretFile[] = [];
   let total = 0;
   for (const path of paths) {
     const place = await safePath(workspace.root, path);
     const file = await readOwnedFile(place);
     if (!file) {
-      refuse('A selected project secret is missing. Restore it or change the selection.');
+      throwHandoffError(
+        'A selected project secret is missing. Restore it or change the selection.',
+      );
     }
     await safePath(workspace.root, path);
     total += file.bytes.length;
-    if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) refuse(TOO_LARGE);
+    if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) throwHandoffError(TOO_LARGE);
     files.push({ path, content: file.bytes.toString('base64') });
   }
   return files;
@@ -95,11 +98,11 @@ async function compare(
       bytes.toString('base64') === content &&
       bytes.length <= MAX_PROJECT_SECRET_FILE_BYTES &&
       total <= MAX_PROJECT_SECRET_TOTAL_BYTES;
-    if (!isSound) refuse('Invalid or oversized project secret data.');
+    if (!isSound) throwHandoffError('Invalid or oversized project secret data.');
     const present = await readOwnedFile(place);
     const digest = digestOfFile(present);
     if (digest !== digestOf(bytes) && !isUnchanged(path, digest)) {
-      refuse(
+      throwHandoffError(
         `Project secret changed on this machine: ${path}. Reconcile it before retrying; it was not overwritten.`,
       );
     }
@@ -110,7 +113,7 @@ async function compare(
 
 async function install(root: string, { path, bytes, present }: Arrival): Promise<void> {
   const assertSame = (version: FileVersion | undefined, refusal: string) => {
-    if (version !== present?.version) refuse(refusal);
+    if (version !== present?.version) throwHandoffError(refusal);
   };
   const place = await safePath(root, path);
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
@@ -164,7 +167,7 @@ export async function installProjectSecrets(
   validateProjectSecretPaths(selected);
   validateProjectSecretPaths(paths);
   if (paths.length !== selected.length || !paths.every((path) => selected.includes(path))) {
-    refuse(
+    throwHandoffError(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }

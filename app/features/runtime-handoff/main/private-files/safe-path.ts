@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { readFileStatus } from '../../../../../base/node/file-status';
-import { refuse } from '../source/handoff-error';
-import { isOwn } from './owned-file';
+import { throwHandoffError } from '../source/handoff-error';
+import { isOwnedByUser } from './owned-file';
 
 const MAX_PROJECT_SECRET_FILES = 128;
 const LONGEST_PATH = 1024;
@@ -20,22 +20,24 @@ const isPlainName = (part: string) =>
   part.toLowerCase() !== '.git' &&
   !FORBIDDEN.test(part);
 
-export const hasRoom = (paths: readonly string[]): boolean =>
+export const isWithinFileLimit = (paths: readonly string[]): boolean =>
   paths.length <= MAX_PROJECT_SECRET_FILES;
 
 /** Throws unless each path is valid for a file in the project, and no two paths can refer to the same file. */
 export function validateProjectSecretPaths(paths: readonly string[]): void {
   const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
-  if (!hasRoom(paths) || keys.size < paths.length) refuse(TOO_MANY_FILES);
+  if (!isWithinFileLimit(paths) || keys.size < paths.length) throwHandoffError(TOO_MANY_FILES);
   const isFine = (path: string) =>
     path.length <= LONGEST_PATH && !isAbsolute(path) && path.split('/').every(isPlainName);
   if (!paths.every(isFine)) {
-    refuse('Project secret paths must stay inside the project and outside Git metadata.');
+    throwHandoffError(
+      'Project secret paths must stay inside the project and outside Git metadata.',
+    );
   }
 }
 
 /** Yields the file status of the base folder and of each part of the path, until one of them doesn't exist. */
-export async function* walkTo(
+export async function* walkPath(
   base: string,
   path: string,
 ): AsyncGenerator<{ status: Stats; isLast: boolean }> {
@@ -55,14 +57,17 @@ export async function* walkTo(
  */
 export async function safePath(base: string, path: string): Promise<string> {
   validateProjectSecretPaths([path]);
-  for await (const { status, isLast } of walkTo(base, path)) {
+  for await (const { status, isLast } of walkPath(base, path)) {
     if (status.isSymbolicLink()) {
-      refuse('Secret files and their directories cannot use symbolic links.');
+      throwHandoffError('Secret files and their directories cannot use symbolic links.');
     }
-    if (!isOwn(status)) {
-      refuse('Project secret files and directories must be owned by the current workspace user.');
+    if (!isOwnedByUser(status)) {
+      throwHandoffError(
+        'Project secret files and directories must be owned by the current workspace user.',
+      );
     }
-    if (!isLast && !status.isDirectory()) refuse('A secret parent path is not a directory.');
+    if (!isLast && !status.isDirectory())
+      throwHandoffError('A secret parent path is not a directory.');
   }
   return join(base, path);
 }

@@ -4,7 +4,7 @@ import {
 } from '../../../../../base/common/sensitive-project-path';
 import { splitAtNul } from '../../../../../base/node/git';
 import { KNOWN_AND_NEW } from '../source/checkout-checks';
-import { gitWithPaths, type HandoffWorkspace, headOf } from '../source/workspace';
+import { type HandoffWorkspace, readHeadCommit, runGitWithPaths } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
 
 async function findSensitive(
@@ -13,7 +13,7 @@ async function findSensitive(
 ): Promise<string[]> {
   const sensitive = paths.filter(isSensitiveProjectPath);
   const areAllSecret = sensitive.every(isSensitiveEvenIfCommitted);
-  if (areAllSecret || !(await headOf(workspace))) return sensitive;
+  if (areAllSecret || !(await readHeadCommit(workspace))) return sensitive;
   const committed = new Set(await workspace.list('ls-tree', '-r', '-z', '--name-only', 'HEAD'));
   return sensitive.filter((path) => isSensitiveEvenIfCommitted(path) || !committed.has(path));
 }
@@ -22,11 +22,11 @@ async function findSensitive(
 export async function untrackSensitivePaths(workspace: HandoffWorkspace): Promise<void> {
   const tracked = await workspace.list('ls-files', '--cached', '-z');
   const sensitive = await findSensitive(workspace, tracked);
-  await gitWithPaths(workspace, ['update-index', '--force-remove'], sensitive);
+  await runGitWithPaths(workspace, ['update-index', '--force-remove'], sensitive);
 }
 
 /** Keeps the project's secrets out of git, including those that it tracked before. Returns whether there were any. */
-export async function leaveOutSensitivePaths(workspace: HandoffWorkspace): Promise<boolean> {
+export async function excludeSensitivePaths(workspace: HandoffWorkspace): Promise<boolean> {
   const paths = new Set(splitAtNul(await workspace.git(KNOWN_AND_NEW)));
   const sensitive = await findSensitive(workspace, [...paths]);
   if (sensitive.length === 0) return false;

@@ -1,5 +1,5 @@
 import { recordOrEmpty } from '../../../../../base/common/is-record';
-import { refuse } from '../source/handoff-error';
+import { throwHandoffError } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
 import { safePath, validateProjectSecretPaths } from './safe-path';
@@ -34,7 +34,7 @@ export async function readPolicy({ root }: HandoffWorkspace): Promise<ProjectTra
   try {
     return parse(file.bytes.toString());
   } catch (error) {
-    return refuse(
+    return throwHandoffError(
       'Invalid vostrel-handoff.json. Use version 1 with include (exact ignored file paths) and exclude (exact paths, ending in / for directories). Wildcards are literal filenames.',
       error,
     );

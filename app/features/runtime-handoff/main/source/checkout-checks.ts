@@ -6,8 +6,8 @@ import { isSameRepositoryName } from '../../../../../base/common/repository-name
 import { readFileStatus } from '../../../../../base/node/file-status';
 import { assertNoGitOperationInProgress, splitAtNul } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { refuse } from './handoff-error';
-import { gitWithPaths, type HandoffWorkspace } from './workspace';
+import { throwHandoffError } from './handoff-error';
+import { type HandoffWorkspace, runGitWithPaths } from './workspace';
 
 const MOST_BYTES = 100 * 1024 * 1024;
 const FILES_AT_ONCE = 64;
@@ -16,13 +16,13 @@ export const SUBMODULE = '160000 ';
 
 export const KNOWN_AND_NEW = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
 
-export async function isTopLevel({ root, read }: HandoffWorkspace): Promise<boolean> {
+export async function isRepositoryRoot({ root, read }: HandoffWorkspace): Promise<boolean> {
   return (await realpath(root)) === (await realpath(await read('rev-parse', '--show-toplevel')));
 }
 
-export async function assertNoPendingOperation(workspace: HandoffWorkspace): Promise<void> {
+export async function assertNoUnfinishedGitOperation(workspace: HandoffWorkspace): Promise<void> {
   if (await workspace.git(['ls-files', '--unmerged', '-z'])) {
-    refuse('Resolve Git conflicts before moving this chat.');
+    throwHandoffError('Resolve Git conflicts before moving this chat.');
   }
   const message = 'Finish the pending Git operation before moving this chat.';
   await assertNoGitOperationInProgress(workspace.root, message, workspace.gitPath);
@@ -47,7 +47,7 @@ export async function assertSupportedAttributes(
     // The output contains a path, an attribute and a value for each file. Only the values are needed.
     const values = answer.split('\0').filter((_part, place) => place % 3 === 2);
     if (values.some((value) => value !== 'unspecified' && value !== 'unset')) {
-      refuse(
+      throwHandoffError(
         'Git LFS and custom Git filters require setup that this handoff does not support yet. No files were checked out.',
       );
     }
@@ -67,12 +67,12 @@ export async function clearIndexVisibilityFlags(workspace: HandoffWorkspace): Pr
   const assumed = entries.filter(isAssumedUnchanged).map(pathOf);
   const isSparse = () => workspace.ask('config', '--bool', 'core.sparseCheckout');
   if (skipped.length > 0 && (await isSparse()) === 'true') {
-    refuse(
+    throwHandoffError(
       'Sparse checkouts cannot be moved automatically because intentionally absent files are not available to save. Disable sparse checkout or use a complete checkout first.',
     );
   }
-  await gitWithPaths(workspace, ['update-index', '--no-skip-worktree'], skipped);
-  await gitWithPaths(workspace, ['update-index', '--no-assume-unchanged'], assumed);
+  await runGitWithPaths(workspace, ['update-index', '--no-skip-worktree'], skipped);
+  await runGitWithPaths(workspace, ['update-index', '--no-assume-unchanged'], assumed);
   return skipped.length > 0 || assumed.length > 0;
 }
 
@@ -83,7 +83,7 @@ async function assertNoLargeFile(root: string, paths: readonly string[]): Promis
   });
   const path = paths[areLarge.indexOf(true)];
   if (path !== undefined) {
-    refuse(
+    throwHandoffError(
       `GitHub cannot store files over 100 MiB: ${path}. Exclude generated output or use Git LFS before moving.`,
     );
   }
@@ -92,17 +92,17 @@ async function assertNoLargeFile(root: string, paths: readonly string[]): Promis
 /** Throws if a checkout from GitHub can't be moved without losing or hiding something. */
 export async function assertRepository(workspace: HandoffWorkspace): Promise<void> {
   const { root, host, read, git } = workspace;
-  if (!(await isTopLevel(workspace))) {
-    refuse('Open the repository root before moving this chat.');
+  if (!(await isRepositoryRoot(workspace))) {
+    throwHandoffError('Open the repository root before moving this chat.');
   }
   const repository = parseGitHubRepositoryFullName(await read('remote', 'get-url', 'origin'));
   if (!repository || !isSameRepositoryName(repository, host.repository)) {
-    refuse('GitHub repository changed. Reconnect the project before moving.');
+    throwHandoffError('GitHub repository changed. Reconnect the project before moving.');
   }
-  await assertNoPendingOperation(workspace);
+  await assertNoUnfinishedGitOperation(workspace);
   const entries = await workspace.list('ls-files', '-v', '-z');
   if (entries.some((entry) => isSkipped(entry) || isAssumedUnchanged(entry))) {
-    refuse(
+    throwHandoffError(
       'Remove skip-worktree and assume-unchanged index flags before moving; they can hide local edits.',
     );
   }
@@ -111,12 +111,16 @@ export async function assertRepository(workspace: HandoffWorkspace): Promise<voi
   await assertNoLargeFile(root, paths);
   const staged = await workspace.list('ls-files', '--stage', '-z');
   if (staged.some((entry) => entry.startsWith(SUBMODULE))) {
-    refuse('Submodules are not supported by GitHub handoff yet. Work locally for this repository.');
+    throwHandoffError(
+      'Submodules are not supported by GitHub handoff yet. Work locally for this repository.',
+    );
   }
 }
 
 export async function assertClean({ git }: HandoffWorkspace): Promise<void> {
   if (await git(['status', '--porcelain', '--untracked-files=all'])) {
-    refuse('The checkout has unsaved changes. Save them before moving; no files were overwritten.');
+    throwHandoffError(
+      'The checkout has unsaved changes. Save them before moving; no files were overwritten.',
+    );
   }
 }

@@ -1,5 +1,5 @@
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 import type { HandoffWorkspace } from './workspace';
 
 /** Fetches a saved commit without changing the checkout. Throws if the branch on the host has another commit by now. */
@@ -10,5 +10,5 @@ export async function fetchRevision(
 ): Promise<void> {
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await git(['fetch', ...flags, '--', host.url, `refs/heads/${branch}`]);
-  if ((await read('rev-parse', 'FETCH_HEAD')) !== sha) refuse(branchChangedMessage);
+  if ((await read('rev-parse', 'FETCH_HEAD')) !== sha) throwHandoffError(branchChangedMessage);
 }

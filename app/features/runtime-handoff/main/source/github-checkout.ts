@@ -10,11 +10,11 @@ import {
   SUBMODULE,
 } from './checkout-checks';
 import { fetchRevision } from './fetch-revision';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
-import { journalOf, writeJournal } from './interrupted-checkout';
+import { getCheckoutJournalPath, writeCheckoutJournal } from './interrupted-checkout';
 import { validateRevision } from './revision';
-import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 /** Throws if a commit contains secrets, submodules or files with git filters. */
 async function assertIncoming(workspace: HandoffWorkspace, commit: string): Promise<void> {
@@ -24,7 +24,7 @@ async function assertIncoming(workspace: HandoffWorkspace, commit: string): Prom
     entries.some((entry) => entry.startsWith(SUBMODULE)) ||
     paths.some(isSensitiveEvenIfCommitted)
   ) {
-    refuse(
+    throwHandoffError(
       'The GitHub commit contains a project secret path or unsupported submodule. No checkout was performed.',
     );
   }
@@ -40,24 +40,29 @@ async function updateToRevision(
   const { branch, sha } = revision;
   await assertRepository(workspace);
   await assertClean(workspace);
-  if ((await headOf(workspace)) === sha && (await branchOf(workspace)) === branch) return;
+  if ((await readHeadCommit(workspace)) === sha && (await readBranchName(workspace)) === branch)
+    return;
 
   const movedOn =
     'The GitHub branch changed after saving. Retry the handoff to use its current commit.';
   await fetchRevision(workspace, revision, movedOn);
   await assertIncoming(workspace, sha);
-  if ((await branchOf(workspace)) !== branch) {
+  if ((await readBranchName(workspace)) !== branch) {
     if (!initialize) {
-      refuse('The destination branch changed. Reconcile it before moving this chat.');
+      throwHandoffError('The destination branch changed. Reconcile it before moving this chat.');
     }
     await git(['switch', '--quiet', '--no-overwrite-ignore', '-c', branch, sha]);
   }
-  const journal = await journalOf(workspace);
-  await writeJournal(journal, { branch, sha, prior: (await headOf(workspace)) || null });
+  const journal = await getCheckoutJournalPath(workspace);
+  await writeCheckoutJournal(journal, {
+    branch,
+    sha,
+    prior: (await readHeadCommit(workspace)) || null,
+  });
   await git(['merge', '--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore', sha]);
   await removeFileIfPresent(journal);
-  if ((await headOf(workspace)) !== sha) {
-    refuse('The destination has newer commits. Reconcile them before moving.');
+  if ((await readHeadCommit(workspace)) !== sha) {
+    throwHandoffError('The destination has newer commits. Reconcile them before moving.');
   }
   await assertClean(workspace);
 }
@@ -74,7 +79,7 @@ export async function checkoutFromGitHub(
   const { root, git, host } = workspace;
   validateRevision(revision);
   if (revision.repository !== host.repository) {
-    refuse('GitHub repository does not match this handoff.');
+    throwHandoffError('GitHub repository does not match this handoff.');
   }
   await mkdir(root, { recursive: true });
   if (initialize && !hasGitEntry(root)) {

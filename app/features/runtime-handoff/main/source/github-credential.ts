@@ -8,7 +8,7 @@ import type { GitHubCommands } from '../../../project-source/main/custody/github
 import {
   type CommitIdentity,
   type HandoffGitHubCredential,
-  hasForeignCharacter,
+  hasInvalidTokenCharacter,
 } from './source-host';
 
 const TIMEOUT_MS = 10_000;
@@ -40,13 +40,13 @@ async function askGit(checkout: string, repository: string): Promise<string> {
   return code === 0 ? password.trim() : '';
 }
 
-export const tokenOf = ({ GH_TOKEN, GITHUB_TOKEN }: NodeJS.ProcessEnv): string =>
+export const getGitHubToken = ({ GH_TOKEN, GITHUB_TOKEN }: NodeJS.ProcessEnv): string =>
   GH_TOKEN?.trim() || GITHUB_TOKEN?.trim() || '';
 
-export const isToken = (token: string): boolean =>
-  token !== '' && token.length <= LONGEST_TOKEN && !hasForeignCharacter(token);
+export const isValidToken = (token: string): boolean =>
+  token !== '' && token.length <= LONGEST_TOKEN && !hasInvalidTokenCharacter(token);
 
-export function identityOf(env: NodeJS.ProcessEnv): { identity?: CommitIdentity } {
+export function getCommitIdentity(env: NodeJS.ProcessEnv): { identity?: CommitIdentity } {
   const { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email } = env;
   return name && email ? { identity: { name, email } } : {};
 }
@@ -61,11 +61,11 @@ export async function readHandoffGitHubCredential(
   if (!isRepositoryName(repository)) return null;
   const env = await commands.githubCommandEnvironment([origin], { folder: checkout });
   const token =
-    tokenOf(env) || (await readGhToken(checkout)) || (await askGit(checkout, repository));
-  if (!isToken(token)) {
+    getGitHubToken(env) || (await readGhToken(checkout)) || (await askGit(checkout, repository));
+  if (!isValidToken(token)) {
     throw new Error(
       'GitHub authentication could not be reused from this desktop. SSH-only authentication needs a live desktop connection; connect GitHub on the desktop before an offline cloud handoff. No VM login is required.',
     );
   }
-  return { repository, token, ...identityOf(env) };
+  return { repository, token, ...getCommitIdentity(env) };
 }

@@ -3,6 +3,6 @@ class GitHubHandoffError extends Error {
   override readonly name = 'GitHubHandoffError';
 }
 
-export function refuse(message: string, cause?: unknown): never {
+export function throwHandoffError(message: string, cause?: unknown): never {
   throw new GitHubHandoffError(message, { cause });
 }

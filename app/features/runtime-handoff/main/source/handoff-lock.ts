@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { acquireProcessLock } from '../../../../../base/node/process-lock';
-import { commonGitFolder, type HandoffWorkspace } from './workspace';
+import { type HandoffWorkspace, readCommonGitFolder } from './workspace';
 
 /**
  * Runs an operation while no other handoff can use the repository and its worktrees. Throws if another one is already
@@ -11,7 +11,7 @@ export async function exclusive<Result>(
   operation: () => Promise<Result>,
 ): Promise<Result> {
   const release = await acquireProcessLock(
-    join(await commonGitFolder(workspace), 'vostrel-handoff.lock'),
+    join(await readCommonGitFolder(workspace), 'vostrel-handoff.lock'),
     {
       patienceMs: 0,
       busy: 'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',

@@ -7,11 +7,11 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../../base/node/private-file';
-import { takeBackWritten } from '../../../project-source/main/merged-work/take-back-written';
-import { refuse } from './handoff-error';
+import { restorePartlyWrittenFiles } from '../../../project-source/main/merged-work/take-back-written';
+import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import { changedFrom } from './source-rules';
-import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 /** A checkout that has been started: its target, and the previous commit. */
 interface PendingCheckout {
@@ -24,10 +24,10 @@ interface PendingCheckout {
 /**
  * Records a checkout before it starts, so that a later attempt can tell its incomplete changes from those of the user.
  */
-export const writeJournal = (path: string, pending: PendingCheckout): Promise<void> =>
+export const writeCheckoutJournal = (path: string, pending: PendingCheckout): Promise<void> =>
   writePrivateFileAtomically(path, JSON.stringify(pending));
 
-export async function readJournal(path: string): Promise<PendingCheckout | null> {
+export async function readCheckoutJournal(path: string): Promise<PendingCheckout | null> {
   try {
     const text = await readFileIfPresent(path);
     if (text === null) return null;
@@ -36,14 +36,16 @@ export async function readJournal(path: string): Promise<PendingCheckout | null>
   } catch {
     // A damaged file is reported below.
   }
-  return refuse('The interrupted managed checkout needs recovery; local files are retained.');
+  return throwHandoffError(
+    'The interrupted managed checkout needs recovery; local files are retained.',
+  );
 }
 
-export const journalOf = async ({ read }: HandoffWorkspace): Promise<string> =>
+export const getCheckoutJournalPath = async ({ read }: HandoffWorkspace): Promise<string> =>
   join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
 
 /** Completes a checkout whose files are already in place, by updating the index and the branch. */
-export async function finish(
+export async function completeCheckout(
   { git }: HandoffWorkspace,
   { branch, sha }: Pick<PendingCheckout, 'branch' | 'sha'>,
   journalPath: string,
@@ -58,18 +60,18 @@ export async function finish(
  * Completes an interrupted checkout if all its files are in place, and undoes it otherwise. If the user has changed
  * files since then, they are kept, and so is the record of the checkout.
  */
-export const endInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
+export const recoverInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
   exclusive(workspace, async () => {
-    const journal = await journalOf(workspace);
-    const interrupted = await readJournal(journal);
+    const journal = await getCheckoutJournalPath(workspace);
+    const interrupted = await readCheckoutJournal(journal);
     if (!interrupted || !isCommitId(interrupted.sha)) return;
     const { branch, sha, prior } = interrupted;
     const isAt = async (commit: string) => (await changedFrom(workspace, commit)).length === 0;
-    const head = await headOf(workspace);
-    if ((await branchOf(workspace)) === branch && (head || null) === prior) {
+    const head = await readHeadCommit(workspace);
+    if ((await readBranchName(workspace)) === branch && (head || null) === prior) {
       await removeStaleLocks(workspace.root);
-      if (await isAt(sha)) return finish(workspace, interrupted, journal);
-      if (head && !(await isAt(head))) await takeBackWritten(workspace.root, sha, '');
+      if (await isAt(sha)) return completeCheckout(workspace, interrupted, journal);
+      if (head && !(await isAt(head))) await restorePartlyWrittenFiles(workspace.root, sha, '');
     }
     if (head && (await isAt(head))) await removeFileIfPresent(journal);
   });

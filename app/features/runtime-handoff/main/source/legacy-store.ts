@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { branchNameOf, returnOnGitError, runGit } from '../../../../../base/node/git';
+import { getBranchName, returnOnGitError, runGit } from '../../../../../base/node/git';
 import { pathExists } from '../../../../../base/node/path-exists';
 import { isHandoffBranch } from './revision';
-import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
+import { createEnvironmentWithoutGitVariables, type HandoffWorkspace } from './workspace';
 
 const MIGRATED = 'refs/vostrel/migration';
 const OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -27,7 +27,7 @@ async function maySetBranch(
  * Imports the history that earlier versions stored outside the project. This happens only once. A branch that has newer
  * commits isn't changed, and the old history remains available under `refs/vostrel/migration`.
  */
-export async function importLegacyStore(
+export async function importLegacyHistory(
   workspace: HandoffWorkspace,
   legacyRepository: string,
 ): Promise<void> {
@@ -40,12 +40,12 @@ export async function importLegacyStore(
   const stored = (...args: string[]) =>
     runGit(['--git-dir', legacyRepository, ...args], root, {
       gitPath,
-      env: environmentWithoutGit(),
+      env: createEnvironmentWithoutGitVariables(),
       maxOutputBytes: OUTPUT_BYTES,
     }).catch(returnOnGitError(''));
   const head = await stored('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
-  const current = branchNameOf(await stored('symbolic-ref', '--quiet', 'HEAD'));
+  const current = getBranchName(await stored('symbolic-ref', '--quiet', 'HEAD'));
   const branch = isHandoffBranch(current) ? current : 'main';
   if (await maySetBranch(workspace, branch, head)) {
     await git(['update-ref', `refs/heads/${branch}`, head]);

@@ -4,13 +4,18 @@ import { isCommitId } from '../../../../../base/common/commit-id';
 import { removeFileIfPresent } from '../../../../../base/node/private-file';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { fetchRevision } from './fetch-revision';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
-import { finish, journalOf, readJournal, writeJournal } from './interrupted-checkout';
-import { assertSafeEntry, validateIncomingTree } from './managed-tree';
+import {
+  completeCheckout,
+  getCheckoutJournalPath,
+  readCheckoutJournal,
+  writeCheckoutJournal,
+} from './interrupted-checkout';
+import { assertSafePath, validateIncomingTree } from './managed-tree';
 import { validateRevision } from './revision';
-import { changedFrom, rulesOf } from './source-rules';
-import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+import { changedFrom, getSourceRules } from './source-rules';
+import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 async function switchTo(
   { git, succeeds }: HandoffWorkspace,
@@ -18,7 +23,7 @@ async function switchTo(
   initialize: boolean,
 ): Promise<void> {
   if (!initialize) {
-    refuse('The destination branch changed. Reconcile it before returning.');
+    throwHandoffError('The destination branch changed. Reconcile it before returning.');
   }
   const isThere = await succeeds('show-ref', '--verify', '--quiet', `refs/heads/${branch}`);
   await git(['switch', '--quiet', '--no-overwrite-ignore', ...(isThere ? [] : ['-c']), branch]);
@@ -37,10 +42,12 @@ async function assertNoObstacle(
   };
   for (const path of incoming) {
     if (await isTaken(path)) {
-      refuse('A local file conflicts with the managed checkpoint. No checkout was performed.');
+      throwHandoffError(
+        'A local file conflicts with the managed checkpoint. No checkout was performed.',
+      );
     }
   }
-  for (const path of tracked) await assertSafeEntry(root, path);
+  for (const path of tracked) await assertSafePath(root, path);
 }
 
 async function updateToRevision(
@@ -51,28 +58,29 @@ async function updateToRevision(
   const { git } = workspace;
   const { branch, sha } = revision;
   validateRevision(revision);
-  if (revision.repository !== workspace.host.repository) refuse('Invalid managed revision.');
-  if (revision.base_branch && (await branchOf(workspace)) !== branch) {
+  if (revision.repository !== workspace.host.repository)
+    throwHandoffError('Invalid managed revision.');
+  if (revision.base_branch && (await readBranchName(workspace)) !== branch) {
     await switchTo(workspace, branch, initialize);
   }
-  const journal = await journalOf(workspace);
+  const journal = await getCheckoutJournalPath(workspace);
 
-  let prior = (await headOf(workspace)) || null;
-  const interrupted = await readJournal(journal);
+  let prior = (await readHeadCommit(workspace)) || null;
+  const interrupted = await readCheckoutJournal(journal);
   if (interrupted) {
     const { prior: before } = interrupted;
     const isThis = interrupted.branch === branch && interrupted.sha === sha;
     if (!isThis || !(before === null || isCommitId(before))) {
-      refuse(
+      throwHandoffError(
         'A different managed checkout was interrupted. Complete its recovery before continuing.',
       );
     }
     await validateIncomingTree(workspace, sha);
     if (prior === sha || (await changedFrom(workspace, sha)).length === 0) {
-      return finish(workspace, revision, journal);
+      return completeCheckout(workspace, revision, journal);
     }
     if (prior !== before || (before && (await changedFrom(workspace, before)).length > 0)) {
-      refuse(
+      throwHandoffError(
         'Local files changed during an interrupted managed checkout. Reconcile them before retrying; no further files were overwritten.',
       );
     }
@@ -80,16 +88,16 @@ async function updateToRevision(
     prior = before;
   }
   if (prior) {
-    await rulesOf(workspace).assertClean(workspace);
+    await getSourceRules(workspace).assertClean(workspace);
     if (prior === sha) return;
   }
   await fetchRevision(workspace, revision, 'The managed branch moved; retry the handoff.');
   await assertNoObstacle(workspace, await validateIncomingTree(workspace, sha));
   if (prior) await git(['merge-base', '--is-ancestor', prior, sha]);
   const base = prior ?? (await git(['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' }));
-  await writeJournal(journal, { branch, sha, prior });
+  await writeCheckoutJournal(journal, { branch, sha, prior });
   await git(['read-tree', '-m', '-u', base.trim(), sha]);
-  await finish(workspace, revision, journal);
+  await completeCheckout(workspace, revision, journal);
 }
 
 /**

@@ -2,12 +2,12 @@ import { rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { type ManagedPlace, prepareManagedRepository } from './managed-repository';
-import { openHome, write } from './source-fixture';
-import { vostrelGitHost } from './source-host';
-import { type HandoffWorkspace, openWorkspace } from './workspace';
+import { type ManagedRepositoryLocation, prepareManagedRepository } from './managed-repository';
+import { createTemporaryHome, write } from './source-fixture';
+import { createVostrelGitSourceHost } from './source-host';
+import { type HandoffWorkspace, openHandoffWorkspace } from './workspace';
 
-const host = vostrelGitHost({
+const host = createVostrelGitSourceHost({
   projectId: 'proj_ab0123456789',
   token: 't',
   certificate: null,
@@ -18,7 +18,7 @@ let home: string;
 let close: () => Promise<void>;
 let folder: string;
 let workspace: HandoffWorkspace;
-let place: ManagedPlace;
+let place: ManagedRepositoryLocation;
 let folders = 0;
 
 const git = (...args: string[]) => runGit(args, folder);
@@ -35,11 +35,11 @@ const init = async (at = folder) => {
 };
 
 beforeAll(async () => {
-  ({ home, close } = await openHome());
+  ({ home, close } = await createTemporaryHome());
 });
 beforeEach(() => {
   folder = join(home, `project-${folders++}`);
-  workspace = openWorkspace(folder, host);
+  workspace = openHandoffWorkspace(folder, host);
   const connection = { remoteUrl: host.url, credentialHelper: '' };
   place = { connection, legacyStore: `${folder}.forge.git` };
 });
@@ -53,7 +53,7 @@ it('prepareManagedRepository connects an empty folder or a new project to Vostre
   await prepare();
 
   folder = join(home, `project-${folders++}`);
-  workspace = openWorkspace(folder, host);
+  workspace = openHandoffWorkspace(folder, host);
   await init();
   await git('config', 'vostrel.starterBaseline', await commit('First'));
   await prepare();
@@ -76,7 +76,7 @@ it("prepareManagedRepository doesn't change the user's own repositories and remo
 
   const link = join(home, 'link');
   await symlink(folder, link);
-  const linked = openWorkspace(link, host);
+  const linked = openHandoffWorkspace(link, host);
   await expect(prepareManagedRepository(linked, place)).rejects.toThrow('symbolic links');
 });
 
@@ -92,7 +92,7 @@ it('prepareManagedRepository imports the history of earlier versions once, but k
   const { legacyStore } = place;
 
   folder = join(home, `project-${folders++}`);
-  workspace = openWorkspace(folder, host);
+  workspace = openHandoffWorkspace(folder, host);
   place = { ...place, legacyStore };
   await init();
   await git('config', 'vostrel.managed', 'true');

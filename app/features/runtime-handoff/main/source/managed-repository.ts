@@ -3,13 +3,13 @@ import { dirname, join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { hasGitEntry } from '../../../../../base/node/git';
 import type { ManagedGitConnection } from '../../../project-source/main/publishing/managed-remote';
-import { readyManagedCheckout } from '../../../project-source/main/publishing/ready-managed-checkout';
-import { isTopLevel } from './checkout-checks';
-import { refuse } from './handoff-error';
-import { importLegacyStore } from './legacy-store';
-import { type HandoffWorkspace, headOf } from './workspace';
+import { connectToVostrelGit } from '../../../project-source/main/publishing/ready-managed-checkout';
+import { isRepositoryRoot } from './checkout-checks';
+import { throwHandoffError } from './handoff-error';
+import { importLegacyHistory } from './legacy-store';
+import { type HandoffWorkspace, readHeadCommit } from './workspace';
 
-export interface ManagedPlace {
+export interface ManagedRepositoryLocation {
   connection: ManagedGitConnection;
   /** The repository in which earlier versions stored the chat's code, outside the project. */
   legacyStore: string;
@@ -31,7 +31,7 @@ async function makeRepository({ root, git }: HandoffWorkspace): Promise<void> {
 async function hasNoHistory(workspace: HandoffWorkspace): Promise<boolean> {
   const { ask } = workspace;
   if (await ask('remote')) return false;
-  const head = await headOf(workspace);
+  const head = await readHeadCommit(workspace);
   if (!head) return (await ask('for-each-ref', '--count=1')) === '';
   const baseline = await ask('config', '--local', '--get', 'vostrel.starterBaseline');
   if (!isCommitId(baseline) || head !== baseline) return false;
@@ -48,19 +48,21 @@ async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void>
   ];
   if (name || url) {
     if (!name || url !== host.url || !remotes.includes(name)) {
-      refuse(
+      throwHandoffError(
         'The managed checkout remote identity differs from its saved destination. It was not changed.',
       );
     }
     if ((await ask('config', '--get', `remote.${name}.url`)) !== host.url) {
       const what = name === 'origin' ? 'origin' : 'remote identity';
-      refuse(`The managed checkout ${what} points to a different repository. It was not changed.`);
+      throwHandoffError(
+        `The managed checkout ${what} points to a different repository. It was not changed.`,
+      );
     }
     return;
   }
   const urls = await Promise.all(remotes.map((remote) => setting(`remote.${remote}.url`)));
   if (urls.filter((found) => found === host.url).length > 1) {
-    refuse(
+    throwHandoffError(
       'The managed checkout has multiple remotes for the same repository. It was not changed.',
     );
   }
@@ -69,30 +71,30 @@ async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void>
 /** Connects a folder to Vostrel Git. Throws if it already has a repository of the user. */
 export async function prepareManagedRepository(
   workspace: HandoffWorkspace,
-  { connection, legacyStore }: ManagedPlace,
+  { connection, legacyStore }: ManagedRepositoryLocation,
 ): Promise<void> {
   const { root, ask, read, gitPath } = workspace;
   await mkdir(root, { recursive: true });
   if ((await lstat(root)).isSymbolicLink()) {
-    refuse('Managed workspace paths must not be symbolic links.');
+    throwHandoffError('Managed workspace paths must not be symbolic links.');
   }
   const entry = hasGitEntry(root) ? await lstat(join(root, '.git')) : null;
   if (entry && !entry.isDirectory() && !entry.isFile()) {
-    refuse('Managed workspaces require a Git directory or linked worktree.');
+    throwHandoffError('Managed workspaces require a Git directory or linked worktree.');
   }
   if (entry) {
     const isManaged = (await ask('config', '--get', 'vostrel.managed')) === 'true';
     if (!isManaged && !(await hasNoHistory(workspace))) {
-      refuse('An existing user-owned Git checkout was left unchanged.');
+      throwHandoffError('An existing user-owned Git checkout was left unchanged.');
     }
   } else {
     await makeRepository(workspace);
   }
   await assertDestination(workspace);
-  await readyManagedCheckout(root, connection, gitPath);
-  if (!entry?.isFile()) await importLegacyStore(workspace, legacyStore);
+  await connectToVostrelGit(root, connection, gitPath);
+  if (!entry?.isFile()) await importLegacyHistory(workspace, legacyStore);
   const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
-  if (isBare || !(await isTopLevel(workspace))) {
-    refuse('Managed workspace is not an ordinary Git checkout.');
+  if (isBare || !(await isRepositoryRoot(workspace))) {
+    throwHandoffError('Managed workspace is not an ordinary Git checkout.');
   }
 }

@@ -2,22 +2,23 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive-project-path';
 import { assertSupportedAttributes } from './checkout-checks';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 import type { HandoffWorkspace } from './workspace';
 
 const isUnsafe = (part: string) =>
   !part || part === '.' || part === '..' || part.toLowerCase() === '.git' || /[\\:]/.test(part);
 
 /** Throws if a file with this path could end up outside the checkout. */
-export async function assertSafeEntry(root: string, path: string): Promise<void> {
+export async function assertSafePath(root: string, path: string): Promise<void> {
   const parts = path.split('/');
-  if (parts.some(isUnsafe)) refuse('Unsupported managed source path.');
+  if (parts.some(isUnsafe)) throwHandoffError('Unsupported managed source path.');
   let place = root;
   for (const part of parts) {
     place = join(place, part);
     const status = await lstat(place).catch(() => null);
     if (!status) return;
-    if (status.isSymbolicLink()) refuse('Managed handoff cannot overwrite symbolic links.');
+    if (status.isSymbolicLink())
+      throwHandoffError('Managed handoff cannot overwrite symbolic links.');
   }
 }
 
@@ -28,13 +29,13 @@ export async function validateTree(
 ): Promise<Set<string>> {
   const entries = await workspace.list('ls-tree', '-r', '-z', commit);
   if (entries.some((entry) => !/^100(?:644|755) /.test(entry))) {
-    refuse('The managed checkpoint contains an unsupported file.');
+    throwHandoffError('The managed checkpoint contains an unsupported file.');
   }
   const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
-  for (const path of paths) await assertSafeEntry(workspace.root, path);
+  for (const path of paths) await assertSafePath(workspace.root, path);
   const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
   if (keys.size < paths.length) {
-    refuse('Case or Unicode path aliases are not supported by managed handoff.');
+    throwHandoffError('Case or Unicode path aliases are not supported by managed handoff.');
   }
   await assertSupportedAttributes(workspace, paths, commit);
   return new Set(paths);
@@ -49,7 +50,9 @@ export async function validateIncomingTree(
 ): Promise<Set<string>> {
   const paths = await validateTree(workspace, commit);
   if ([...paths].some(isSensitiveEvenIfCommitted)) {
-    refuse('The managed checkpoint contains a project secret path. No checkout was performed.');
+    throwHandoffError(
+      'The managed checkpoint contains a project secret path. No checkout was performed.',
+    );
   }
   return paths;
 }

@@ -15,14 +15,18 @@ import { ensureGithubRepository } from '../../../project-source/main/github-sync
 import { prepareAutomaticProjectFiles } from '../private-files/prepare-project-files';
 import { assertRepository } from './checkout-checks';
 import {
-  identityOf,
-  isToken,
+  getCommitIdentity,
+  getGitHubToken,
+  isValidToken,
   readHandoffGitHubCredential,
   readOrigin,
-  tokenOf,
 } from './github-credential';
-import { type CommitIdentity, githubHost, type HandoffGitHubCredential } from './source-host';
-import { type HandoffWorkspace, openWorkspace } from './workspace';
+import {
+  type CommitIdentity,
+  createGitHubSourceHost,
+  type HandoffGitHubCredential,
+} from './source-host';
+import { type HandoffWorkspace, openHandoffWorkspace } from './workspace';
 
 export interface GitHubPreparation {
   credential: HandoffGitHubCredential;
@@ -68,8 +72,8 @@ async function connectRepository(
     folder: checkout,
     repositoryId: target?.id,
   });
-  const token = tokenOf(env) || (await readGhToken(checkout)) || '';
-  if (!isToken(token)) {
+  const token = getGitHubToken(env) || (await readGhToken(checkout)) || '';
+  if (!isValidToken(token)) {
     throw new GithubHandoffAuthenticationUnavailableError(
       'Connect GitHub or sign in with gh auth login before continuing in cloud.',
     );
@@ -79,7 +83,7 @@ async function connectRepository(
   if (!repository || (knownRepository && !isSameRepositoryName(repository, knownRepository))) {
     throw new Error('GitHub repository changed during preparation.');
   }
-  return { repository, token, ...identityOf(env) };
+  return { repository, token, ...getCommitIdentity(env) };
 }
 
 async function findIdentity(
@@ -117,7 +121,7 @@ export const prepareHandoffGitHub = (
     const credential =
       (origin && (await readHandoffGitHubCredential(checkout, commands))) ||
       (await connectRepository(checkout, options));
-    const workspace = openWorkspace(checkout, githubHost(credential));
+    const workspace = openHandoffWorkspace(checkout, createGitHubSourceHost(credential));
     const warnings = await prepareAutomaticProjectFiles(workspace);
     await assertRepository(workspace);
     const identity = await findIdentity(workspace, credential);

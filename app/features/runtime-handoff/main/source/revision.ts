@@ -1,7 +1,7 @@
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 
 /** Returns whether this is a branch that the cloud uses for chats without a branch of their own. */
 export const isHandoffBranch = (name: string): boolean =>
@@ -19,7 +19,7 @@ export function validHandoffBranch(name: unknown): name is string {
   return name.split('/').every((part) => part && !part.startsWith('.') && !part.endsWith('.lock'));
 }
 
-export const isAuthor = (name: unknown, email: unknown): boolean =>
+export const isValidAuthor = (name: unknown, email: unknown): boolean =>
   typeof name === 'string' &&
   typeof email === 'string' &&
   name !== '' &&
@@ -35,6 +35,6 @@ export function validateRevision(revision: HandoffRevision): void {
     isRepositoryName(repository) &&
     hasBranches &&
     isCommitId(sha) &&
-    isAuthor(author_name, author_email);
-  if (!isValid) refuse('Invalid GitHub handoff revision.');
+    isValidAuthor(author_name, author_email);
+  if (!isValid) throwHandoffError('Invalid GitHub handoff revision.');
 }

@@ -1,14 +1,14 @@
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { branchNameOf } from '../../../../../base/node/git';
+import { getBranchName } from '../../../../../base/node/git';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
-import { leaveOutSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
-import { assertNoPendingOperation, clearIndexVisibilityFlags } from './checkout-checks';
-import { refuse } from './handoff-error';
+import { excludeSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
+import { assertNoUnfinishedGitOperation, clearIndexVisibilityFlags } from './checkout-checks';
+import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
-import { isAuthor, validHandoffBranch } from './revision';
+import { isValidAuthor, validHandoffBranch } from './revision';
 import type { CommitIdentity } from './source-host';
-import { rulesOf } from './source-rules';
-import { branchOf, type HandoffWorkspace, headOf } from './workspace';
+import { getSourceRules } from './source-rules';
+import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 interface SaveOptions {
   /** The branch into which a pull request would merge the work. */
@@ -35,8 +35,8 @@ async function readAuthor(
 ): Promise<CommitIdentity> {
   const name = (await ask('config', 'user.name')) || identity?.name;
   const email = (await ask('config', 'user.email')) || identity?.email;
-  if (name && email && isAuthor(name, email)) return { name, email };
-  return refuse('A valid Git author is required.');
+  if (name && email && isValidAuthor(name, email)) return { name, email };
+  return throwHandoffError('A valid Git author is required.');
 }
 
 /** Returns the commits that the host has for these branches. */
@@ -50,7 +50,9 @@ async function readRemote(
     const [sha, ref, ...more] = line.split(/\s+/);
     const branch = branches.find((name) => refOf(name) === ref);
     if (!isCommitId(sha) || !branch || more.length > 0) {
-      refuse('The remote branch could not be verified. Retry; local commits are retained.');
+      throwHandoffError(
+        'The remote branch could not be verified. Retry; local commits are retained.',
+      );
     }
     found.set(branch, sha);
   }
@@ -67,13 +69,13 @@ async function publishBase(
   const { read, git, host } = workspace;
   const sha = await read('rev-parse', '--verify', `${refOf(base)}^{commit}`);
   await git(['merge-base', '--is-ancestor', sha, commit]);
-  await rulesOf(workspace).assertCommit(workspace, sha);
+  await getSourceRules(workspace).assertCommit(workspace, sha);
   await assertOnBranch();
   // This push can only create the branch, so it never replaces what others have pushed.
   const lease = `--force-with-lease=${refOf(base)}:`;
   await git(['push', lease, '--no-follow-tags', '--', host.url, `${sha}:${refOf(base)}`]);
   if ((await readRemote(workspace, base)).get(base) !== sha) {
-    refuse('The remote did not confirm the PR base. Retry; local commits are retained.');
+    throwHandoffError('The remote did not confirm the PR base. Retry; local commits are retained.');
   }
 }
 
@@ -82,17 +84,17 @@ async function commitAndPush(
   { base: wanted, identity, assertCurrent = () => {} }: SaveOptions,
 ): Promise<HandoffRevision> {
   const { git, read, host } = workspace;
-  const rules = rulesOf(workspace);
-  const branch = branchNameOf(await read('symbolic-ref', '--quiet', 'HEAD'));
+  const rules = getSourceRules(workspace);
+  const branch = getBranchName(await read('symbolic-ref', '--quiet', 'HEAD'));
   const base = wanted || (await readBase(workspace, branch));
   if (!validHandoffBranch(branch) || !validHandoffBranch(base)) {
-    refuse('Select a valid source branch and PR base before moving this chat.');
+    throwHandoffError('Select a valid source branch and PR base before moving this chat.');
   }
-  await assertNoPendingOperation(workspace);
+  await assertNoUnfinishedGitOperation(workspace);
   const author = await readAuthor(workspace, identity);
   const assertOnBranch = async () => {
-    if ((await branchOf(workspace)) !== branch) {
-      refuse('The branch changed during handoff. Retry; local commits are retained.');
+    if ((await readBranchName(workspace)) !== branch) {
+      throwHandoffError('The branch changed during handoff. Retry; local commits are retained.');
     }
     assertCurrent();
   };
@@ -101,7 +103,7 @@ async function commitAndPush(
   await git(['add', '--all', '--', '.']);
   // A file with secrets may have been created in the meantime.
   await untrackSensitivePaths(workspace);
-  const isUnborn = !(await headOf(workspace));
+  const isUnborn = !(await readHeadCommit(workspace));
   const hasChanges =
     isUnborn || (await git(['diff', '--cached', '--name-only', '-z', 'HEAD', '--'])) !== '';
   if (hasChanges) {
@@ -128,7 +130,7 @@ async function commitAndPush(
   }
   await assertOnBranch();
   if (confirmed !== sha || (await read('rev-parse', 'HEAD')) !== sha) {
-    refuse(
+    throwHandoffError(
       'The remote did not confirm the exact handoff commit. Retry; local commits are retained.',
     );
   }
@@ -151,11 +153,11 @@ export async function saveCurrentBranchAndPush(
   workspace: HandoffWorkspace,
   options: SaveOptions = {},
 ): Promise<HandoffRevision> {
-  if (!workspace.host.token) refuse('Connect GitHub before saving this project.');
+  if (!workspace.host.token) throwHandoffError('Connect GitHub before saving this project.');
   return exclusive(workspace, async () => {
     await clearIndexVisibilityFlags(workspace);
-    await leaveOutSensitivePaths(workspace);
-    await rulesOf(workspace).assertMovable(workspace);
+    await excludeSensitivePaths(workspace);
+    await getSourceRules(workspace).assertMovable(workspace);
     return commitAndPush(workspace, options);
   });
 }

@@ -6,8 +6,8 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
-import { copyOfFirst } from '../../../project-source/main/project-fixture';
-import { githubHost, type SourceHost, vostrelGitHost } from './source-host';
+import { copyFirstRepository } from '../../../project-source/main/project-fixture';
+import { createGitHubSourceHost, createVostrelGitSourceHost, type SourceHost } from './source-host';
 
 export interface TestSource {
   host: SourceHost;
@@ -21,7 +21,7 @@ async function startGitHub(home: string): Promise<TestSource> {
   await github.createRepository('ada/shop');
   await github.signIn(home);
   return {
-    host: githubHost({ repository: 'ada/shop', token: 'ghp_ofGhada' }),
+    host: createGitHubSourceHost({ repository: 'ada/shop', token: 'ghp_ofGhada' }),
     repository: github.pathOf('ada/shop'),
     close: () => github.stop(),
   };
@@ -49,7 +49,7 @@ async function startVostrelGit(home: string): Promise<TestSource> {
   const { token } = await caller.json<{ token: string }>('POST', '/forge/tokens', wanted);
   const baseUrl = place.push_base_url ?? '';
   return {
-    host: vostrelGitHost({ projectId: id, token, baseUrl, certificate }),
+    host: createVostrelGitSourceHost({ projectId: id, token, baseUrl, certificate }),
     repository: join(service.dataFolder, 'repositories', `${id}.git`),
     close: () => service.close(),
   };
@@ -58,7 +58,7 @@ async function startVostrelGit(home: string): Promise<TestSource> {
 export const STARTS = { GitHub: startGitHub, 'Vostrel Git': startVostrelGit };
 
 /** Creates a home folder for the test, so that git finds no other settings. */
-export async function openHome(): Promise<{ home: string; close(): Promise<void> }> {
+export async function createTemporaryHome(): Promise<{ home: string; close(): Promise<void> }> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'handoff-')));
   vi.stubEnv('HOME', home);
   vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
@@ -83,8 +83,8 @@ export async function write(folder: string, files: Record<string, string>): Prom
  * Returns a function that creates checkouts with the host as their origin. Each is on a new branch after the first
  * commit.
  */
-export const checkoutsOf = (host: SourceHost) =>
-  copyOfFirst(async (folder) => {
+export const createCheckoutFactory = (host: SourceHost) =>
+  copyFirstRepository(async (folder) => {
     const git = (...args: string[]) => runGit(args, folder);
     await write(folder, { 'a.txt': 'one', '.gitignore': 'node_modules\n.env.local\n' });
     await git('init', '-q', '-b', 'main');

@@ -1,13 +1,13 @@
 import { devNull } from 'node:os';
 import {
   forgeRemoteUrl,
-  forgeRepositoryPath,
+  getVostrelGitRepositoryPath,
   isProjectId,
 } from '../../../../../base/common/forge-remote';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { GitSetting } from '../../../../../base/node/git';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 
 export interface CommitIdentity {
   name: string;
@@ -53,18 +53,19 @@ export interface SourceHost {
 const MIB = 1024 * 1024;
 
 /** Returns whether the token contains whitespace or NUL, which no valid token has. */
-export const hasForeignCharacter = (token: string): boolean =>
+export const hasInvalidTokenCharacter = (token: string): boolean =>
   /\s/.test(token) || token.includes('\0');
 
 function assertCredential(
   { repository, token }: Pick<HandoffGitHubCredential, 'repository' | 'token'>,
   mayBeEmpty = false,
 ): void {
-  if (isRepositoryName(repository) && !hasForeignCharacter(token) && (token || mayBeEmpty)) return;
-  refuse('Connect GitHub and select a GitHub repository before moving this chat.');
+  if (isRepositoryName(repository) && !hasInvalidTokenCharacter(token) && (token || mayBeEmpty))
+    return;
+  throwHandoffError('Connect GitHub and select a GitHub repository before moving this chat.');
 }
 
-export function githubHost(
+export function createGitHubSourceHost(
   { repository, token, identity }: HandoffGitHubCredential,
   { anonymousReadOnly = false } = {},
 ): SourceHost {
@@ -93,12 +94,12 @@ function isPlainAddress(address: string): boolean {
   return protocol === 'https:' && !username && !password && !search && !hash;
 }
 
-export function vostrelGitHost(credential: ForgeCredential): SourceHost {
+export function createVostrelGitSourceHost(credential: ForgeCredential): SourceHost {
   const { projectId, token, baseUrl, certificate } = credential;
-  const repository = forgeRepositoryPath(projectId).replace(/\.git$/, '');
+  const repository = getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
   assertCredential({ repository, token });
   if (!isPlainAddress(baseUrl) || !isProjectId(projectId)) {
-    refuse('Invalid managed source configuration.');
+    throwHandoffError('Invalid managed source configuration.');
   }
   const { name, email } = VOSTREL;
   return {

@@ -9,7 +9,7 @@ import {
   assertSupportedAttributes,
   KNOWN_AND_NEW,
 } from './checkout-checks';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 import { validateTree } from './managed-tree';
 import type { SourceHost } from './source-host';
 import type { HandoffWorkspace } from './workspace';
@@ -28,7 +28,7 @@ async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
   const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD', '--');
   const changed = await changedFrom(workspace, 'HEAD');
   if (changed.length > 0 || staged.some((path) => !isSensitiveEvenIfCommitted(path))) {
-    refuse(
+    throwHandoffError(
       'Local files changed since the cloud handoff. Reconcile them before returning; no files were overwritten.',
     );
   }
@@ -57,4 +57,4 @@ const RULES: Record<SourceHost['transport'], SourceRules> = {
   },
 };
 
-export const rulesOf = ({ host }: HandoffWorkspace): SourceRules => RULES[host.transport];
+export const getSourceRules = ({ host }: HandoffWorkspace): SourceRules => RULES[host.transport];

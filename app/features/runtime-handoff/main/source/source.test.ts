@@ -8,8 +8,14 @@ import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { checkoutFromGitHub } from './github-checkout';
 import { checkoutFromVostrelGit } from './managed-checkout';
 import { saveCurrentBranchAndPush } from './save-branch';
-import { checkoutsOf, openHome, STARTS, type TestSource, write } from './source-fixture';
-import { type HandoffWorkspace, openWorkspace } from './workspace';
+import {
+  createCheckoutFactory,
+  createTemporaryHome,
+  STARTS,
+  type TestSource,
+  write,
+} from './source-fixture';
+import { type HandoffWorkspace, openHandoffWorkspace } from './workspace';
 
 let home: string;
 let closeHome: () => Promise<void>;
@@ -29,17 +35,17 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
   const checkout = name === 'GitHub' ? checkoutFromGitHub : checkoutFromVostrelGit;
 
   beforeAll(async () => {
-    const opened = await openHome();
+    const opened = await createTemporaryHome();
     home = opened.home;
     closeHome = opened.close;
     source = await start(home);
-    makeCheckout = checkoutsOf(source.host);
+    makeCheckout = createCheckoutFactory(source.host);
   });
   beforeEach(async () => {
     folder = newFolder('shop');
     await mkdir(folder);
     await makeCheckout(folder);
-    workspace = openWorkspace(folder, source.host);
+    workspace = openHandoffWorkspace(folder, source.host);
   });
   afterEach(async () => {
     const refs = await remote('for-each-ref', '--format=%(refname)');

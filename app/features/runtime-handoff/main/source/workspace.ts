@@ -1,16 +1,16 @@
 import { devNull } from 'node:os';
 import { isAbsolute } from 'node:path';
 import {
-  branchNameOf,
   type GitSetting,
-  isConfirmedByGit,
+  getBranchName,
+  hasGitCommandSucceeded,
   resolvedGitPath,
   returnOnGitError,
   runGit,
   splitAtNul,
   withGitSettings,
 } from '../../../../../base/node/git';
-import { refuse } from './handoff-error';
+import { throwHandoffError } from './handoff-error';
 import type { SourceHost } from './source-host';
 
 interface HandoffGitOptions {
@@ -39,7 +39,7 @@ const TIMEOUT_MS = 180_000;
 const PATHS_AT_ONCE = 64;
 
 /** Returns the environment of this process without variables that could change what git does. */
-export function environmentWithoutGit(): NodeJS.ProcessEnv {
+export function createEnvironmentWithoutGitVariables(): NodeJS.ProcessEnv {
   const programs = process.env.GIT_EXEC_PATH?.trim();
   const others = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
   return {
@@ -68,13 +68,13 @@ function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSe
   ];
 }
 
-export function openWorkspace(
+export function openHandoffWorkspace(
   root: string,
   host: SourceHost,
   gitPath = resolvedGitPath,
 ): HandoffWorkspace {
   const env = withGitSettings(
-    { ...environmentWithoutGit(), ...host.env, [host.tokenVariable]: host.token },
+    { ...createEnvironmentWithoutGitVariables(), ...host.env, [host.tokenVariable]: host.token },
     settingsFor(host),
   );
   const run: HandoffWorkspace['git'] = (args, { input, index } = {}) =>
@@ -86,7 +86,7 @@ export function openWorkspace(
       preserveOutput: true,
       maxOutputBytes: host.maxOutputBytes,
     });
-  const explain = (error: unknown) => refuse(host.failure, error);
+  const explain = (error: unknown) => throwHandoffError(host.failure, error);
   const git: HandoffWorkspace['git'] = (...call) => run(...call).catch(explain);
   const read: HandoffWorkspace['read'] = async (...args) => (await git(args)).trim();
   return {
@@ -97,12 +97,12 @@ export function openWorkspace(
     read,
     ask: async (...args) => (await run(args).catch(returnOnGitError('')).catch(explain)).trim(),
     list: async (...args) => splitAtNul(await git(args)),
-    succeeds: (...args) => isConfirmedByGit(run(args)).catch(explain),
+    succeeds: (...args) => hasGitCommandSucceeded(run(args)).catch(explain),
   };
 }
 
 /** Runs a git command in several steps if there are too many paths for one command line. */
-export async function gitWithPaths(
+export async function runGitWithPaths(
   workspace: HandoffWorkspace,
   args: readonly string[],
   paths: readonly string[],
@@ -112,13 +112,13 @@ export async function gitWithPaths(
   }
 }
 
-export const commonGitFolder = ({ read }: HandoffWorkspace): Promise<string> =>
+export const readCommonGitFolder = ({ read }: HandoffWorkspace): Promise<string> =>
   read('rev-parse', '--path-format=absolute', '--git-common-dir');
 
 /** Returns the commit that is checked out, or an empty string before the first one. */
-export const headOf = ({ ask }: HandoffWorkspace): Promise<string> =>
+export const readHeadCommit = ({ ask }: HandoffWorkspace): Promise<string> =>
   ask('rev-parse', '--verify', 'HEAD');
 
 /** Returns the branch that is checked out, or an empty string if HEAD is detached. */
-export const branchOf = async ({ ask }: HandoffWorkspace): Promise<string> =>
-  branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));
+export const readBranchName = async ({ ask }: HandoffWorkspace): Promise<string> =>
+  getBranchName(await ask('symbolic-ref', '--quiet', 'HEAD'));

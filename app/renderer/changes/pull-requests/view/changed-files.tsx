@@ -1,9 +1,9 @@
 import { memo, type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import type { RepositoryPullRequestFile } from '../../../../features/project-source/contract/pull-requests';
 import { ErrorBanner, PanelSkeleton } from '../../../kit';
-import { counted } from '../../../kit/counted';
+import { formatCount } from '../../../kit/counted';
 import { FileDiffSection } from '../../../transcript/files/diff-viewer';
-import { digitsOfPatches } from '../../../transcript/files/read-hunks';
+import { countPatchLineNumberDigits } from '../../../transcript/files/read-hunks';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
 /** How many files are expanded at first. They may have at most `OPEN_LINES` changed lines in total. */
@@ -52,7 +52,7 @@ function FileList({
     if (isWhole) onDrawn();
   }, [isWhole]);
   const [open] = useState(() => Math.min(countOpenFiles(files), OPEN_FILES));
-  const [digits] = useState(() => digitsOfPatches(files.map(({ patch }) => patch)));
+  const [digits] = useState(() => countPatchLineNumberDigits(files.map(({ patch }) => patch)));
   return (
     <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>
       {files.slice(0, drawn).map((file, place) => (
@@ -86,7 +86,7 @@ export function PullRequestFilesChanged({
           Review the complete {children ? 'diff and discuss the change below' : 'pull request diff'}
           .
         </p>
-        {counted(fileCount, 'file')}
+        {formatCount(fileCount, 'file')}
       </header>
       {isLoading && <PanelSkeleton label="Loading pull request files" variant="text" count={6} />}
       {warning && <ErrorBanner tone="warning" title={warning} />}

@@ -1,8 +1,8 @@
-import { ownSeedOf, PersonAvatar } from '../../../identity/person-avatar';
+import { findOwnAvatarSeed, PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
-import { countOf } from '../../../kit/counted';
+import { formatItemCount } from '../../../kit/counted';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
-import { ageText } from './age-text';
+import { formatTimeAgo } from './age-text';
 
 const SHORT_ID = 8;
 
@@ -10,13 +10,13 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
   const { sha, author, authorEmail, avatarUrl, createdAt } = commit;
   const [title = '', ...more] = commit.message.split('\n');
   const body = more.join('\n').trim();
-  const age = ageText(createdAt);
+  const age = formatTimeAgo(createdAt);
   return (
     <li className="commit-row">
       <PersonAvatar
         name={author}
         // Gives the user the same avatar color as elsewhere, even if their commits have another email address.
-        seed={ownSeedOf(author) ?? authorEmail}
+        seed={findOwnAvatarSeed(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"
       />
@@ -42,7 +42,7 @@ export function PullRequestCommitList({
     <section className="commit-list" aria-label="Pull request commits">
       <header className="visually-hidden">
         <h3>
-          {countOf(commits, commitsHasMore)} {commits.length === 1 ? 'commit' : 'commits'}
+          {formatItemCount(commits, commitsHasMore)} {commits.length === 1 ? 'commit' : 'commits'}
         </h3>
         <p>Changes included in this pull request.</p>
       </header>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Badge, Button, ErrorBanner, PanelSkeleton } from '../../../kit';
 import type { PullRequestDetails } from '../use-pull-request';
 import type { Discussion, PullRequestComment } from '../use-pull-request-activity';
-import { ageText } from './age-text';
+import { formatTimeAgo } from './age-text';
 import { PullRequestCommentCard } from './comment-card';
 import { type Commenter, PullRequestCommentComposer } from './comment-composer';
 
@@ -92,7 +92,7 @@ export function PullRequestDiscussion({
           author={comment.author}
           authorEmail={comment.authorEmail}
           avatarUrl={comment.avatarUrl}
-          time={ageText(comment.createdAt)}
+          time={formatTimeAgo(comment.createdAt)}
           badges={
             <>
               {comment.createdAt &&

@@ -3,7 +3,7 @@ import { PersonAvatar } from '../../../identity/person-avatar';
 import { Icon, ShortcutTooltip, Skeleton } from '../../../kit';
 import type { PullRequestState } from '../linked-pull-requests';
 import type { PullRequestDetails } from '../use-pull-request';
-import { pullRequestStateClass, pullRequestStateIcon } from './pull-request-state-icon';
+import { getPullRequestStateClass, pullRequestStateIcon } from './pull-request-state-icon';
 
 const describeState: Record<PullRequestState, (author: string) => string> = {
   Open: (author) => `${author} wants to merge`,
@@ -38,7 +38,7 @@ export function PullRequestHeader(props: PullRequestHeaderProps) {
   const { number, githubUrl, state, title, details } = props;
   return (
     <header className="request-header">
-      <div className={`request-header__state ${pullRequestStateClass(state)}`}>
+      <div className={`request-header__state ${getPullRequestStateClass(state)}`}>
         <Icon icon={pullRequestStateIcon[state]} size={16} />
         <b>{state}</b>
         <span>#{number}</span>

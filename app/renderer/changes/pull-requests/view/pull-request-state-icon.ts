@@ -9,5 +9,5 @@ export const pullRequestStateIcon: Record<PullRequestState, IconGlyph> = {
 };
 
 /** Returns the CSS class that gives the state its color. */
-export const pullRequestStateClass = (state: PullRequestState) =>
+export const getPullRequestStateClass = (state: PullRequestState) =>
   `is-${state.toLowerCase()}-request`;

@@ -10,9 +10,9 @@ import {
   TabsList,
   TabsTrigger,
 } from '../../../kit';
-import { countOf } from '../../../kit/counted';
+import { formatItemCount } from '../../../kit/counted';
 import type { PromptPassage } from '../../../regions';
-import { useKeptText } from '../../../services/kept-texts/use-kept-text';
+import { useStoredDraft } from '../../../services/kept-texts/use-kept-text';
 import type { PullRequestDetails, PullRequestPlace } from '../use-pull-request';
 import { type PullRequestComment, usePullRequestActivity } from '../use-pull-request-activity';
 import { PullRequestFilesChanged } from './changed-files';
@@ -68,7 +68,7 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
   const discussion = usePullRequestActivity(props.activityProjectId, place, details.headSha);
   const { activity, canComment, postComment } = discussion;
   const [view, setView] = useState<View>('conversation');
-  const [text, setText] = useKeptText('comment', `${place.url} ${place.conversationId}`);
+  const [text, setText] = useStoredDraft('comment', `${place.url} ${place.conversationId}`);
   const draft = {
     text,
     set: setText,
@@ -112,7 +112,7 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
               label="Conversation"
               count={
                 activity?.comments.length
-                  ? countOf(activity.comments, activity.commentsHasMore)
+                  ? formatItemCount(activity.comments, activity.commentsHasMore)
                   : undefined
               }
             />
@@ -121,7 +121,9 @@ export function PullRequestDetailView(props: PullRequestDetailViewProps) {
                 value="commits"
                 icon={GitCommitHorizontal}
                 label="Commits"
-                count={activity ? countOf(activity.commits, activity.commitsHasMore) : undefined}
+                count={
+                  activity ? formatItemCount(activity.commits, activity.commitsHasMore) : undefined
+                }
               />
             )}
             <ViewTab

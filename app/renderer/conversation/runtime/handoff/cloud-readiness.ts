@@ -4,7 +4,7 @@ import type { CloudReadiness } from '../../../handoff/handoff-state';
 const RECOVERING = 'Cloud connection is recovering automatically.';
 
 /** Determines from the main process's response whether the user can continue the chat in the cloud. */
-export function readinessOf(response: HandoffReadinessAnswer): CloudReadiness {
+export function parseCloudReadiness(response: HandoffReadinessAnswer): CloudReadiness {
   const readiness = response.success ? response.readiness : null;
   const isReady = readiness?.ready === true;
   const requiresUserAuth =
@@ -22,7 +22,7 @@ export function readinessOf(response: HandoffReadinessAnswer): CloudReadiness {
   };
 }
 
-export const UNREACHED: CloudReadiness = {
+export const UNREACHABLE: CloudReadiness = {
   isReady: false,
   isRepairing: true,
   requiresUserAuth: false,

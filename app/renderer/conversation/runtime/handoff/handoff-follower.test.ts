@@ -5,9 +5,9 @@ import {
 } from '../../../../features/browser-workspace/contract/browser-workspace';
 import { CLOUD_PREVIEW_IPC } from '../../../../features/runtime-handoff/contract/runtime-handoff';
 import type { RuntimeHandoffStatus } from '../../../../shared/runtime-handoff';
-import { viewOf } from '../../../handoff/handoff-state';
+import { createHandoffView } from '../../../handoff/handoff-state';
 import { reply, stubService } from '../../../services/cloud/service-fixture';
-import { cloudPreviewOf } from '../../../services/links/cloud-preview-registry';
+import { getCloudPreview } from '../../../services/links/cloud-preview-registry';
 import { HandoffFollower } from './handoff-follower';
 
 const inCloud = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
@@ -31,7 +31,7 @@ let follower: HandoffFollower;
 let stop: () => void;
 let bridge: ReturnType<typeof stubService>['bridge'];
 
-const view = () => viewOf(follower.store.getSnapshot());
+const view = () => createHandoffView(follower.store.getSnapshot());
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
 
 beforeEach(() => {
@@ -96,7 +96,7 @@ it('reads the handoff status less often after errors, and reports the third erro
 it('shows the preview in the cloud while the chat works there, and restores the local preview afterwards', async () => {
   await follow(inCloud({ runtime_provider: 'daytona' }));
   expect(view()).toMatchObject({ cloudPreviewUrl: PREVIEW, previewAutoOpen: true });
-  expect(cloudPreviewOf('c')?.previewUrl).toBe(PREVIEW);
+  expect(getCloudPreview('c')?.previewUrl).toBe(PREVIEW);
   const press = () => document.dispatchEvent(new KeyboardEvent('keydown'));
   const touches = () => lines().filter((line) => line === 'POST activity').length;
   press();
@@ -111,7 +111,7 @@ it('shows the preview in the cloud while the chat works there, and restores the 
   answer = HERE;
   await pass(1000);
   expect(view()).toMatchObject({ isBusy: false, localPreviewUrl: 'http://127.0.0.1:3000/' });
-  expect(cloudPreviewOf('c')).toBeUndefined();
+  expect(getCloudPreview('c')).toBeUndefined();
   expect(called().slice(-2)).toEqual(['cloudPreview:restoreLocal', 'cloudPreview:disconnect']);
 });
 

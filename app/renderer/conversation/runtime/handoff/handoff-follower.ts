@@ -7,16 +7,16 @@ import {
 } from '../../../../shared/runtime-handoff';
 import {
   createHandoffState,
+  getPollDelay,
   type HandoffState,
   isConnected,
   needsHandoffPolling,
-  pollDelay,
 } from '../../../handoff/handoff-state';
 import { runtimeHandoffClient } from '../../../handoff/runtime-handoff-client';
-import { runtimeHandoffs } from '../../../services/platform/main-process';
+import { getRuntimeHandoffsApi } from '../../../services/platform/main-process';
 import { createSnapshotStore } from '../../../services/snapshot-store';
 import { withChanges } from '../../actor/with-changes';
-import { readinessOf, UNREACHED } from './cloud-readiness';
+import { parseCloudReadiness, UNREACHABLE } from './cloud-readiness';
 import { type PreviewOptions, PreviewSync } from './preview-sync';
 
 export interface HandoffOptions extends PreviewOptions {
@@ -146,7 +146,7 @@ export class HandoffFollower {
   };
 
   retryCloudReadiness = async (): Promise<void> => {
-    const bridge = runtimeHandoffs();
+    const bridge = getRuntimeHandoffsApi();
     if (!this.options().continueInCloudEnabled || !bridge) return;
     this.checkingReadiness ??= this.checkReadiness(bridge.readiness()).finally(() => {
       this.checkingReadiness = null;
@@ -161,8 +161,8 @@ export class HandoffFollower {
   ): Promise<string[]> => {
     if (!this.options().continueInCloudEnabled) return [];
     return this.move('start', async () => {
-      await this.preview.noteRecipe(projectPath);
-      const bridge = runtimeHandoffs();
+      await this.preview.rememberPreviewConfig(projectPath);
+      const bridge = getRuntimeHandoffsApi();
       if (!bridge) {
         const request = {
           project_path: projectPath,
@@ -180,12 +180,12 @@ export class HandoffFollower {
 
   resumeLocal = (conversationId: string, localOriginRuntimeId: string): Promise<string[]> =>
     this.move('return', async () => {
-      const bridge = runtimeHandoffs();
+      const bridge = getRuntimeHandoffsApi();
       const { projectPath } = this.options();
       if (!bridge) {
         const request = { local_origin_runtime_id: localOriginRuntimeId };
         const handoff = await runtimeHandoffClient.resumeLocal(conversationId, request);
-        this.preview.hasReturned(null);
+        this.preview.noteReturn(null);
         return { handoff, warnings: warningsOf(handoff) };
       }
       const request = { conversationId, projectPath, localOriginRuntimeId };
@@ -193,7 +193,7 @@ export class HandoffFollower {
       if (!answer.success) {
         throw new Error(answer.error || 'Failed to restore the cloud workspace locally.');
       }
-      this.preview.hasReturned(answer.projectPath);
+      this.preview.noteReturn(answer.projectPath);
       return { handoff: answer.handoff, warnings: warningsOf(answer.handoff) };
     });
 
@@ -209,7 +209,7 @@ export class HandoffFollower {
     if (JSON.stringify(record) !== JSON.stringify(before)) this.change({ record });
     if (record && keyOf(record) !== keyOf(before)) {
       void this.preview.sync(record);
-      this.tellOfArrival(before, record);
+      this.notifyOfArrival(before, record);
     }
     if (record && isConnected(record)) {
       this.change({ wakeError: null });
@@ -223,7 +223,7 @@ export class HandoffFollower {
     const { record } = this.store.getSnapshot();
     const isWanted = record ? needsHandoffPolling(record) : this.failures > 0;
     if (!isWanted || this.leaving.signal.aborted) return;
-    const delay = pollDelay(record, this.failures);
+    const delay = getPollDelay(record, this.failures);
     this.pollTimer = setTimeout(() => void this.refreshStatus(), delay);
   }
 
@@ -239,7 +239,7 @@ export class HandoffFollower {
     });
   };
 
-  private tellOfArrival(before: RuntimeHandoffStatus | null, record: RuntimeHandoffStatus): void {
+  private notifyOfArrival(before: RuntimeHandoffStatus | null, record: RuntimeHandoffStatus): void {
     const hasArrived = before && isHandoffInFlight(before) && record.phase === 'active_cloud';
     if (!hasArrived || !this.options().continueInCloudEnabled) return;
     if (window.Notification?.permission !== 'granted') return;
@@ -282,7 +282,7 @@ export class HandoffFollower {
   private async checkReadiness(asking: Promise<HandoffReadinessAnswer>): Promise<void> {
     const { readiness } = this.store.getSnapshot();
     this.change({ readiness: { ...readiness, isChecking: true } });
-    const next = await asking.then(readinessOf, () => UNREACHED);
+    const next = await asking.then(parseCloudReadiness, () => UNREACHABLE);
     if (this.leaving.signal.aborted) return;
     this.change({ readiness: next });
     clearTimeout(this.readinessTimer);

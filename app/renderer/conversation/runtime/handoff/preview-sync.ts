@@ -2,7 +2,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { PreviewConfig } from '../../../../features/browser-workspace/contract/previews';
 import {
-  hasReturnedToComputer,
+  hasChatReturnedToComputer,
   isCloudAuthority,
   isHandoffInFlight,
   type RuntimeHandoffStatus,
@@ -12,7 +12,10 @@ import {
   registerCloudPreview,
   unregisterCloudPreview,
 } from '../../../services/links/cloud-preview-registry';
-import { browserWorkspaces, cloudPreviews } from '../../../services/platform/main-process';
+import {
+  getBrowserWorkspacesApi,
+  getCloudPreviewsApi,
+} from '../../../services/platform/main-process';
 import type { SnapshotStore } from '../../../services/snapshot-store';
 
 const RESYNC_MS = 60_000;
@@ -53,12 +56,12 @@ export class PreviewSync {
    * Records that the chat has returned from the cloud to a folder on this computer. The next sync restores the preview
    * there.
    */
-  hasReturned(projectPath: string | null): void {
+  noteReturn(projectPath: string | null): void {
     this.owesLocalRestore = true;
     this.returnedTo = projectPath;
   }
 
-  async noteRecipe(projectPath: string): Promise<void> {
+  async rememberPreviewConfig(projectPath: string): Promise<void> {
     this.sentRecipe = (await this.findWorkspace(projectPath))?.previewConfig ?? null;
   }
 
@@ -74,7 +77,7 @@ export class PreviewSync {
   async refresh(record: RuntimeHandoffStatus): Promise<string | null> {
     this.isRefreshing = true;
     try {
-      return await this.renew(record);
+      return await this.restartPreview(record);
     } finally {
       this.isRefreshing = false;
     }
@@ -87,7 +90,7 @@ export class PreviewSync {
     void this.disconnect();
   }
 
-  private async renew(record: RuntimeHandoffStatus): Promise<string | null> {
+  private async restartPreview(record: RuntimeHandoffStatus): Promise<string | null> {
     this.show({ cloudUrl: null, expectedUrl: null });
     if (isCloudAuthority(record)) {
       await this.disconnect();
@@ -118,7 +121,7 @@ export class PreviewSync {
     try {
       if (isConnected(record)) await this.connect(show, isForced);
       else if (isHandoffInFlight(record)) this.owesLocalRestore ||= record.direction === 'to_local';
-      else if (hasReturnedToComputer(record)) await this.comeHome();
+      else if (hasChatReturnedToComputer(record)) await this.restoreAfterReturn();
       else await this.disconnect();
     } catch (error) {
       const cloudError = messageOf(error) || 'The cloud preview connection failed unexpectedly.';
@@ -126,7 +129,7 @@ export class PreviewSync {
     }
   }
 
-  private async comeHome(): Promise<void> {
+  private async restoreAfterReturn(): Promise<void> {
     if (this.owesLocalRestore && !this.options().viewOnly) {
       // If the chat's folder isn't known yet, the next sync tries again.
       if (!(await this.restoreLocal(NOT_RESTARTED))) return;
@@ -140,7 +143,7 @@ export class PreviewSync {
     show: (change: Partial<PreviewState>) => void,
     isForced: boolean,
   ): Promise<void> {
-    const previews = cloudPreviews();
+    const previews = getCloudPreviewsApi();
     if (!previews) return;
     const { projectPath, viewOnly } = this.options();
     const id = this.conversationId;
@@ -181,7 +184,7 @@ export class PreviewSync {
   }
 
   private disconnect = async (): Promise<void> => {
-    await cloudPreviews()
+    await getCloudPreviewsApi()
       ?.disconnect(this.conversationId)
       .catch(() => {});
   };
@@ -189,7 +192,7 @@ export class PreviewSync {
   private async findWorkspace(projectPath: string) {
     const { conversationId } = this;
     const request = { conversationId, projectPath };
-    const answer = await browserWorkspaces()?.resolveForConversation(request);
+    const answer = await getBrowserWorkspacesApi()?.resolveForConversation(request);
     return answer?.success ? answer.state : null;
   }
 
@@ -199,7 +202,7 @@ export class PreviewSync {
     const workspace = projectPath && (await this.findWorkspace(projectPath).catch(() => null));
     if (!projectPath || !workspace) return false;
     const { workspaceId } = workspace;
-    const answer = await cloudPreviews()
+    const answer = await getCloudPreviewsApi()
       ?.restoreLocal({ workspaceId, projectPath })
       .catch((error) => ({ success: false as const, error: messageOf(error) }));
     if (answer?.success) this.show({ localUrl: answer.localUrl ?? null, localError: null });

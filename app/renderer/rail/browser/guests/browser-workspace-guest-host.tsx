@@ -1,12 +1,12 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import {
   type BrowserWorkspaceStateSnapshot,
-  isPageThere,
+  canShowPage,
 } from '../../../../features/browser-workspace/contract/browser-workspace';
-import { browserWorkspaces } from '../../../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
 import { BrowserWorkspaceWebview } from './browser-workspace-webview';
 import { type ForegroundTarget, type GuestHost, GuestHostContext } from './guest-host-context';
-import { useHeldWorkspaces } from './use-held-workspaces';
+import { useRunningWorkspaces } from './use-held-workspaces';
 import { type Size, usePageArea } from './use-page-area';
 import './browser-workspace-guest-host.css';
 
@@ -33,7 +33,7 @@ export function BrowserWorkspaceGuestHost({
   foregroundEnabled = true,
   children,
 }: BrowserWorkspaceGuestHostProps) {
-  const workspaces = useHeldWorkspaces(currentWorkspace);
+  const workspaces = useRunningWorkspaces(currentWorkspace);
   const [target, setTarget] = useState<ForegroundTarget | null>(null);
   const [container, setPlace] = useState<HTMLElement | null>(null);
   const shownTarget = foregroundEnabled ? target : null;
@@ -54,7 +54,7 @@ export function BrowserWorkspaceGuestHost({
 
   useEffect(() => {
     if (!target?.onInteraction) return;
-    return browserWorkspaces()?.onGuestInteraction(({ workspaceId }) => {
+    return getBrowserWorkspacesApi()?.onGuestInteraction(({ workspaceId }) => {
       if (workspaceId === target.workspaceId) target.onInteraction?.();
     });
   }, [target]);
@@ -108,7 +108,7 @@ export function BrowserWorkspaceGuestHost({
               isForeground &&
               tab.tabId === activeTabId &&
               tab.url.trim() !== '' &&
-              isPageThere(tab) &&
+              canShowPage(tab) &&
               !tab.loadErrorMessage
             }
             isLoading={tab.isLoading}

@@ -1,5 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react';
-import { browserWorkspaces } from '../../../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
 import { GuestView } from './guest-view';
 import type { Bounds, Size } from './use-page-area';
 
@@ -36,7 +36,7 @@ export function BrowserWorkspaceWebview({
   const getWorkspaceId = useEffectEvent(() => workspaceId);
 
   useLayoutEffect(() => {
-    const workspaces = browserWorkspaces();
+    const workspaces = getBrowserWorkspacesApi();
     if (!workspaces || !mountTarget) return;
     const guest = { workspaceId: getWorkspaceId(), tabId, partition };
     const guestView = new GuestView(mountTarget, workspaces, guest, () => interact());
@@ -47,7 +47,7 @@ export function BrowserWorkspaceWebview({
     };
   }, [mountTarget, tabId, partition]);
 
-  useLayoutEffect(() => view.current?.moveTo(workspaceId), [workspaceId]);
+  useLayoutEffect(() => view.current?.setWorkspace(workspaceId), [workspaceId]);
 
   useLayoutEffect(() => {
     view.current?.present({

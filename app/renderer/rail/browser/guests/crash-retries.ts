@@ -11,7 +11,7 @@ export interface CrashRetries {
 export const NO_CRASH: CrashRetries = { attempts: 0, since: 0 };
 
 /** Returns how long to wait before restarting a crashed page, or null if it crashes too often. */
-export function retryAfterCrash(
+export function planRetryAfterCrash(
   previousRetries: CrashRetries,
   now: number,
 ): { retries: CrashRetries; delayMs: number | null } {

@@ -7,11 +7,11 @@ import {
   type GuestElementEvents,
   type GuestElementProperties,
 } from '../../../../shared/guest-element';
-import type { browserWorkspaces } from '../../../services/platform/main-process';
-import { NO_CRASH, retryAfterCrash } from './crash-retries';
+import type { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
+import { NO_CRASH, planRetryAfterCrash } from './crash-retries';
 import type { Bounds, Size } from './use-page-area';
 
-type Workspaces = NonNullable<ReturnType<typeof browserWorkspaces>>;
+type Workspaces = NonNullable<ReturnType<typeof getBrowserWorkspacesApi>>;
 type GuestElement = HTMLElement & GuestElementProperties;
 
 export interface GuestTab extends BrowserTabRequest {
@@ -64,11 +64,11 @@ export class GuestView {
       this.retries = NO_CRASH;
       this.create();
     }
-    this.arrange();
+    this.updateElement();
   }
 
   /** Assigns the page to the browser workspace of another folder, because its chat has moved there. */
-  moveTo(workspaceId: string): void {
+  setWorkspace(workspaceId: string): void {
     if (workspaceId === this.tab.workspaceId) return;
     this.tab = { ...this.tab, workspaceId };
     this.isMoving = true;
@@ -101,7 +101,7 @@ export class GuestView {
       if (channel === BROWSER_WORKSPACE_GUEST_CHANNELS.interaction) this.onInteraction();
     });
     this.element = element;
-    this.arrange();
+    this.updateElement();
     this.place.append(element);
   }
 
@@ -114,7 +114,7 @@ export class GuestView {
 
   private recover(): void {
     this.remove();
-    const { retries, delayMs } = retryAfterCrash(this.retries, Date.now());
+    const { retries, delayMs } = planRetryAfterCrash(this.retries, Date.now());
     this.retries = retries;
     if (delayMs === null) this.hasGivenUp = true;
     else this.retry = setTimeout(() => this.create(), delayMs);
@@ -123,7 +123,7 @@ export class GuestView {
   private async register(element: GuestElement): Promise<void> {
     const webContentsId = element.contentsId;
     const { viewport } = this;
-    const registration = { ...this.names, webContentsId, ...viewport };
+    const registration = { ...this.tabReference, webContentsId, ...viewport };
     // If this fails, the page's next document registers it again.
     const answer = await this.workspaces.registerWebView(registration).catch(() => null);
     if (!answer?.success) return;
@@ -138,10 +138,10 @@ export class GuestView {
   }
 
   private unregister(webContentsId: number): void {
-    this.workspaces.unregisterWebView({ ...this.names, webContentsId }).catch(() => {});
+    this.workspaces.unregisterWebView({ ...this.tabReference, webContentsId }).catch(() => {});
   }
 
-  private get names(): BrowserTabRequest {
+  private get tabReference(): BrowserTabRequest {
     const { workspaceId, tabId } = this.tab;
     return { workspaceId, tabId };
   }
@@ -157,11 +157,11 @@ export class GuestView {
     const text = JSON.stringify(viewport);
     if (webContentsId === null || !viewport || text === this.reported) return;
     this.reported = text;
-    const report = { ...this.names, webContentsId, ...viewport };
+    const report = { ...this.tabReference, webContentsId, ...viewport };
     this.workspaces.updateWebViewViewport(report).catch(() => {});
   }
 
-  private arrange(): void {
+  private updateElement(): void {
     const { element, presentation } = this;
     if (!element || !presentation) return;
     const { isActive, bounds, restingSize } = presentation;

@@ -1,25 +1,25 @@
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
 
 /** The maximum number of chats whose browser pages keep running in the background. Each needs a process of its own. */
-export const MOST_RESTING = 4;
-export const SILENT_MS = 10 * 60_000;
+export const MAX_BACKGROUND_WORKSPACES = 4;
+export const INACTIVE_AFTER_MS = 10 * 60_000;
 
 /** The browser tabs of a chat, whose pages keep running even if they aren't visible. */
-export interface HeldWorkspace {
+export interface RunningWorkspace {
   workspace: BrowserWorkspaceStateSnapshot;
   /** The time when these tabs last changed or were last on screen. */
   heardAt: number;
 }
 
-type RunningWorkspaces = readonly HeldWorkspace[];
+type RunningWorkspaces = readonly RunningWorkspace[];
 
 const hasWorkspaceId =
   (workspaceId: string) =>
-  ({ workspace }: HeldWorkspace) =>
+  ({ workspace }: RunningWorkspace) =>
     workspace.workspaceId === workspaceId;
 
 /** Moves a browser workspace to the end of the list, with its new state. Removes it if its browser was hidden. */
-export function hearOfWorkspace(
+export function updateRunningWorkspaces(
   running: RunningWorkspaces,
   workspace: BrowserWorkspaceStateSnapshot,
   now: number,
@@ -35,7 +35,7 @@ export function hearOfWorkspace(
  * Removes the browser workspaces that haven't been used for the longest time, if too many are in the background. Their
  * pages load again when needed. Those in which the user has entered text are kept.
  */
-export function releaseSilentWorkspaces(
+export function releaseInactiveWorkspaces(
   running: RunningWorkspaces,
   currentId: string | null,
   now: number,
@@ -43,17 +43,17 @@ export function releaseSilentWorkspaces(
 ): RunningWorkspaces {
   const needed = [currentId, ...idsWithUserInput];
   const resting = running.filter(({ workspace }) => !needed.includes(workspace.workspaceId));
-  const surplus = resting.length - MOST_RESTING;
+  const surplus = resting.length - MAX_BACKGROUND_WORKSPACES;
   if (surplus <= 0) return running;
   const released = resting
-    .filter(({ heardAt }) => now - heardAt >= SILENT_MS)
+    .filter(({ heardAt }) => now - heardAt >= INACTIVE_AFTER_MS)
     .sort((one, other) => one.heardAt - other.heardAt)
     .slice(0, surplus);
   return released.length > 0 ? running.filter((each) => !released.includes(each)) : running;
 }
 
 /** Returns the browser workspaces whose pages should keep running, including the one on screen. */
-export function workspacesWithGuests(
+export function getWorkspacesWithRunningPages(
   running: RunningWorkspaces,
   current: BrowserWorkspaceStateSnapshot | null,
 ): readonly BrowserWorkspaceStateSnapshot[] {

@@ -29,11 +29,11 @@ export function isLayoutAnimation(animation: Animation): boolean {
   return effect.getKeyframes().some((frame) => 'transform' in frame || 'translate' in frame);
 }
 
-export function selfAndAncestors(element: Element): Element[] {
+export function getSelfAndAncestors(element: Element): Element[] {
   const { parentElement } = element;
-  return parentElement ? [element, ...selfAndAncestors(parentElement)] : [element];
+  return parentElement ? [element, ...getSelfAndAncestors(parentElement)] : [element];
 }
 
 /** Returns whether an animation is moving or resizing the element or one of its ancestors. */
 export const hasRunningLayoutAnimation = (element: Element): boolean =>
-  selfAndAncestors(element).some((each) => each.getAnimations().some(isLayoutAnimation));
+  getSelfAndAncestors(element).some((each) => each.getAnimations().some(isLayoutAnimation));

@@ -1,32 +1,32 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
-import { browserWorkspaces } from '../../../services/platform/main-process';
+import { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
 import {
-  type HeldWorkspace,
-  hearOfWorkspace,
-  releaseSilentWorkspaces,
-  workspacesWithGuests,
+  getWorkspacesWithRunningPages,
+  type RunningWorkspace,
+  releaseInactiveWorkspaces,
+  updateRunningWorkspaces,
 } from './held-workspaces';
 
 const CHECK_INTERVAL_MS = 60_000;
 
 /** Returns the browser workspaces whose pages should keep running, even if they aren't visible. */
-export function useHeldWorkspaces(
+export function useRunningWorkspaces(
   current: BrowserWorkspaceStateSnapshot | null,
 ): readonly BrowserWorkspaceStateSnapshot[] {
-  const [held, setHeld] = useState<readonly HeldWorkspace[]>([]);
+  const [held, setHeld] = useState<readonly RunningWorkspace[]>([]);
 
   useEffect(
     () =>
-      browserWorkspaces()?.onStateChanged((workspace) =>
-        setHeld((before) => hearOfWorkspace(before, workspace, Date.now())),
+      getBrowserWorkspacesApi()?.onStateChanged((workspace) =>
+        setHeld((before) => updateRunningWorkspaces(before, workspace, Date.now())),
       ),
     [],
   );
 
   useEffect(() => {
     if (!current) return;
-    const update = () => setHeld((before) => hearOfWorkspace(before, current, Date.now()));
+    const update = () => setHeld((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
     // Updates the time of the last use once more when the user leaves the browser.
     return update;
@@ -34,17 +34,17 @@ export function useHeldWorkspaces(
 
   const currentId = current?.workspaceId ?? null;
   const release = useEffectEvent(async () => {
-    if (releaseSilentWorkspaces(held, currentId, Date.now()) === held) return;
-    const written = await browserWorkspaces()
+    if (releaseInactiveWorkspaces(held, currentId, Date.now()) === held) return;
+    const written = await getBrowserWorkspacesApi()
       ?.listWritten()
       .catch(() => null);
     if (written)
-      setHeld((before) => releaseSilentWorkspaces(before, currentId, Date.now(), written));
+      setHeld((before) => releaseInactiveWorkspaces(before, currentId, Date.now(), written));
   });
   useEffect(() => {
     const timer = setInterval(release, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, []);
 
-  return useMemo(() => workspacesWithGuests(held, current), [held, current]);
+  return useMemo(() => getWorkspacesWithRunningPages(held, current), [held, current]);
 }

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 import { observeSize } from '../../../kit';
-import { hasRunningLayoutAnimation, selfAndAncestors } from './layout-animation';
+import { getSelfAndAncestors, hasRunningLayoutAnimation } from './layout-animation';
 
 export interface Size {
   width: number;
@@ -82,7 +82,7 @@ export function usePageArea(target: { element: HTMLElement; workspaceId: string 
     };
 
     update();
-    const stopObserving = observeSize(selfAndAncestors(element), update);
+    const stopObserving = observeSize(getSelfAndAncestors(element), update);
     window.addEventListener('resize', update);
     for (const name of LAYOUT_EVENTS) window.addEventListener(name, updateIfAncestor, true);
     return () => {

@@ -4,9 +4,9 @@ import {
   EnvironmentDialog,
   type EnvironmentDialogState,
   EnvironmentForm,
-  KEPT,
+  OFFLINE_NOTE,
 } from './environment-dialog';
-import { variableNameError } from './variable-name';
+import { getVariableNameError } from './variable-name';
 import { WriteOnlyField } from './write-only-field';
 
 interface AddEnvironmentVariableDialogProps extends EnvironmentDialogState {
@@ -20,7 +20,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
   const [typed, setTyped] = useState('');
   const [value, setValue] = useState('');
   const name = typed.trim();
-  const error = variableNameError(name, existingNames);
+  const error = getVariableNameError(name, existingNames);
   return (
     <EnvironmentForm
       {...dialog}
@@ -29,7 +29,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
       note={
         dialog.isOnline
           ? 'Adding a variable updates the publish configuration, rebuilds, and publishes the app again.'
-          : KEPT
+          : OFFLINE_NOTE
       }
       submitLabel={dialog.isOnline ? 'Add and publish' : 'Add'}
       canSubmit={service !== null && name !== '' && !error && value !== ''}

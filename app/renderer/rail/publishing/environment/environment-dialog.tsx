@@ -11,7 +11,8 @@ import {
   ErrorBanner,
 } from '../../../kit';
 
-export const KEPT = 'The app is offline and stays so: its next publish takes what you save here.';
+export const OFFLINE_NOTE =
+  'The app is offline and stays so: its next publish takes what you save here.';
 
 /** The properties that the dialogs for adding and replacing values have in common. */
 export interface EnvironmentDialogState {

@@ -4,7 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { reply, stubService } from '../../../services/cloud/service-fixture';
 import { PublishEnvironmentTab } from './publish-environment-tab';
 import { RequiredEnvironmentInputForm } from './required-environment-input-form';
-import { variableNameError } from './variable-name';
+import { getVariableNameError } from './variable-name';
 
 afterEach(() => {
   cleanup();
@@ -141,5 +141,5 @@ it.each([
   ['A'.repeat(257), 'Use letters'],
   ['KNOWN', 'That variable is already declared.'],
 ])('checks the variable name %s, with the result %s', (name, error) => {
-  expect(variableNameError(name, ['KNOWN'])).toEqual(error && expect.stringContaining(error));
+  expect(getVariableNameError(name, ['KNOWN'])).toEqual(error && expect.stringContaining(error));
 });

@@ -2,13 +2,13 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { BusyRing } from '../../../identity/busy-ring';
 import { Button, ErrorBanner, Icon } from '../../../kit';
-import { useLastShown } from '../../../kit/use-last-shown';
+import { useLastValue } from '../../../kit/use-last-shown';
 import type {
   EnvironmentInventory,
   EnvironmentModule,
 } from '../../../services/cloud/deployments/app-environment';
-import { tellOfSaved } from '../run-texts';
-import { listSavedFiles } from '../send-workspace';
+import { getLostFilesWarning } from '../run-texts';
+import { listFilesLostByPublishing } from '../send-workspace';
 import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
 import { EnvironmentVariableRow } from './environment-variable-row';
 import { ReplaceEnvironmentValuesDialog } from './replace-environment-values-dialog';
@@ -102,12 +102,12 @@ export function PublishEnvironmentTab({
     environment;
   const [replaced, setReplaced] = useState<string | null>(null);
   const [extended, setExtended] = useState<string | null>(null);
-  const lastReplaced = useLastShown(replaced);
-  const lastExtended = useLastShown(extended);
+  const lastReplaced = useLastValue(replaced);
+  const lastExtended = useLastValue(extended);
   const [saved, setSaved] = useState<string[]>([]);
   const prepareDialog = () => {
     environment.clearSaveError();
-    if (isOnline) listSavedFiles(props.projectId).then(setSaved, () => setSaved([]));
+    if (isOnline) listFilesLostByPublishing(props.projectId).then(setSaved, () => setSaved([]));
   };
 
   const failure = loadError && (
@@ -136,7 +136,7 @@ export function PublishEnvironmentTab({
   };
   const state = {
     isOnline,
-    loss: isOnline ? tellOfSaved(saved) : '',
+    loss: isOnline ? getLostFilesWarning(saved) : '',
     busy: isSaving,
     error: saveError,
     onOpenChange: closeDialog,

@@ -4,7 +4,7 @@ import {
   EnvironmentDialog,
   type EnvironmentDialogState,
   EnvironmentForm,
-  KEPT,
+  OFFLINE_NOTE,
 } from './environment-dialog';
 import { WriteOnlyField } from './write-only-field';
 
@@ -33,7 +33,9 @@ function ReplaceForm({
       {...dialog}
       title="Replace environment values"
       description="Stored values are never read back or prefilled. Leave a field blank to keep its current value."
-      note={dialog.isOnline ? 'Saving environment changes will publish your app again.' : KEPT}
+      note={
+        dialog.isOnline ? 'Saving environment changes will publish your app again.' : OFFLINE_NOTE
+      }
       submitLabel={dialog.isOnline ? 'Save and publish' : 'Save'}
       canSubmit={Object.keys(enteredValues).length > 0}
       onSubmit={() => submit(enteredValues)}

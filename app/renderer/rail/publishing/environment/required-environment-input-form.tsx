@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { BusyRing } from '../../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../../kit';
-import { failureText } from '../../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 import { WriteOnlyField } from './write-only-field';
 import './environment.css';
 
@@ -33,7 +33,7 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
       await submit(Object.fromEntries(names.map((name) => [name, values[name] ?? ''])));
       setValues({});
     } catch (failure) {
-      setError(failureText(failure, 'Could not submit the required environment values.'));
+      setError(getFailureMessage(failure, 'Could not submit the required environment values.'));
     } finally {
       setIsSubmitting(false);
     }

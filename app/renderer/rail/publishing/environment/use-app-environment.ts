@@ -4,7 +4,7 @@ import {
   deploymentsApi,
   type EnvironmentChange,
 } from '../../../services/cloud/deployments/deployments-api';
-import { failureText } from '../../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 
 export interface AppEnvironmentInputs {
   projectId: string;
@@ -44,7 +44,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
         setIsQueued(false);
       } catch (error) {
         if (signal?.aborted) return;
-        setLoadError(failureText(error, 'Could not load environment settings.'));
+        setLoadError(getFailureMessage(error, 'Could not load environment settings.'));
       }
       setIsLoading(false);
     },
@@ -76,7 +76,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       if (!saved.deployment) await load();
       return true;
     } catch (error) {
-      setSaveError(failureText(error, 'Could not update the environment.'));
+      setSaveError(getFailureMessage(error, 'Could not update the environment.'));
       return false;
     } finally {
       setIsSaving(false);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { GITHUB_CLI_WEBSITE } from '../../../../../base/common/github-addresses';
 import type { BannerAction } from '../../../kit';
 import type { DeploymentRun } from '../../../services/cloud/deployments/deployment-run';
-import { failureText } from '../../../services/cloud/errors/failure-text';
+import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 import { platformCapabilities } from '../../../services/session/platform-capabilities';
 import { isSupportChatEnabled, showSupportChat } from '../../../services/support-chat/support-chat';
 import { classifyPublishFailure } from './classify-publish-failure';
@@ -66,7 +66,7 @@ export function usePublishFailureRemedy(
     try {
       await work();
     } catch (error) {
-      setRecoveryError(failureText(error, fallback));
+      setRecoveryError(getFailureMessage(error, fallback));
     } finally {
       setIsRunning(false);
     }

@@ -1,13 +1,13 @@
 import { jsonRequest } from '../../session/api-fetch';
 import {
   apiPath,
+  errorWithCode,
+  errorWithDetails,
+  errorWithMessage,
+  errorWithStatus,
   read,
   send,
-  withCode,
-  withDetails,
-  withMessage,
   withQuery,
-  withStatus,
 } from '../request';
 import type { ActorProjection } from './actor-records';
 import { cancelConversationActor, submitCollaboratorPrompt } from './collaborator-prompt';
@@ -78,7 +78,7 @@ async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap>
       >;
     }>(
       '/agents/conversation-actors/statuses',
-      withMessage('Failed to reconcile conversation activity'),
+      errorWithMessage('Failed to reconcile conversation activity'),
       jsonRequest('POST', { conversation_ids: distinct.slice(start, start + STATUS_BATCH) }),
     );
     for (const [id, { running, awaits_answer, actor_revision }] of Object.entries(statuses ?? {})) {
@@ -93,7 +93,7 @@ export const actorRequests = {
     await send(
       `${actorPath(id)}/recover-host`,
       jsonRequest('POST', { checkout_binding_id: checkoutBindingId }),
-      withCode('Failed to reconnect conversation to this checkout'),
+      errorWithCode('Failed to reconnect conversation to this checkout'),
     );
   },
 
@@ -103,14 +103,14 @@ export const actorRequests = {
         ['limit', limit],
         ['offset', offset],
       ]),
-      withStatus('Failed to list delegations'),
+      errorWithStatus('Failed to list delegations'),
       { signal },
     ),
 
   cancelDelegation: (id: string, delegationId: string) =>
     read<DelegationRun>(
       `${delegationsPath(id)}${apiPath`/${delegationId}/cancel`}`,
-      withMessage('Could not stop this agent. Try again.'),
+      errorWithMessage('Could not stop this agent. Try again.'),
       { method: 'POST' },
     ),
 
@@ -125,7 +125,7 @@ export const actorRequests = {
         ['provider', model_selection?.provider],
         ['model_id', model_selection?.model_id],
       ]),
-      withMessage('Failed to refresh context usage'),
+      errorWithMessage('Failed to refresh context usage'),
     ),
 
   submitCollaboratorPrompt,
@@ -140,7 +140,7 @@ export const actorRequests = {
         ...(options.commandIds ?? []).map((id): [string, string] => ['command_ids', id]),
         ['expected_revision', options.expectedRevision],
       ]),
-      withDetails('Failed to load actor conversation projection'),
+      errorWithDetails('Failed to load actor conversation projection'),
       {
         signal: options.signal,
         requireFresh: options.requireFresh,
@@ -149,7 +149,7 @@ export const actorRequests = {
     ),
 
   async getActorProjectionRevision(id: string, signal?: AbortSignal): Promise<number> {
-    const refusal = withMessage('Failed to check actor projection revision');
+    const refusal = errorWithMessage('Failed to check actor projection revision');
     const { revision } = await read<{ revision: unknown }>(`${actorPath(id)}/revision`, refusal, {
       signal,
     });

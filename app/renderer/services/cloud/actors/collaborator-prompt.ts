@@ -1,6 +1,6 @@
 import { jsonRequest } from '../../session/api-fetch';
 import { throwSendFailure } from '../errors/throw-send-failure';
-import { apiPath, read, send, withMessage } from '../request';
+import { apiPath, errorWithMessage, read, send } from '../request';
 import type { ActorCommand, CommandReceipt } from './actor-records';
 
 /** The result of sending a prompt, through the cloud service or through the local agent runtime. */
@@ -19,7 +19,7 @@ const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id
  * Returns how long ago the user sent the command. If the clock was set back since then, returns at least the time that
  * was needed to prepare the command.
  */
-export function millisecondsSinceAction({ created_at, metadata }: ActorCommand) {
+export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;
   return Math.max(metadata.preparation_elapsed_ms ?? 0, Date.now() - Date.parse(created_at));
 }
@@ -30,7 +30,7 @@ export async function submitCollaboratorPrompt(command: ActorCommand): Promise<A
     getCommandsPath(command.conversation_id),
     throwSendFailure,
     jsonRequest('POST', {
-      effective_preparation_elapsed_ms: millisecondsSinceAction(command),
+      effective_preparation_elapsed_ms: getCommandAgeMs(command),
       command,
     }),
   );
@@ -57,6 +57,6 @@ export async function cancelConversationActor(
     content: '',
     target_command_id: targetCommandId,
   };
-  const refusal = withMessage('Failed to stop active turn');
+  const refusal = errorWithMessage('Failed to stop active turn');
   await send(getCommandsPath(conversationId), jsonRequest('POST', { command }), refusal);
 }

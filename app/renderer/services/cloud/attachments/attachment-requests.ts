@@ -1,5 +1,5 @@
 import { jsonRequest } from '../../session/api-fetch';
-import { apiPath, read, withDetails, withMessage, withStatus } from '../request';
+import { apiPath, errorWithDetails, errorWithMessage, errorWithStatus, read } from '../request';
 import { getAttachmentContent } from './attachment-content';
 import type { AttachmentRecord } from './attachment-records';
 import { deleteAttachment } from './delete-attachment';
@@ -19,7 +19,7 @@ export const attachmentRequests = {
   listAttachments: (conversationId: string) =>
     read<AttachmentRecord[]>(
       getAttachmentsPath(conversationId),
-      withStatus('Failed to list attachments'),
+      errorWithStatus('Failed to list attachments'),
     ),
 
   /** Checks before a prompt is sent whether the model supports its attachments. */
@@ -30,7 +30,7 @@ export const attachmentRequests = {
   ) =>
     read<{ allowed: boolean; message?: string; context_validated?: boolean }>(
       `${getAttachmentsPath(conversationId)}/preflight`,
-      withDetails('Could not check selected attachments'),
+      errorWithDetails('Could not check selected attachments'),
       {
         ...jsonRequest('POST', {
           attachment_ids: attachmentIds,
@@ -44,7 +44,7 @@ export const attachmentRequests = {
   transcribeAudio(recording: Blob, signal?: AbortSignal): Promise<{ text: string }> {
     const body = new FormData();
     body.append('file', recording, 'audio.webm');
-    const refusal = withMessage('Transcription failed');
+    const refusal = errorWithMessage('Transcription failed');
     return read('/audio/transcribe', refusal, { method: 'POST', body, signal });
   },
 };

@@ -1,5 +1,5 @@
 import { apiFetch } from '../../session/api-fetch';
-import { apiPath, withStatus } from '../request';
+import { apiPath, errorWithStatus } from '../request';
 
 /** Deletes an attachment. Succeeds also if it doesn't exist anymore. */
 export async function deleteAttachment(
@@ -9,6 +9,6 @@ export async function deleteAttachment(
   const path = apiPath`/chat/conversations/${conversationId}/attachments/${attachmentId}`;
   const response = await apiFetch(path, { method: 'DELETE' });
   if (!response.ok && response.status !== 404) {
-    await withStatus('Failed to delete attachment')(response);
+    await errorWithStatus('Failed to delete attachment')(response);
   }
 }

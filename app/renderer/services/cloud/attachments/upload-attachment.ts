@@ -1,6 +1,6 @@
 import { jsonRequest } from '../../session/api-fetch';
 import { logStructured } from '../../session/structured-log';
-import { apiPath, read, withMessage, withStatus } from '../request';
+import { apiPath, errorWithMessage, errorWithStatus, read } from '../request';
 import type { AttachmentRecord } from './attachment-records';
 import { deleteAttachment } from './delete-attachment';
 import { sha256Hex } from './sha256';
@@ -38,7 +38,7 @@ async function requestTicket(
   const request = jsonRequest('POST', file);
   const ticket = await read<AttachmentUploadTicket>(
     getUploadsPath(conversationId),
-    withMessage('Failed to prepare attachment upload'),
+    errorWithMessage('Failed to prepare attachment upload'),
     { ...request, headers: { ...request.headers, 'X-Vostrel-Attachment-Id': attachmentId } },
   );
   if (ticket.attachment_id !== attachmentId) {
@@ -58,7 +58,7 @@ async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<vo
     body: file,
     credentials: 'omit',
   });
-  if (!response.ok) await withStatus('Failed to upload attachment bytes')(response);
+  if (!response.ok) await errorWithStatus('Failed to upload attachment bytes')(response);
 }
 
 const getContentHash = async (file: File) => sha256Hex(new Uint8Array(await file.arrayBuffer()));
@@ -95,7 +95,7 @@ export async function uploadAttachment(
         'completeMs',
         read<AttachmentRecord>(
           `${getUploadsPath(conversationId)}${apiPath`/${attachmentId}/complete`}`,
-          withMessage('Failed to finalize attachment upload'),
+          errorWithMessage('Failed to finalize attachment upload'),
           jsonRequest('POST', { attachment_id: attachmentId, content_hash: contentHash }),
         ),
       );

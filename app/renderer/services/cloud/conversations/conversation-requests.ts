@@ -1,15 +1,15 @@
-import { keptTexts } from '../../kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteHere } from '../deleted-here';
+import { deleteAndRemember } from '../deleted-here';
 import { withIdempotencyKey } from '../idempotency-key';
 import {
   apiPath,
+  errorWithCode,
+  errorWithDetails,
+  errorWithMessage,
+  errorWithStatus,
   read,
-  withCode,
-  withDetails,
-  withMessage,
   withQuery,
-  withStatus,
 } from '../request';
 import type { Conversation, ConversationStatus } from './conversation';
 
@@ -50,7 +50,7 @@ async function findStatus(id: string): Promise<ConversationStatus | null> {
   const response = await apiFetch(getPath(id));
   if (response.ok) return ((await response.json()) as Conversation).status;
   if (response.status === 403 || response.status === 404) return null;
-  return withStatus('Failed to reconcile conversation access')(response);
+  return errorWithStatus('Failed to reconcile conversation access')(response);
 }
 
 const listConversations = ({
@@ -73,17 +73,21 @@ const listConversations = ({
       ['status', status || null],
       ['project_id', projectId],
     ]),
-    withStatus('Failed to list conversations'),
+    errorWithStatus('Failed to list conversations'),
     { requireFresh },
   );
 
 export const conversationRequests = {
   createConversation(request: object) {
     const { headers, ...post } = jsonRequest('POST', request);
-    return read<Conversation>('/chat/conversations', withDetails('Failed to create conversation'), {
-      ...post,
-      headers: { ...headers, ...withIdempotencyKey('conversation') },
-    });
+    return read<Conversation>(
+      '/chat/conversations',
+      errorWithDetails('Failed to create conversation'),
+      {
+        ...post,
+        headers: { ...headers, ...withIdempotencyKey('conversation') },
+      },
+    );
   },
 
   listConversations,
@@ -106,7 +110,7 @@ export const conversationRequests = {
         ['pinned_project_id', pinnedProjectId || null],
         ['cursor', cursor || null],
       ]),
-      withDetails('Failed to load sidebar chats'),
+      errorWithDetails('Failed to load sidebar chats'),
     ),
 
   setConversationPinned: (
@@ -117,7 +121,7 @@ export const conversationRequests = {
   ) =>
     read<SidebarResponse>(
       `${getPath(id)}/pin`,
-      withDetails(`Failed to ${pinned ? 'pin' : 'unpin'} conversation`),
+      errorWithDetails(`Failed to ${pinned ? 'pin' : 'unpin'} conversation`),
       jsonRequest('PUT', {
         pinned,
         expanded_project_ids: expandedProjectIds,
@@ -126,7 +130,7 @@ export const conversationRequests = {
     ),
 
   getConversation: (id: string, options: Pick<RequestInit, 'signal' | 'priority'> = {}) =>
-    read<Conversation>(getPath(id), withCode('Failed to get conversation'), {
+    read<Conversation>(getPath(id), errorWithCode('Failed to get conversation'), {
       ...options,
       timeoutMs: GET_TIMEOUT_MS,
     }),
@@ -158,18 +162,18 @@ export const conversationRequests = {
   isConversationActive: async (id: string): Promise<boolean> => (await findStatus(id)) === 'active',
 
   deleteConversation: (id: string): Promise<void> =>
-    deleteHere(id, async () => {
-      const refusal = withDetails('Failed to remove this chat. Please try again.');
+    deleteAndRemember(id, async () => {
+      const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
       // The drafts of a deleted chat are removed from this computer, no matter who deleted it.
-      if (response.ok || response.status === 404) keptTexts().forgetChat(id);
+      if (response.ok || response.status === 404) getUnsentTexts().deleteTextsOfChat(id);
       if (!response.ok) await refusal(response);
     }),
 
   updateConversation: (id: string, patch: object) =>
     read<Conversation>(
       getPath(id),
-      withMessage('Failed to update conversation'),
+      errorWithMessage('Failed to update conversation'),
       jsonRequest('PATCH', patch),
     ),
 };

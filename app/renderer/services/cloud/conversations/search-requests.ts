@@ -1,5 +1,5 @@
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { apiPath, read, withQuery, withSentence } from '../request';
+import { apiPath, errorWithFixedMessage, read, withQuery } from '../request';
 import type { ConversationStatus } from './conversation';
 
 type Answer = Record<string, unknown>;
@@ -48,7 +48,7 @@ export const searchRequests = {
         ['before', before],
         ['after', after],
       ]),
-      withSentence('This message is no longer available.'),
+      errorWithFixedMessage('This message is no longer available.'),
       { signal },
     ),
 };

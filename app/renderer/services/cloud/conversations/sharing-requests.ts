@@ -1,6 +1,6 @@
 import { jsonRequest } from '../../session/api-fetch';
 import { withIdempotencyKey } from '../idempotency-key';
-import { apiPath, read, withDetails, withMessage } from '../request';
+import { apiPath, errorWithDetails, errorWithMessage, read } from '../request';
 
 type Answer = Record<string, unknown>;
 
@@ -44,32 +44,32 @@ export const sharingRequests = {
   getConversationParticipants: (id: string) =>
     read<ConversationParticipant[]>(
       `${getPath(id)}/participants`,
-      withMessage('Failed to load participants'),
+      errorWithMessage('Failed to load participants'),
     ),
 
   getCollaborationState: (id: string) =>
     read<CollaborationState>(
       `${getPath(id)}/collaboration`,
-      withMessage('Failed to load collaborators'),
+      errorWithMessage('Failed to load collaborators'),
     ),
 
   createOrGetShareLink: (id: string) =>
     read<{ invite_url: string }>(
       `${getPath(id)}/share-link`,
-      withMessage('Failed to create invite link'),
+      errorWithMessage('Failed to create invite link'),
       { method: 'POST' },
     ),
 
   previewInvite: (token: string) =>
     read<InvitePreview>(
       apiPath`/chat/invite/${token}/preview`,
-      withMessage('Failed to load invite'),
+      errorWithMessage('Failed to load invite'),
     ),
 
   joinInvite: (token: string) =>
     read<{ conversation_id: string }>(
       apiPath`/chat/invite/${token}/join`,
-      withMessage('You are not invited to this conversation.'),
+      errorWithMessage('You are not invited to this conversation.'),
       { method: 'POST' },
     ),
 
@@ -78,7 +78,7 @@ export const sharingRequests = {
     const request = jsonRequest('POST', { emails, ...(text && { message: text }) });
     return read<{ results: InvitationEmail[] }>(
       `${getPath(id)}/invitation-notifications`,
-      withDetails('Failed to send invite email'),
+      errorWithDetails('Failed to send invite email'),
       { ...request, headers: { ...request.headers, ...withIdempotencyKey('invite-email') } },
     );
   },
@@ -86,27 +86,27 @@ export const sharingRequests = {
   listInvitationNotifications: (id: string) =>
     read<InvitationEmail[]>(
       `${getPath(id)}/invitation-notifications`,
-      withMessage('Failed to load invite email status'),
+      errorWithMessage('Failed to load invite email status'),
     ),
 
   resendInvitationNotification: (id: string, notificationId: string) =>
     read<InvitationEmail>(
       `${getPath(id)}${apiPath`/invitation-notifications/${notificationId}/resend`}`,
-      withDetails('Failed to resend invite email'),
+      errorWithDetails('Failed to resend invite email'),
       { method: 'POST', headers: withIdempotencyKey('resend-invite-email') },
     ),
 
   revokeAllowedEmail: (id: string, entryId: string) =>
     read<Answer>(
       `${getPath(id)}${apiPath`/invite-allowlist/${entryId}`}`,
-      withMessage('Failed to remove allowed email'),
+      errorWithMessage('Failed to remove allowed email'),
       { method: 'DELETE' },
     ),
 
   revokeCollaborator: (id: string, userId: string) =>
     read<Answer>(
       `${getPath(id)}${apiPath`/collaborators/${userId}`}`,
-      withMessage('Failed to revoke collaborator'),
+      errorWithMessage('Failed to revoke collaborator'),
       { method: 'DELETE' },
     ),
 };

@@ -1,5 +1,5 @@
-import { machineCredentials } from '../../platform/main-process';
-import { read, withStatus } from '../request';
+import { getCredentialsApi } from '../../platform/main-process';
+import { errorWithStatus, read } from '../request';
 import { getManagedInferenceCredits } from './credits';
 import type { ProviderAvailability } from './model-selection';
 import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
@@ -8,7 +8,7 @@ import { type CredentialReadiness, providerAvailabilityFromConfig } from './prov
  * Has the main process look for sign-ins on this computer. The main process reports the result to the service itself.
  */
 async function refreshMachineDetection(): Promise<void> {
-  await machineCredentials()
+  await getCredentialsApi()
     ?.detectMachine?.(false)
     .catch(() => {});
 }
@@ -18,7 +18,7 @@ async function readConfiguration<Answer>(
   failure: string,
 ): Promise<Answer> {
   await refreshMachineDetection();
-  return read(`/config/credentials/${name}`, withStatus(failure));
+  return read(`/config/credentials/${name}`, errorWithStatus(failure));
 }
 
 async function getProviders(): Promise<ProviderAvailability> {

@@ -1,4 +1,4 @@
-import { read, withCode, withQuery } from '../request';
+import { errorWithCode, read, withQuery } from '../request';
 
 /** The usage that the user's plan includes, and how much of it has been consumed. */
 export interface IncludedUsage {
@@ -54,7 +54,7 @@ export function isCreditWallet(value: unknown): value is CreditWallet {
 export async function getManagedInferenceCredits(force = false): Promise<CreditWallet> {
   const answer = await read<unknown>(
     withQuery('/managed-inference/me/credits', [['force_refresh', force || null]]),
-    withCode('Credit balance is unavailable.'),
+    errorWithCode('Credit balance is unavailable.'),
   );
   if (!isCreditWallet(answer)) throw new Error('Credit balance response is invalid.');
   return answer;

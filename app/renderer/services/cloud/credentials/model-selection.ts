@@ -76,7 +76,7 @@ export const modelLabel = (selection: ModelSelection, availability: ProviderAvai
  * Returns the provider under which the model picker lists a model. For the rehearsal model, a simulation without an AI,
  * this is “built-in”.
  */
-export const shownProviderOf = ({
+export const getDisplayedProvider = ({
   provider,
   is_ai,
 }: Pick<CatalogModel, 'provider' | 'is_ai'>): string => (is_ai === false ? 'built-in' : provider);
@@ -86,7 +86,7 @@ export function modelProviderOf(
   availability: ProviderAvailability,
 ): string {
   const entry = findCatalogModel(selection, availability);
-  return entry ? shownProviderOf(entry) : selection.provider;
+  return entry ? getDisplayedProvider(entry) : selection.provider;
 }
 
 export function isProviderAvailable(provider: string, availability: ProviderAvailability): boolean {
@@ -106,7 +106,7 @@ export const isModelEnabled = (
   { enabled_model_ids }: Pick<ProviderAvailability, 'enabled_model_ids'>,
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
-export function isEntryUsable(
+export function isCatalogModelUsable(
   entry: CatalogModel,
   availability: ProviderAvailability,
   ignoreSelectability = false,
@@ -127,21 +127,28 @@ export function isEntryUsable(
 }
 
 /** Removes the rehearsal model, a simulation without an AI, because it must not become the default for new chats. */
-export const withoutRehearsal = (availability: ProviderAvailability): ProviderAvailability => ({
+export const excludeRehearsalModel = (
+  availability: ProviderAvailability,
+): ProviderAvailability => ({
   ...availability,
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
 /** Returns whether the selected model is the rehearsal model, a built-in simulation without an AI. */
-export const isRehearsal = (
+export const isRehearsalModel = (
   selection: ModelSelection,
   availability: ProviderAvailability,
 ): boolean => findCatalogModel(selection, availability)?.is_ai === false;
 
 /** Returns whether the rehearsal model, a simulation without an AI, is selected because no real model can be used. */
-export const isStandIn = (selection: ModelSelection, availability: ProviderAvailability): boolean =>
-  isRehearsal(selection, availability) &&
-  !withoutRehearsal(availability).model_catalog.some((entry) => isEntryUsable(entry, availability));
+export const isFallbackToRehearsalModel = (
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+): boolean =>
+  isRehearsalModel(selection, availability) &&
+  !excludeRehearsalModel(availability).model_catalog.some((entry) =>
+    isCatalogModelUsable(entry, availability),
+  );
 
 export function isModelUsable(
   selection: ModelSelection,
@@ -149,13 +156,14 @@ export function isModelUsable(
   ignoreSelectability = false,
 ): boolean {
   const entry = findCatalogModel(selection, availability);
-  return entry !== undefined && isEntryUsable(entry, availability, ignoreSelectability);
+  return entry !== undefined && isCatalogModelUsable(entry, availability, ignoreSelectability);
 }
 
 export const firstUsableCatalogModel = (
   availability: ProviderAvailability,
 ): ModelSelection | undefined =>
-  availability.model_catalog.find((entry) => isEntryUsable(entry, availability))?.model_selection;
+  availability.model_catalog.find((entry) => isCatalogModelUsable(entry, availability))
+    ?.model_selection;
 
 export function effectiveDefaultModel(availability: ProviderAvailability): ModelSelection {
   const preferred = availability.default_model_selection;

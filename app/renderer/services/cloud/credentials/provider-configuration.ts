@@ -35,14 +35,15 @@ export interface CredentialReadiness extends ProviderConfiguration {
   available_connection_methods?: string[];
 }
 
-export const offersChatGpt = (readiness: CredentialReadiness | null | undefined): boolean =>
+export const canConnectChatGpt = (readiness: CredentialReadiness | null | undefined): boolean =>
   readiness?.available_connection_methods?.includes('chatgpt') ?? false;
 
 /** Returns the names of the accounts that the user can connect instead of entering an API key. */
-export const offeredAccounts = (readiness: CredentialReadiness | null | undefined): string =>
-  offersChatGpt(readiness) ? 'ChatGPT or OpenRouter' : 'OpenRouter';
+export const getConnectableAccountNames = (
+  readiness: CredentialReadiness | null | undefined,
+): string => (canConnectChatGpt(readiness) ? 'ChatGPT or OpenRouter' : 'OpenRouter');
 
-export const hasWorkingKey = (configuration: ProviderConfiguration, provider?: string): boolean =>
+export const hasValidApiKey = (configuration: ProviderConfiguration, provider?: string): boolean =>
   configuration.providers.some(
     (entry) =>
       (provider === undefined || entry.provider === provider) &&
@@ -55,9 +56,9 @@ export function providerAvailabilityFromConfig(
 ): ProviderAvailability {
   const { machine } = configuration;
   return {
-    anthropic: hasWorkingKey(configuration, 'anthropic'),
-    openai: hasWorkingKey(configuration, 'openai'),
-    openrouter: hasWorkingKey(configuration, 'openrouter'),
+    anthropic: hasValidApiKey(configuration, 'anthropic'),
+    openai: hasValidApiKey(configuration, 'openai'),
+    openrouter: hasValidApiKey(configuration, 'openrouter'),
     google: false,
     ...(machine && {
       codex_subscription_connected: machine.codex?.subscription_connected === true,

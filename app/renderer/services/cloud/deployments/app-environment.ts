@@ -1,6 +1,11 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import type { DeploymentRun } from './deployment-run';
-import { oneOf, parseDeploymentRun, textOf, versionNumberOf } from './read-deployments';
+import {
+  findChoice,
+  parseDeploymentRun,
+  parseNonEmptyText,
+  parseVersionNumber,
+} from './read-deployments';
 
 /** An environment variable of a published app. The service never sends its value. */
 export interface EnvironmentVariable {
@@ -37,34 +42,34 @@ const createError = (part: string) =>
   new Error(`The deployment service returned an invalid environment ${part}.`);
 
 function readVariable(value: unknown): EnvironmentVariable {
-  const name = isRecord(value) && textOf(value.name);
+  const name = isRecord(value) && parseNonEmptyText(value.name);
   if (!isRecord(value) || !name) throw createError('variable');
-  const source = oneOf(['generated', 'user', 'provisioned'], value.source);
+  const source = findChoice(['generated', 'user', 'provisioned'], value.source);
   if (!source) throw createError('source');
   return {
     name,
     source,
     required: value.required === true,
     configured: value.configured === true,
-    provider: textOf(value.provider),
+    provider: parseNonEmptyText(value.provider),
   };
 }
 
 function readModule(value: unknown): EnvironmentModule {
-  const service = isRecord(value) && textOf(value.service ?? value.name);
+  const service = isRecord(value) && parseNonEmptyText(value.service ?? value.name);
   if (!isRecord(value) || !service || !Array.isArray(value.variables)) throw createError('module');
   return { service, variables: value.variables.map(readVariable) };
 }
 
 export function parseEnvironmentInventory(value: unknown): EnvironmentInventory {
-  const projectId = isRecord(value) && textOf(value.project_id);
+  const projectId = isRecord(value) && parseNonEmptyText(value.project_id);
   if (!isRecord(value) || !projectId || !Array.isArray(value.modules))
     throw createError('inventory');
   return {
     projectId,
-    verifiedVersion: versionNumberOf(value.verified_version ?? value.version),
-    unverifiedCandidateVersion: versionNumberOf(value.unverified_candidate_version),
-    requirementsSha: textOf(value.requirements_sha),
+    verifiedVersion: parseVersionNumber(value.verified_version ?? value.version),
+    unverifiedCandidateVersion: parseVersionNumber(value.unverified_candidate_version),
+    requirementsSha: parseNonEmptyText(value.requirements_sha),
     modules: value.modules.map(readModule),
   };
 }

@@ -76,5 +76,5 @@ export const isPublished = ({ status, deployed }: DeploymentRun): boolean =>
   status === 'live' && deployed;
 
 /** Returns the address of a published deployment. */
-export const publicUrlOf = (run: DeploymentRun): string | undefined =>
+export const getPublicUrl = (run: DeploymentRun): string | undefined =>
   run.platformUrlExpected ? run.productionUrl : run.cloudRunUri;

@@ -3,7 +3,7 @@ import {
   parseDeploymentEvidenceLinks,
   parseDeploymentRun,
   parseDeploymentRunList,
-  versionNumberOf,
+  parseVersionNumber,
 } from './read-deployments';
 
 const run = (fields: object = {}) => ({
@@ -40,7 +40,7 @@ describe('a deployment from the service', () => {
       error: 'No',
       inputNames: ['A', 'B'],
     });
-    expect(['12', 12, '-1', 1.5].map(versionNumberOf)).toEqual([12, 12, undefined, undefined]);
+    expect(['12', 12, '-1', 1.5].map(parseVersionNumber)).toEqual([12, 12, undefined, undefined]);
   });
 
   it('contains each link to its logs only once', () => {

@@ -14,12 +14,13 @@ type ServiceValues = Readonly<Record<string, unknown>>;
 const getFirstValue = (record: ServiceValues, ...names: string[]): unknown =>
   names.map((name) => record[name]).find((value) => value != null);
 
-export const textOf = (value: unknown): string | undefined => (hasText(value) ? value : undefined);
+export const parseNonEmptyText = (value: unknown): string | undefined =>
+  hasText(value) ? value : undefined;
 
-export const oneOf = <Choice extends string>(choices: readonly Choice[], value: unknown) =>
+export const findChoice = <Choice extends string>(choices: readonly Choice[], value: unknown) =>
   choices.find((choice) => choice === value);
 
-export function versionNumberOf(value: unknown): number | undefined {
+export function parseVersionNumber(value: unknown): number | undefined {
   const isNumber = typeof value === 'number' || (typeof value === 'string' && /^\d+$/.test(value));
   const version = Number(value);
   return isNumber && Number.isSafeInteger(version) && version >= 0 ? version : undefined;
@@ -28,7 +29,7 @@ export function versionNumberOf(value: unknown): number | undefined {
 const parseUrl = (value: unknown): URL | null => (hasText(value) ? URL.parse(value) : null);
 
 function linkUrl(value: unknown): string | undefined {
-  return /^https?:$/.test(parseUrl(value)?.protocol ?? '') ? textOf(value) : undefined;
+  return /^https?:$/.test(parseUrl(value)?.protocol ?? '') ? parseNonEmptyText(value) : undefined;
 }
 
 function publicUrl(value: unknown): string | undefined {
@@ -37,7 +38,7 @@ function publicUrl(value: unknown): string | undefined {
   // Apps on this computer use plain HTTP, because there is no certificate that browsers would trust.
   const isAllowed =
     url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackUrl(url.href));
-  return isAllowed ? textOf(value) : undefined;
+  return isAllowed ? parseNonEmptyText(value) : undefined;
 }
 
 export function parseDeploymentEvidenceLinks(record: ServiceValues): EvidenceLink[] {
@@ -46,7 +47,7 @@ export function parseDeploymentEvidenceLinks(record: ServiceValues): EvidenceLin
     const fallback = `Evidence ${index + 1}`;
     const { label, url } = isRecord(entry)
       ? {
-          label: textOf(getFirstValue(entry, 'label', 'name')),
+          label: parseNonEmptyText(getFirstValue(entry, 'label', 'name')),
           url: getFirstValue(entry, 'url', 'href'),
         }
       : { label: undefined, url: entry };
@@ -70,15 +71,15 @@ function parseSavedFiles(value: unknown): DeploymentRun['savedFiles'] {
   return hasText(folder) && hasText(data_folder) ? { folder, dataFolder: data_folder } : undefined;
 }
 
-const parseStatus = (value: unknown) => oneOf<DeploymentStatus>(DEPLOYMENT_STATUSES, value);
+const parseStatus = (value: unknown) => findChoice<DeploymentStatus>(DEPLOYMENT_STATUSES, value);
 
 export function parseDeploymentRun(value: unknown): DeploymentRun {
   if (!isRecord(value)) throw new Error('The deployment service returned an invalid run.');
-  const id = textOf(value.id);
-  const projectId = textOf(value.project_id);
+  const id = parseNonEmptyText(value.id);
+  const projectId = parseNonEmptyText(value.project_id);
   const status = parseStatus(value.status);
-  const createdAt = textOf(value.created_at);
-  const updatedAt = textOf(value.updated_at);
+  const createdAt = parseNonEmptyText(value.created_at);
+  const updatedAt = parseNonEmptyText(value.updated_at);
   if (!id || !projectId || !status || !createdAt || !updatedAt) {
     throw new Error('The deployment service returned an incomplete run.');
   }
@@ -88,28 +89,28 @@ export function parseDeploymentRun(value: unknown): DeploymentRun {
     status,
     createdAt,
     updatedAt,
-    projectName: textOf(value.project_name),
-    sourceDigest: textOf(value.source_sha256),
-    commitSha: textOf(getFirstValue(value, 'commit_sha', 'git_head')),
-    stageDetail: textOf(value.stage_detail),
+    projectName: parseNonEmptyText(value.project_name),
+    sourceDigest: parseNonEmptyText(value.source_sha256),
+    commitSha: parseNonEmptyText(getFirstValue(value, 'commit_sha', 'git_head')),
+    stageDetail: parseNonEmptyText(value.stage_detail),
     failureStage: parseStatus(value.failure_stage),
-    recoveryAction: oneOf(['redeploy', 'publish'], value.recovery_action),
-    runnerOutput: textOf(value.runner_output),
-    error: textOf(getFirstValue(value, 'error', 'failure_detail')),
+    recoveryAction: findChoice(['redeploy', 'publish'], value.recovery_action),
+    runnerOutput: parseNonEmptyText(value.runner_output),
+    error: parseNonEmptyText(getFirstValue(value, 'error', 'failure_detail')),
     evidenceLinks: parseDeploymentEvidenceLinks(value),
     cloudRunUri: publicUrl(getFirstValue(value, 'cloud_run_uri', 'live_url')),
-    cloudRunRevision: textOf(value.cloud_run_revision),
+    cloudRunRevision: parseNonEmptyText(value.cloud_run_revision),
     platformUrl: publicUrl(value.platform_url),
     platformUrlExpected: value.platform_url_expected === true,
     productionUrl: publicUrl(value.production_url),
     deployed: value.deployed === true,
     cancelRequested: value.cancel_requested === true,
-    reconciliationDetail: textOf(value.reconciliation_detail),
+    reconciliationDetail: parseNonEmptyText(value.reconciliation_detail),
     targetLocked: value.target_locked === true,
     providerCleanupAvailable: value.provider_cleanup_available === true,
-    inputState: oneOf(['required'], getFirstValue(value, 'input_state', 'inputState')),
+    inputState: findChoice(['required'], getFirstValue(value, 'input_state', 'inputState')),
     inputNames: parseInputNames(getFirstValue(value, 'input_names', 'inputNames')),
-    environmentVerifiedVersion: versionNumberOf(value.environment_verified_version),
+    environmentVerifiedVersion: parseVersionNumber(value.environment_verified_version),
     savedFiles: parseSavedFiles(value.saved_files),
   };
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 import { readChatApiError, throwBackendError } from './chat-api-error';
-import { failureText } from './failure-text';
+import { getFailureMessage } from './failure-text';
 import { classifySubmissionError } from './submission-failure';
 
 const refusal = (body: unknown, statusText = '') =>
@@ -33,7 +33,7 @@ describe('readChatApiError', () => {
 
 it('after a timeout, the user reads that the service is unreachable', () => {
   const error = new DOMException('signal timed out', 'TimeoutError');
-  expect(failureText(error, 'Fallback')).toBe(SERVICE_UNREACHABLE);
+  expect(getFailureMessage(error, 'Fallback')).toBe(SERVICE_UNREACHABLE);
 });
 
 describe('classifySubmissionError', () => {

@@ -3,7 +3,7 @@ import { READ_TIMED_OUT, TransientAuthenticationError } from '../../session/api-
 import { isNetworkError } from './file-preview-error';
 
 /** Returns whether the service didn't respond, so that a retry may help. */
-export const isUnanswered = (error: unknown): boolean =>
+export const isMissingResponseError = (error: unknown): boolean =>
   isNetworkError(error) ||
   error instanceof TransientAuthenticationError ||
   (error as Error | undefined)?.name === 'TimeoutError' ||
@@ -13,7 +13,7 @@ export const isUnanswered = (error: unknown): boolean =>
  * Returns the message to show for an error. Replaces the browser's own message for a lost connection, which users
  * wouldn't understand.
  */
-export function failureText(error: unknown, fallback: string): string {
-  if (isUnanswered(error)) return SERVICE_UNREACHABLE;
+export function getFailureMessage(error: unknown, fallback: string): string {
+  if (isMissingResponseError(error)) return SERVICE_UNREACHABLE;
   return (error instanceof Error && error.message) || fallback;
 }

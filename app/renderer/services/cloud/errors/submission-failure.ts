@@ -63,7 +63,7 @@ export const TERMINAL_SUBMISSION_CODES = new Set([
 ]);
 
 /** The codes of errors that will occur again unless the user changes the prompt. */
-export const REFUSED_FOR_GOOD: ReadonlySet<string> = new Set([
+export const PERMANENT_REFUSAL_CODES: ReadonlySet<string> = new Set([
   'context_length',
   'context_over_budget',
   'invalid_attachment',

@@ -20,7 +20,7 @@ export const asTexts = (value: unknown): string[] =>
   asList(value).filter((entry) => typeof entry === 'string');
 
 /** Reads the entries of a list, and skips those that are invalid. */
-export const readList = <Item>(
+export const parseEntries = <Item>(
   value: unknown,
   parseEntry: (entry: Fields) => Item | null,
 ): Item[] =>
@@ -31,7 +31,7 @@ export const readList = <Item>(
   });
 
 /** Returns the value if it is one of the known ones, otherwise the fallback. */
-export const oneOf = <Known extends string>(
+export const parseChoice = <Known extends string>(
   value: unknown,
   known: readonly Known[],
   fallback: Known,

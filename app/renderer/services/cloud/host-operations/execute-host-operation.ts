@@ -1,6 +1,6 @@
 import { HostActionResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { type ApiRequestOptions, jsonRequest } from '../../session/api-fetch';
-import { apiPath, read, withMessage } from '../request';
+import { apiPath, errorWithMessage, read } from '../request';
 
 export interface HostOperation {
   action_id: string;
@@ -19,7 +19,7 @@ export async function executeConversationHostOperation(
 ): Promise<HostActionResponse> {
   const answer = await read<{ response?: unknown }>(
     apiPath`/chat/conversations/${conversationId}/host-operations/execute`,
-    withMessage('Failed to execute host operation'),
+    errorWithMessage('Failed to execute host operation'),
     { ...options, ...jsonRequest('POST', { ...operation, payload: operation.payload ?? {} }) },
   );
   return HostActionResponse.fromJSON(answer.response ?? answer);

@@ -13,8 +13,8 @@ import {
   asText,
   asTexts,
   type Fields,
-  oneOf,
-  readList,
+  parseChoice,
+  parseEntries,
 } from './answer-fields';
 import { runHostOperation } from './run-host-operation';
 
@@ -38,13 +38,13 @@ const readChangedFile = (file: Fields): GitDiffFileEntry | null => {
   const oldPath = asText(file.oldPath);
   return {
     path,
-    status: oneOf(file.status, FILE_STATUSES, 'modified'),
+    status: parseChoice(file.status, FILE_STATUSES, 'modified'),
     ...(oldPath !== undefined && { oldPath }),
   };
 };
 
 const readChangedFiles = ({ files, version }: Fields) => ({
-  files: readList(files, readChangedFile),
+  files: parseEntries(files, readChangedFile),
   version: asText(version),
 });
 
@@ -158,7 +158,7 @@ export const gitViews = {
     const { success, branches, currentBranch } = outcome.result;
     return {
       success: asBoolean(success) ?? true,
-      branches: readList(branches, ({ name, current }) =>
+      branches: parseEntries(branches, ({ name, current }) =>
         typeof name === 'string' ? { name, current: Boolean(current) } : null,
       ),
       currentBranch: asText(currentBranch) ?? null,

@@ -1,5 +1,5 @@
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { apiPath, read, send, withMessage, withSentence } from '../request';
+import { apiPath, errorWithFixedMessage, errorWithMessage, read, send } from '../request';
 
 type Answer = Record<string, unknown>;
 
@@ -36,7 +36,8 @@ async function answerInvitation(
   const path = `${apiPath`/projects/invitations/${id}`}/${answer}`;
   const response = await apiFetch(path, { method: 'POST' });
   if (response.ok) return response;
-  const refusal = response.status === 404 ? withSentence(texts.gone) : withMessage(texts.failed);
+  const refusal =
+    response.status === 404 ? errorWithFixedMessage(texts.gone) : errorWithMessage(texts.failed);
   return refusal(response);
 }
 
@@ -44,20 +45,20 @@ export const membershipRequests = {
   getProjectMembershipState: (projectId: string) =>
     read<ProjectMembershipState>(
       apiPath`/projects/${projectId}/memberships`,
-      withMessage('Failed to load project access'),
+      errorWithMessage('Failed to load project access'),
     ),
 
   addProjectMember: (projectId: string, email: string) =>
     read<Answer>(
       apiPath`/projects/${projectId}/members`,
-      withMessage('Failed to add project member'),
+      errorWithMessage('Failed to add project member'),
       jsonRequest('POST', { email }),
     ),
 
   listProjectInvitationNotifications: () =>
     read<ProjectInvitation[]>(
       '/projects/invitations/notifications',
-      withMessage('Failed to load notifications'),
+      errorWithMessage('Failed to load notifications'),
     ),
 
   async acceptProjectInvitation(invitationId: string): Promise<Answer> {
@@ -79,7 +80,7 @@ export const membershipRequests = {
     await send(
       apiPath`/projects/${projectId}/invitations/${invitationId}`,
       { method: 'DELETE' },
-      withMessage('Failed to cancel invitation'),
+      errorWithMessage('Failed to cancel invitation'),
     );
   },
 
@@ -87,7 +88,7 @@ export const membershipRequests = {
     await send(
       apiPath`/projects/${projectId}/members/${memberId}`,
       { method: 'DELETE' },
-      withMessage('Failed to revoke project member'),
+      errorWithMessage('Failed to revoke project member'),
     );
   },
 };

@@ -2,12 +2,19 @@ import type {
   CheckoutBinding,
   CheckoutRegistration,
 } from '../../../../features/project-source/contract/checkouts';
-import { keptTexts } from '../../kept-texts/texts-of-account';
+import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../navigation/chat-session-key';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteHere } from '../deleted-here';
+import { deleteAndRemember } from '../deleted-here';
 import { readChatApiError } from '../errors/chat-api-error';
-import { apiPath, read, send, withDetails, withMessage, withStatus } from '../request';
+import {
+  apiPath,
+  errorWithDetails,
+  errorWithMessage,
+  errorWithStatus,
+  read,
+  send,
+} from '../request';
 import { normalizeProject, type Project, type ReceivedProject } from './project';
 
 type Answer = Record<string, unknown>;
@@ -28,19 +35,19 @@ export const projectRequests = {
   async createProject(request: object): Promise<Project> {
     const body: Answer = { ...request };
     if ('project_origin' in body && !(await supportsProjectOrigin())) delete body.project_origin;
-    const refusal = withDetails('Failed to create project');
+    const refusal = errorWithDetails('Failed to create project');
     return normalizeProject(await read('/projects', refusal, jsonRequest('POST', body)));
   },
 
   async listProjects(): Promise<Project[]> {
-    const refusal = withStatus('Failed to list projects');
+    const refusal = errorWithStatus('Failed to list projects');
     return (await read<ReceivedProject[]>('/projects?local_view=true', refusal)).map(
       normalizeProject,
     );
   },
 
   async getProject(id: string, { fresh = false } = {}): Promise<Project> {
-    const refusal = withStatus('Failed to get project');
+    const refusal = errorWithStatus('Failed to get project');
     return normalizeProject(await read(getLocalViewPath(id), refusal, { requireFresh: fresh }));
   },
 
@@ -51,7 +58,7 @@ export const projectRequests = {
   ) =>
     read<CheckoutBinding & { _id?: string }>(
       apiPath`/chat/conversations/project-checkouts/${projectId}`,
-      withDetails('Failed to connect project checkout'),
+      errorWithDetails('Failed to connect project checkout'),
       jsonRequest('POST', registration),
     ),
 
@@ -59,23 +66,23 @@ export const projectRequests = {
     const response = await apiFetch(apiPath`/projects/${id}`);
     if (response.ok) return true;
     if (response.status === 403 || response.status === 404) return false;
-    return withStatus('Failed to reconcile project access')(response);
+    return errorWithStatus('Failed to reconcile project access')(response);
   },
 
   async updateProject(id: string, patch: object): Promise<Project> {
-    const refusal = withStatus('Failed to update project');
+    const refusal = errorWithStatus('Failed to update project');
     return normalizeProject(await read(getLocalViewPath(id), refusal, jsonRequest('PATCH', patch)));
   },
 
   deleteProject: (id: string): Promise<void> =>
-    deleteHere(id, async () => {
-      const refusal = withDetails('Failed to delete project');
+    deleteAndRemember(id, async () => {
+      const refusal = errorWithDetails('Failed to delete project');
       await send(apiPath`/projects/${id}`, { method: 'DELETE' }, refusal);
-      keptTexts().forgetChat(composerDraftScopeKey(id, null));
+      getUnsentTexts().deleteTextsOfChat(composerDraftScopeKey(id, null));
     }),
 
   async leaveProject(id: string): Promise<void> {
-    const refusal = withMessage('Failed to leave project');
+    const refusal = errorWithMessage('Failed to leave project');
     await send(apiPath`/projects/${id}/membership`, { method: 'DELETE' }, refusal);
   },
 };

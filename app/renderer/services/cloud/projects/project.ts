@@ -39,7 +39,7 @@ export function normalizeProject(project: ReceivedProject): Project {
 }
 
 /** Returns the project's name for a list. If another project has the same name, adds the name of the parent folder. */
-export function nameAmong(
+export function getDistinctProjectName(
   { id, name, path }: Project,
   projects: Iterable<Project | null | undefined>,
 ): string {

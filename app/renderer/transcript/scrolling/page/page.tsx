@@ -13,7 +13,7 @@ import { useChatViewport, useViewportReady } from '../use-chat-viewport';
 import { useFindViewport } from '../use-find-viewport';
 import '../../../styles/index.css';
 import './page.css';
-import { plainRow, plainRows } from './plain-rows';
+import { createSampleRow, createSampleRows } from './plain-rows';
 
 const HISTORY_PAGE_SIZE = 20;
 
@@ -95,7 +95,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
 /** Shows a sample chat. Tests call functions such as `transcript.grow()` to change it. */
 function Page() {
   const count = Number(new URLSearchParams(location.search).get('rows') ?? 1000);
-  const [rows, setRows] = useState(() => plainRows(10_000, 10_000 + count));
+  const [rows, setRows] = useState(() => createSampleRows(10_000, 10_000 + count));
   const [isOpen, setOpen] = useState(true);
   const [fieldHeight, setFieldHeight] = useState(100);
   const [history, setHistory] = useState(0);
@@ -103,7 +103,7 @@ function Page() {
     setHistory((pages) => pages - 1);
     setRows((current) => {
       const first = Number(current[0]?.rowId.slice(4));
-      return [...plainRows(first - HISTORY_PAGE_SIZE, first), ...current];
+      return [...createSampleRows(first - HISTORY_PAGE_SIZE, first), ...current];
     });
   }, []);
   useEffect(() => {
@@ -127,7 +127,7 @@ function Page() {
         add: () =>
           setRowsNow((current) => [
             ...current,
-            plainRow(Number(current.at(-1)?.rowId.slice(4)) + 1),
+            createSampleRow(Number(current.at(-1)?.rowId.slice(4)) + 1),
           ]),
         remove: (key: string) =>
           setRowsNow((current) => current.filter(({ rowId }) => rowId !== key)),

@@ -7,7 +7,7 @@ const plainText = (index: number) =>
   Array.from({ length: 1 + ((index * 7) % 23) }, (_, n) => `${WORDS}, ${index}.${n}.`).join(' ');
 
 /** Returns a prompt for an even index, and an answer for an odd one. */
-export function plainRow(index: number): TranscriptRow {
+export function createSampleRow(index: number): TranscriptRow {
   const row = {
     rowId: `row-${index}`,
     turnId: `turn-${Math.floor(index / 2)}`,
@@ -46,5 +46,5 @@ export function plainRow(index: number): TranscriptRow {
   };
 }
 
-export const plainRows = (from: number, to: number) =>
-  Array.from({ length: to - from }, (_, offset) => plainRow(from + offset));
+export const createSampleRows = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, offset) => createSampleRow(from + offset));

@@ -9,16 +9,16 @@ import {
 } from '../../../../../../base/node/file-identity';
 import { readFileStatus } from '../../../../../../base/node/file-status';
 import {
-  excludeFromGit,
+  addLocalIgnoreRules,
+  getCheckoutRoot,
   hasGitEntry,
   runGitCommand,
-  topLevelOf,
 } from '../../../../../../base/node/git';
 import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 
 const TEMPORARY_FILE_PATTERN = '.env*.tmp-*';
 
-export const MOST_ENV_FILE_BYTES = 262_144;
+export const MAX_ENV_FILE_BYTES = 262_144;
 
 const ENV_FILE_NAME = /^\.env(?:\..+)?$/;
 /** Returns whether values may be written to a file with this name, which includes `.env.example`. */
@@ -118,7 +118,7 @@ const createFileChangedError = () =>
 const createFileTooLargeError = () =>
   new EnvFileError(
     'env_file_too_large',
-    `Env secret source exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+    `Env secret source exceeds the ${MAX_ENV_FILE_BYTES}-byte limit.`,
   );
 
 /** Throws an error with the code "ENOENT" if the file doesn't exist. */
@@ -133,13 +133,13 @@ export async function readEnvFileSnapshotSecure(
     if (!identity.isFile()) {
       throw new EnvFileError('env_file_not_regular', 'Env secret source must be a regular file.');
     }
-    if (identity.size > MOST_ENV_FILE_BYTES) throw createFileTooLargeError();
+    if (identity.size > MAX_ENV_FILE_BYTES) throw createFileTooLargeError();
     const isSamePath = (await resolveSecureEnvPath(projectRoot, path)) === path;
     if (!isSamePath || !sameFileIdentity(await lstat(path), identity)) {
       throw createFileChangedError();
     }
     const content = await file.readFile('utf8');
-    if (Buffer.byteLength(content) > MOST_ENV_FILE_BYTES) throw createFileTooLargeError();
+    if (Buffer.byteLength(content) > MAX_ENV_FILE_BYTES) throw createFileTooLargeError();
     return { content, identity };
   } finally {
     await file.close();
@@ -164,10 +164,10 @@ export async function writeEnvFileSecure(
   text: string,
   expected: EnvFileSnapshot | null,
 ): Promise<void> {
-  if (Buffer.byteLength(text) > MOST_ENV_FILE_BYTES) {
+  if (Buffer.byteLength(text) > MAX_ENV_FILE_BYTES) {
     throw new EnvFileError(
       'env_file_too_large',
-      `Env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+      `Env file exceeds the ${MAX_ENV_FILE_BYTES}-byte limit.`,
     );
   }
   const changed = (how: string) =>
@@ -176,7 +176,8 @@ export async function writeEnvFileSecure(
   const folder = dirname(target);
   // The values are first written to a temporary file, which stays behind if this process is killed. Git must ignore
   // that file too.
-  if (hasGitEntry(topLevelOf(folder))) await excludeFromGit(folder, [TEMPORARY_FILE_PATTERN]);
+  if (hasGitEntry(getCheckoutRoot(folder)))
+    await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
     const status = await readFileStatus(target);

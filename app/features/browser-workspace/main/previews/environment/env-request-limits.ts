@@ -1,10 +1,10 @@
 import type { EnvVarSpec } from '../../../contract/env-requests';
 
 export const ENV_NAME_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
-export const MOST_VARIABLES = 64;
+export const MAX_VARIABLES = 64;
 const MAX_CHARACTERS = 4096;
 
-export const isBoundedText = (value: unknown): value is string =>
+export const isTextWithinLimit = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= MAX_CHARACTERS;
 
 const truncate = (value: unknown): string =>
@@ -25,7 +25,7 @@ export function uniqueSpecs(variables: readonly GivenSpec[]): EnvVarSpec[] {
       ...(typeof required === 'boolean' && { required }),
       secret: secret !== false,
     });
-    if (specs.size === MOST_VARIABLES) break;
+    if (specs.size === MAX_VARIABLES) break;
   }
   return [...specs.values()];
 }

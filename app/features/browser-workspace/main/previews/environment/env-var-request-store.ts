@@ -11,7 +11,7 @@ import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 import { emptyBrowserError } from '../../../contract/browser-url';
 import type {
-  AskedEnvRequest,
+  DisplayedEnvRequest,
   EnvRequestAnswer,
   EnvRequestDismissal,
   EnvRequestSubmission,
@@ -19,10 +19,10 @@ import type {
   PendingEnvResumption,
 } from '../../../contract/env-requests';
 import { EnvFileError, resolveSecureEnvPath } from './env-file';
-import { isBoundedText, MOST_VARIABLES, uniqueSpecs } from './env-request-limits';
+import { isTextWithinLimit, MAX_VARIABLES, uniqueSpecs } from './env-request-limits';
 import { mergeIntoEnvFile } from './merge-env-file';
-import { type EnvFile, readKnownValues } from './project-env-file';
-import { type SecretSources, secretValueFault } from './secret-sources';
+import { type EnvFile, readEnvFileValues } from './project-env-file';
+import { findSecretValueError, type SecretSources } from './secret-sources';
 
 const MAX_REQUESTS = 128;
 
@@ -81,8 +81,8 @@ export class EnvVarRequestStore {
   hydrate(requests: readonly unknown[], resumptions: readonly unknown[]): void {
     for (const saved of requests.filter(isRecord)) {
       const { version, conversationId, workspaceId, envFilePath, vars } = saved;
-      const hasValidTexts = [conversationId, workspaceId, envFilePath].every(isBoundedText);
-      if (version !== 1 || !hasValidTexts || !Array.isArray(vars) || vars.length > MOST_VARIABLES)
+      const hasValidTexts = [conversationId, workspaceId, envFilePath].every(isTextWithinLimit);
+      if (version !== 1 || !hasValidTexts || !Array.isArray(vars) || vars.length > MAX_VARIABLES)
         continue;
       const specs = uniqueSpecs(vars.filter(isRecord));
       if (specs.length === 0 || this.requests.size >= MAX_REQUESTS) continue;
@@ -92,7 +92,7 @@ export class EnvVarRequestStore {
     for (const saved of resumptions.filter(isRecord)) {
       const resumption = saved as unknown as PendingEnvResumption;
       const { version, conversationId, requestId, written, skipped } = resumption;
-      const hasValidTexts = isBoundedText(conversationId) && isBoundedText(requestId);
+      const hasValidTexts = isTextWithinLimit(conversationId) && isTextWithinLimit(requestId);
       if (version !== 1 || !hasValidTexts || !Array.isArray(written) || !Array.isArray(skipped))
         continue;
       this.resumptions.set(requestId, resumption);
@@ -100,7 +100,7 @@ export class EnvVarRequestStore {
   }
 
   /** Deletes the temporary files with values that remain if the application was killed while it saved an answer. */
-  async discardUnfinishedAnswers(): Promise<void> {
+  async deleteTemporaryFiles(): Promise<void> {
     for (const { conversationId, envFilePath } of Array.from(this.requests.values())) {
       const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
       const path = await resolveSecureEnvPath(root, envFilePath).catch(() => null);
@@ -123,12 +123,12 @@ export class EnvVarRequestStore {
     const { conversationId, envFilePath } = params;
     const vars = uniqueSpecs(params.vars);
     const isTooLarge = [conversationId, workspaceId, envFilePath].some(
-      (text) => text !== '' && !isBoundedText(text),
+      (text) => text !== '' && !isTextWithinLimit(text),
     );
-    if (params.vars.length > MOST_VARIABLES || isTooLarge) {
+    if (params.vars.length > MAX_VARIABLES || isTooLarge) {
       return createRefusal(
         'env_request_too_large',
-        `request_env_values exceeds a bounded variable or metadata limit (maximum ${MOST_VARIABLES} variables).`,
+        `request_env_values exceeds a bounded variable or metadata limit (maximum ${MAX_VARIABLES} variables).`,
       );
     }
     if (!this.requests.has(conversationId) && this.requests.size >= MAX_REQUESTS) {
@@ -154,14 +154,14 @@ export class EnvVarRequestStore {
       createdAt: now,
       updatedAt: now,
     });
-    this.noteChange(conversationId);
+    this.saveAndNotify(conversationId);
     return { success: true, status: 'presented', error: emptyBrowserError() };
   }
 
   isPending = (conversationId: string): boolean => this.requests.has(conversationId);
 
   /** Returns the request, and marks the variables that already have a value and don't have to be entered again. */
-  async get(conversationId: string): Promise<AskedEnvRequest | null> {
+  async get(conversationId: string): Promise<DisplayedEnvRequest | null> {
     const request = this.requests.get(conversationId);
     if (!request) return null;
     const known = await this.readKnown(request).catch(() => new Map<string, string>());
@@ -215,11 +215,11 @@ export class EnvVarRequestStore {
   /**
    * Copies the values that the user entered for the chat's previous folder from the project folder to the new folder.
    */
-  fillIn = (root: string): Promise<void> =>
+  copyPreviousValues = (root: string): Promise<void> =>
     this.turns.run('', async () => {
-      for (const { envFilePath: path, ...source } of this.options.sources.within(root)) {
-        const known = await readKnownValues([await this.options.projectFileOf(path)]);
-        const existing = await readKnownValues([{ root, path }]);
+      for (const { envFilePath: path, ...source } of this.options.sources.listInFolder(root)) {
+        const known = await readEnvFileValues([await this.options.projectFileOf(path)]);
+        const existing = await readEnvFileValues([{ root, path }]);
         const enteredNames = new Set([...source.secretNames, ...(source.otherNames ?? [])]);
         const missing = [...known].filter(
           ([name]) => enteredNames.has(name) && !existing.has(name),
@@ -240,7 +240,8 @@ export class EnvVarRequestStore {
       (resumption) => resumption.conversationId === conversationId,
     );
     for (const { requestId } of ofChat) this.resumptions.delete(requestId);
-    if (this.requests.delete(conversationId) || ofChat.length > 0) this.noteChange(conversationId);
+    if (this.requests.delete(conversationId) || ofChat.length > 0)
+      this.saveAndNotify(conversationId);
   }
 
   /**
@@ -256,7 +257,7 @@ export class EnvVarRequestStore {
     this.options.schedulePersist();
   }
 
-  private noteChange(conversationId: string): void {
+  private saveAndNotify(conversationId: string): void {
     this.options.schedulePersist();
     this.options.emitChanged(conversationId);
   }
@@ -275,14 +276,14 @@ export class EnvVarRequestStore {
       this.resumptions.set(requestId, answer);
     }
     if (current === request) this.requests.delete(conversationId);
-    this.noteChange(conversationId);
+    this.saveAndNotify(conversationId);
     return { success: true, written, skipped };
   }
 
   private async readKnown({ conversationId, envFilePath }: PendingEnvRequest) {
     const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
     const path = await resolveSecureEnvPath(root, envFilePath);
-    return readKnownValues([{ root: root ?? '', path }, await this.options.projectFileOf(path)]);
+    return readEnvFileValues([{ root: root ?? '', path }, await this.options.projectFileOf(path)]);
   }
 
   private async submitNow(submission: EnvRequestSubmission): Promise<EnvRequestAnswer> {
@@ -301,7 +302,7 @@ export class EnvVarRequestStore {
     }
     const { workspaceId, projectRoot } = workspace;
     const path = await resolveSecureEnvPath(projectRoot, request.envFilePath);
-    const { values, skipped } = await this.chosenValues(request, submission);
+    const { values, skipped } = await this.getSubmittedValues(request, submission);
     const secrets = request.vars.filter(({ secret }) => secret).map(({ name }) => name);
     for (const name of secrets) assertSecretValue(name, values.get(name) ?? '');
 
@@ -314,7 +315,7 @@ export class EnvVarRequestStore {
       const otherNames = [...values.keys()].filter((name) => !secrets.includes(name));
       const { path: envFilePath } = file;
       const source = { version: 1, workspaceId, envFilePath, secretNames: secrets, otherNames };
-      this.options.sources.renew(source);
+      this.options.sources.addEnteredValues(source);
     };
     await save({ root: projectRoot, path }, this.options.onBeforeWrite);
     // The values are also saved in the project folder, so that the next chat doesn't have to request them. If that
@@ -327,7 +328,7 @@ export class EnvVarRequestStore {
   }
 
   /** Returns the values that the user entered or kept, without variables that weren't requested. */
-  private async chosenValues(request: PendingEnvRequest, submission: EnvRequestSubmission) {
+  private async getSubmittedValues(request: PendingEnvRequest, submission: EnvRequestSubmission) {
     const names = request.vars.map(({ name }) => name);
     const isSkipped = new Set(submission.skipped ?? []);
     const skipped = names.filter((name) => isSkipped.has(name));
@@ -352,7 +353,7 @@ export class EnvVarRequestStore {
 }
 
 function assertSecretValue(name: string, value: string): void {
-  const fault = secretValueFault(value);
+  const fault = findSecretValueError(value);
   if (fault === 'secret_value_too_large') {
     throw new EnvFileError(fault, `${name} exceeds the 8192-byte secret value limit.`);
   }

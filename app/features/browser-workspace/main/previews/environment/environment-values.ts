@@ -1,10 +1,14 @@
 import { dirname } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
-import { isGuestWorktree, topLevelOf, unmarkGuestWorktree } from '../../../../../../base/node/git';
+import {
+  getCheckoutRoot,
+  isCollaboratorWorktree,
+  unmarkCollaboratorWorktree,
+} from '../../../../../../base/node/git';
 import { BROWSER_WORKSPACE_IPC } from '../../../contract/browser-workspace';
 import type {
-  AskedEnvRequest,
+  DisplayedEnvRequest,
   EnvRequestAnswer,
   EnvRequestDismissal,
   EnvRequestSubmission,
@@ -16,7 +20,7 @@ import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
 import type { SendToWindow, WorkspaceState } from '../../workspace-state';
 import type { PreviewRuntimeManager } from '../server/preview-runtime-manager';
 import { EnvVarRequestStore } from './env-var-request-store';
-import { projectEnvFileOf } from './project-env-file';
+import { findProjectEnvFile } from './project-env-file';
 import { SecretRestorationError, SecretSources } from './secret-sources';
 
 export interface EnvironmentValuesOptions {
@@ -53,27 +57,27 @@ export class EnvironmentValues {
         const { workspaceId, canonicalProjectPath } = workspace;
         return { workspaceId, projectRoot: canonicalProjectPath };
       },
-      projectFileOf: (path) => projectEnvFileOf(path, options.isMadeForConversation),
+      projectFileOf: (path) => findProjectEnvFile(path, options.isMadeForConversation),
       schedulePersist: state.schedulePersist,
-      emitChanged: (conversationId) => void this.tellRequest(conversationId),
+      emitChanged: (conversationId) => void this.sendRequestToWindow(conversationId),
       onValuesSubmitted: (path, secrets) => {
         for (const { workspaceId } of this.workspacesWith(path)) {
           previews.registerSensitiveValues(workspaceId, secrets);
         }
       },
-      onBeforeWrite: (path) => unmarkGuestWorktree(topLevelOf(dirname(path))),
+      onBeforeWrite: (path) => unmarkCollaboratorWorktree(getCheckoutRoot(dirname(path))),
     });
   }
 
   hydrate({ pendingEnvRequests, pendingEnvResumptions, secretSources }: SavedEnvRecords): void {
     this.requests.hydrate(pendingEnvRequests, pendingEnvResumptions);
-    void this.requests.discardUnfinishedAnswers();
+    void this.requests.deleteTemporaryFiles();
     this.sources.hydrate(secretSources);
   }
 
   toRecords = (): SavedEnvRecords => this.requests.toRecords();
 
-  getPendingEnvRequest = async (conversationId: string): Promise<AskedEnvRequest | null> => {
+  getPendingEnvRequest = async (conversationId: string): Promise<DisplayedEnvRequest | null> => {
     await this.state.ready;
     return this.requests.get(conversationId);
   };
@@ -83,7 +87,7 @@ export class EnvironmentValues {
     await this.state.ready;
     return this.requests.toRecords().pendingEnvRequests.flatMap(({ conversationId }) => {
       const projectPath = this.workspaceOf(conversationId)?.canonicalProjectPath;
-      const isSeen = projectPath && !this.state.conversations.isResting(conversationId);
+      const isSeen = projectPath && !this.state.conversations.isArchived(conversationId);
       return isSeen ? { conversationId, projectPath } : [];
     });
   };
@@ -109,14 +113,14 @@ export class EnvironmentValues {
     const workspace = this.workspaceOf(submission.conversationId);
     // If this fails, `restorationErrors` contains the error, and the server can't be started.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
-    if (result.success) await this.keep();
+    if (result.success) await this.saveAnswer();
     return result;
   };
 
   dismissPendingEnvRequest = async (dismissal: EnvRequestDismissal): Promise<EnvRequestAnswer> => {
     await this.state.ready;
     const result = this.requests.dismiss(dismissal);
-    if (result.success) await this.keep();
+    if (result.success) await this.saveAnswer();
     return result;
   };
 
@@ -127,9 +131,9 @@ export class EnvironmentValues {
    * Copies the values that the chat had in its previous folder, so that the user doesn't have to enter them again.
    * Worktrees that were created for collaborators don't get any values.
    */
-  async fillIn({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
-    if (!root || (await isGuestWorktree(root))) return;
-    await this.requests.fillIn(root).catch((error) => {
+  async copyPreviousValues({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
+    if (!root || (await isCollaboratorWorktree(root))) return;
+    await this.requests.copyPreviousValues(root).catch((error) => {
       console.warn('[browser-workspace] Values did not come along:', messageOf(error));
     });
   }
@@ -164,13 +168,13 @@ export class EnvironmentValues {
    * Saves the user's answer, so that it survives a crash. If that fails, the agent still receives the answer, unless
    * the application ends before.
    */
-  private keep = (): Promise<void> => this.state.flushPersist().catch(() => {});
+  private saveAnswer = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   /**
    * Returns the entered values that a server in `cwd` gets as environment variables, because it would misread them in
    * an environment file.
    */
-  literalValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
+  loadLiteralValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};
 
   forget({ workspaceId, canonicalProjectPath }: BrowserWorkspaceRecord): void {
@@ -186,7 +190,7 @@ export class EnvironmentValues {
       ({ canonicalProjectPath: folder }) => folder && isPathInsideRoot(folder, path),
     );
 
-  async tellRequest(conversationId: string): Promise<void> {
+  async sendRequestToWindow(conversationId: string): Promise<void> {
     const request = await this.requests.get(conversationId);
     this.options.send(BROWSER_WORKSPACE_IPC.envRequestChanged, { conversationId, request });
   }

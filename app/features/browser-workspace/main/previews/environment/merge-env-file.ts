@@ -2,7 +2,7 @@ import { mergeDotenv } from '../../../../../../base/common/dotenv';
 import {
   assertIgnoredAndUntracked,
   EnvFileError,
-  MOST_ENV_FILE_BYTES,
+  MAX_ENV_FILE_BYTES,
   readEnvFileSnapshotSecure,
   writeEnvFileSecure,
 } from './env-file';
@@ -23,10 +23,10 @@ export async function mergeIntoEnvFile(
     throw error;
   });
   const text = mergeDotenv(existing?.content ?? '', values);
-  if (Buffer.byteLength(text) > MOST_ENV_FILE_BYTES) {
+  if (Buffer.byteLength(text) > MAX_ENV_FILE_BYTES) {
     throw new EnvFileError(
       'env_file_too_large',
-      `Merged env file exceeds the ${MOST_ENV_FILE_BYTES}-byte limit.`,
+      `Merged env file exceeds the ${MAX_ENV_FILE_BYTES}-byte limit.`,
     );
   }
   await beforeWrite();

@@ -18,7 +18,7 @@ export interface EnvFile {
  * otherwise. New worktrees don't contain files that git ignores, so each chat would ask the user for the same values
  * again.
  */
-export async function projectEnvFileOf(
+export async function findProjectEnvFile(
   path: string,
   isChatWorktree: (folder: string) => boolean,
 ): Promise<EnvFile | null> {
@@ -40,7 +40,7 @@ export async function projectEnvFileOf(
 }
 
 /** Reads the values from the files. If several files contain a variable, the first one wins. */
-export async function readKnownValues(
+export async function readEnvFileValues(
   files: readonly (EnvFile | null)[],
 ): Promise<Map<string, string>> {
   const known = new Map<string, string>();

@@ -6,8 +6,8 @@ import { readPackageManifest } from '../../../../../../base/node/project/package
 import { getProjectFiles } from '../../../../../../base/node/project/project-files';
 import { MAX_SECRET_BYTES } from '../../../../../../base/node/redaction';
 import { isEnvFileName, readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
-import { ENV_NAME_RE, isBoundedText } from './env-request-limits';
-import { readKnownValues } from './project-env-file';
+import { ENV_NAME_RE, isTextWithinLimit } from './env-request-limits';
+import { readEnvFileValues } from './project-env-file';
 
 /**
  * An environment file with values that users have entered. The values are used for every workspace whose folder
@@ -42,7 +42,7 @@ export class SecretRestorationError extends Error {
  * Returns the reason why a value can't be used as a secret, because it couldn't be removed from the output. Returns
  * null if it can.
  */
-export function secretValueFault(
+export function findSecretValueError(
   value: string,
 ): 'secret_value_multiline' | 'secret_value_too_large' | null {
   if (Buffer.byteLength(value) > MAX_SECRET_BYTES) return 'secret_value_too_large';
@@ -93,14 +93,14 @@ export class SecretSources {
   }
 
   /** Adds a file with newly entered values, which replace the invalid saved data of the workspace. */
-  renew(source: PreviewSecretSource): void {
+  addEnteredValues(source: PreviewSecretSource): void {
     this.add(source);
     this.faults.delete(source.workspaceId);
   }
 
   /** Adds the same files in another folder of the project, for a chat that moves there. */
   takeOver(workspaceId: string, from: string, to: string): void {
-    for (const source of this.within(from)) {
+    for (const source of this.listInFolder(from)) {
       const envFilePath = join(to, relative(from, source.envFilePath));
       this.add({ ...source, workspaceId, envFilePath });
     }
@@ -108,7 +108,7 @@ export class SecretSources {
 
   /** Forgets all files in the workspace's folder. */
   forget(workspaceId: string, folder: string | null): void {
-    for (const { envFilePath } of folder ? this.within(folder) : []) {
+    for (const { envFilePath } of folder ? this.listInFolder(folder) : []) {
       this.sources.delete(envFilePath);
     }
     this.faults.delete(workspaceId);
@@ -119,7 +119,7 @@ export class SecretSources {
     const fault = this.faults.get(workspaceId);
     if (fault) throw fault;
     const values = new Set<string>();
-    for (const source of this.within(projectRoot)) {
+    for (const source of this.listInFolder(projectRoot)) {
       for (const value of await readSecrets(source, projectRoot)) values.add(value);
     }
     return [...values];
@@ -131,7 +131,7 @@ export class SecretSources {
    * an empty string if an environment file contains it, because the server would ignore the file's value otherwise.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
-    const folders = this.within(projectRoot)
+    const folders = this.listInFolder(projectRoot)
       .map(({ envFilePath }) => dirname(envFilePath))
       .filter((folder) => isPathInsideRoot(folder, cwd) || isPathInsideRoot(cwd, folder));
     const literals = new Map<string, string>();
@@ -142,7 +142,7 @@ export class SecretSources {
       for (const path of SERVER_ENV_FILES.map((name) => join(folder, name))) {
         const source = this.sources.get(path);
         const typed = new Set([...(source?.secretNames ?? []), ...(source?.otherNames ?? [])]);
-        for (const [name, value] of await readKnownValues([{ root: projectRoot, path }])) {
+        for (const [name, value] of await readEnvFileValues([{ root: projectRoot, path }])) {
           if (typed.has(name) && value.includes('$')) {
             literals.set(name, isNext ? value.replaceAll('$', '\\$') : value);
           } else literals.delete(name);
@@ -150,19 +150,19 @@ export class SecretSources {
       }
     }
     const own = SERVER_ENV_FILES.map((name) => ({ root: projectRoot, path: join(cwd, name) }));
-    if ((await readKnownValues(own)).has('NODE_OPTIONS')) literals.set('NODE_OPTIONS', '');
+    if ((await readEnvFileValues(own)).has('NODE_OPTIONS')) literals.set('NODE_OPTIONS', '');
     return Object.fromEntries(literals);
   }
 
-  within = (folder: string): PreviewSecretSource[] =>
+  listInFolder = (folder: string): PreviewSecretSource[] =>
     [...this.sources.values()].filter(({ envFilePath }) => isPathInsideRoot(folder, envFilePath));
 }
 
 function validateSource(source: Record<string, unknown>): PreviewSecretSource {
   const { version, workspaceId, envFilePath, secretNames, otherNames = [] } = source;
   const isPath =
-    isBoundedText(envFilePath) && isAbsolute(envFilePath) && isEnvFileName(envFilePath);
-  if (version !== 1 || !isBoundedText(workspaceId) || !isPath) {
+    isTextWithinLimit(envFilePath) && isAbsolute(envFilePath) && isEnvFileName(envFilePath);
+  if (version !== 1 || !isTextWithinLimit(workspaceId) || !isPath) {
     throw createMetadataError('metadata is invalid; preview start was blocked.');
   }
   if (!areNames(secretNames) || !areNames(otherNames)) {
@@ -206,7 +206,7 @@ async function readSecrets(
   return secretNames.flatMap((name) => {
     const value = assigned.get(name);
     if (!value) return [];
-    const fault = secretValueFault(value);
+    const fault = findSecretValueError(value);
     if (fault === null) return [value];
     const reason =
       fault === 'secret_value_multiline'

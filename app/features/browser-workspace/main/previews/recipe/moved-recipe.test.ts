@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PreviewConfig } from '../../../contract/previews';
-import { movedRecipe } from './moved-recipe';
+import { adaptPreviewConfigToFolder } from './moved-recipe';
 
 it.each([
   ['/shop', '/new'],
@@ -8,8 +8,8 @@ it.each([
   ['/shop-2/web', '/shop-2/web'],
 ])('the argument %s becomes %s if a preview is copied to another folder', (word, expected) => {
   const recipe = { cwd: '/shop', command: 'node', args: [word] } as PreviewConfig;
-  expect(movedRecipe(recipe, '/shop', '/new').args).toEqual([expected]);
-  expect(movedRecipe(recipe, '/shop', '/a$$b').args).toEqual([
+  expect(adaptPreviewConfigToFolder(recipe, '/shop', '/new').args).toEqual([expected]);
+  expect(adaptPreviewConfigToFolder(recipe, '/shop', '/a$$b').args).toEqual([
     expected.replace('/new', () => '/a$$b'),
   ]);
 });

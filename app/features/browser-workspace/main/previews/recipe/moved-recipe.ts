@@ -2,7 +2,7 @@ import { join, relative, sep } from 'node:path';
 import type { PreviewConfig } from '../../../contract/previews';
 
 /** Adapts a preview configuration to another folder of the same project. */
-export function movedRecipe(
+export function adaptPreviewConfigToFolder(
   config: PreviewConfig,
   fromFolder: string,
   toFolder: string,

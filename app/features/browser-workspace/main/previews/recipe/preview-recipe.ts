@@ -29,11 +29,11 @@ function isDeniedPreviewEnvKey(name: string): boolean {
   return DENIED_VARIABLES.has(upper) || DENIED_BEGINNINGS.some((start) => upper.startsWith(start));
 }
 
-export const refusedRecipe = (message: string, code = 'invalid_preview_config') => ({
+export const createConfigError = (message: string, code = 'invalid_preview_config') => ({
   error: { code, message },
 });
 
-const UNRESOLVED = refusedRecipe(
+const UNRESOLVED = createConfigError(
   'Preview cwd could not be resolved. It may not exist or is not accessible.',
 );
 
@@ -43,17 +43,17 @@ export function validatePreviewFolder(
   folder: string,
 ): Validated<string> {
   if (!projectRoot) {
-    return refusedRecipe('Preview configuration requires a project workspace path.');
+    return createConfigError('Preview configuration requires a project workspace path.');
   }
   const cwd = folder.trim();
   if (!isAbsolute(cwd)) {
-    return refusedRecipe('Preview cwd must be an absolute path inside the project workspace.');
+    return createConfigError('Preview cwd must be an absolute path inside the project workspace.');
   }
   if (cwd.includes('\0')) return UNRESOLVED;
   const folderIdentity = canonicalPathIdentity(cwd);
   const rootIdentity = canonicalPathIdentity(projectRoot);
   if (!isPathInsideRoot(rootIdentity.identityPath, folderIdentity.identityPath)) {
-    return refusedRecipe('Preview cwd must be inside the project workspace.');
+    return createConfigError('Preview cwd must be inside the project workspace.');
   }
   const isRoot = folderIdentity.identityPath === rootIdentity.identityPath;
   const exists = folderIdentity.realPath !== null && isFolder(folderIdentity.realPath);
@@ -71,11 +71,11 @@ function validateReadiness(
     return error ? { error } : { value: { ...check, url } };
   }
   if (!Number.isInteger(check.port) || check.port <= 0) {
-    return refusedRecipe('Preview readiness_port must be a positive integer for port checks.');
+    return createConfigError('Preview readiness_port must be a positive integer for port checks.');
   }
   const host = check.host === '::1' ? '[::1]' : check.host;
   if (host && !isLoopbackPreviewHost(host.toLowerCase())) {
-    return refusedRecipe(
+    return createConfigError(
       'Preview readiness_host must be a loopback host (localhost, *.localhost, 127.0.0.0/8, or ::1).',
       'non_loopback_host',
     );
@@ -92,14 +92,16 @@ export function validatePreviewConfig(
   if (folder.error) return folder;
   const command = config.command.trim();
   if (!config.expectedUrl.trim() || !(command || config.shell?.command.trim())) {
-    return refusedRecipe('Preview configuration requires cwd, command, and expected_url.');
+    return createConfigError('Preview configuration requires cwd, command, and expected_url.');
   }
   if (!config.shell?.enabled && !isAbsolute(command)) {
-    return refusedRecipe('Preview command must be an absolute executable path (no PATH lookup).');
+    return createConfigError(
+      'Preview command must be an absolute executable path (no PATH lookup).',
+    );
   }
   const denied = Object.keys(config.env ?? {}).filter(isDeniedPreviewEnvKey);
   if (denied.length > 0) {
-    return refusedRecipe(
+    return createConfigError(
       `Preview env cannot set loader/runtime injection variable(s): ${denied.join(', ')}.`,
     );
   }

@@ -2,7 +2,7 @@ import { realpathSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { PreviewConfigureParams } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import type { PreviewConfig, PreviewReadinessCheck } from '../../../contract/previews';
-import { refusedRecipe, type Validated, validatePreviewConfig } from './preview-recipe';
+import { createConfigError, type Validated, validatePreviewConfig } from './preview-recipe';
 
 /** Shells and similar programs, with which an agent could run any command without asking the user. */
 const LAUNCHERS =
@@ -44,7 +44,7 @@ function readinessOf(params: PreviewConfigureParams): Validated<PreviewReadiness
     const host = params.readinessHost.trim();
     return { value: { type, port: params.readinessPort, ...(host && { host }), ...timeout } };
   }
-  if (type !== 'http') return refusedRecipe('Preview readiness_type must be "http" or "port".');
+  if (type !== 'http') return createConfigError('Preview readiness_type must be "http" or "port".');
   const expectStatus = params.readinessExpectStatus.filter((status) => status > 0);
   return {
     value: {
@@ -66,7 +66,7 @@ export function buildPreviewConfigFromToolParams(
 ): Validated<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl } = params;
   if ([cwd, command, expectedUrl].some((text) => text.trim() === '')) {
-    return refusedRecipe('Preview configuration requires cwd, command, and expected_url.');
+    return createConfigError('Preview configuration requires cwd, command, and expected_url.');
   }
   const readiness = readinessOf(params);
   if (readiness.error) return readiness;
@@ -80,6 +80,6 @@ export function buildPreviewConfigFromToolParams(
     readinessCheck: readiness.value,
   });
   return result.value && runsLauncher(result.value)
-    ? refusedRecipe('Preview command must not be a shell or automation launcher.')
+    ? createConfigError('Preview command must not be a shell or automation launcher.')
     : result;
 }

@@ -1,13 +1,13 @@
 import { relative } from 'node:path';
 import { formatLaunchCommand } from '../../../../../../base/common/quote-for-shell';
 import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
-import { movedRecipe } from './moved-recipe';
+import { adaptPreviewConfigToFolder } from './moved-recipe';
 
 /**
  * Returns the command that a preview runs, as text for users, or an empty string without a configuration. The text
  * stays the same when the chat moves to a folder of its own.
  */
-export function recipeLine({
+export function formatPreviewCommand({
   previewConfig: config,
   canonicalProjectPath: root,
 }: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'canonicalProjectPath'>): string {
@@ -18,6 +18,6 @@ export function recipeLine({
     const isPlain = !folder && Object.keys(env).length === 0;
     return isPlain ? shell.command : formatLaunchCommand(['sh', '-c', shell.command], env, folder);
   }
-  const { command, args } = movedRecipe(config, cwd, '.');
+  const { command, args } = adaptPreviewConfigToFolder(config, cwd, '.');
   return formatLaunchCommand([command, ...args], env, folder);
 }

@@ -13,14 +13,14 @@ const SETTLING_MS = 2000;
 /**
  * Returns the ports that the server has reported as in use. The list may contain other numbers from the same lines.
  */
-export const takenPorts = (outputLines: readonly string[]): number[] =>
+export const findReportedPortsInUse = (outputLines: readonly string[]): number[] =>
   outputLines
     .filter((line) => PORT_TAKEN.test(line))
     .flatMap((line) => stripVTControlCharacters(line).match(/(?<!\d)\d{2,5}(?!\d)/g) ?? [])
     .map(Number);
 
 /** The addresses and ports that a server has printed. */
-export interface SaidPlace {
+export interface PrintedAddress {
   /** The address that the server has printed as its own. */
   readonly url: string | null;
   /** Ports from other texts, such as "on port 3000", the most likely one first. */
@@ -30,7 +30,7 @@ export interface SaidPlace {
 }
 
 /** Collects addresses and ports from the output of a server while it starts. */
-export class AnnouncedPlace implements SaidPlace {
+export class PrintedAddressReader implements PrintedAddress {
   isTaken = false;
   /** Whether the server has reported that any port is in use. */
   hasConflict = false;
@@ -42,7 +42,7 @@ export class AnnouncedPlace implements SaidPlace {
     public url: string | null = null,
   ) {}
 
-  hear(lines: readonly string[]): void {
+  readLines(lines: readonly string[]): void {
     this.url = reportedPreviewUrl(lines) ?? this.url;
     const ownPort = new RegExp(`(?<!\\d)${this.port}(?!\\d)`);
     for (const rawLine of lines) {

@@ -3,10 +3,13 @@ import { tmpdir } from 'node:os';
 import { describe, expect, it } from 'vitest';
 import type { RunResult, runProgram } from '../../../../../../base/node/run-program';
 import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
-import { createMacSystem, isPeerOwnedByUser } from '../../../../../../base/node/system/mac-system';
+import {
+  createMacProcessFunctions,
+  isPeerOwnedByUser,
+} from '../../../../../../base/node/system/mac-system';
 import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
-import { createWindowsSystem } from '../../../../../../base/node/system/windows-system';
-import { listenersAtAddress, normalAddress } from './preview-listener-ownership';
+import { createWindowsProcessFunctions } from '../../../../../../base/node/system/windows-system';
+import { listenersAtAddress, normalizeIpAddress } from './preview-listener-ownership';
 
 /** Returns a replacement for `runProgram` that returns recorded output of programs from other operating systems. */
 const recorded =
@@ -39,7 +42,7 @@ it('parseSocketTable returns the listening sockets from Linux’s tables', () =>
     '   3: 0000000000000000FFFF00000100007F:0050 0:0 0A 0:0 00:0 0 1000 0 114 1',
   ].join('\n');
   expect(parseSocketTable(rows, 5173).map(({ inode }) => inode)).toEqual(['111', '113']);
-  expect(parseSocketTable(rows).map(({ address }) => normalAddress(address))).toEqual([
+  expect(parseSocketTable(rows).map(({ address }) => normalizeIpAddress(address))).toEqual([
     '127.0.0.1',
     '::1',
     '127.0.0.1',
@@ -61,7 +64,7 @@ it.each([
 });
 
 describe('macOS', () => {
-  const system = createMacSystem(
+  const system = createMacProcessFunctions(
     recorded([
       [
         /lsof -nP -iTCP:5173 -sTCP:LISTEN -Fptn/,
@@ -121,7 +124,7 @@ describe('Windows', () => {
 
   it('finds the processes that listen on a port with PowerShell', async () => {
     const listeners = [{ pid: 7, group: 0, address: '::1', port: 5173 }];
-    const system = createWindowsSystem(
+    const system = createWindowsProcessFunctions(
       recorded([
         [/Get-NetTCPConnection.*LocalPort -eq 5173/, `${JSON.stringify(listeners)}\r\n`],
         [/\$tree = @\{ 5 = .*@\(7\)/, 'owned\r\n'],
@@ -136,7 +139,7 @@ describe('Windows', () => {
   });
 
   it('throws an error if a server can’t be ended', async () => {
-    const system = createWindowsSystem(recorded([[/taskkill \/T \/F \/PID 7/, '', 128]]));
+    const system = createWindowsProcessFunctions(recorded([[/taskkill \/T \/F \/PID 7/, '', 128]]));
     await expect(system.terminatePreviewProcessTree(child({}), 1)).rejects.toThrow(
       'taskkill exited with code 128.',
     );

@@ -1,8 +1,8 @@
 import { recordOrEmpty } from '../../../../../../base/common/is-record';
-import { withCalledScripts } from '../../../../../../base/node/project/called-scripts';
+import { addCalledScripts } from '../../../../../../base/node/project/called-scripts';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../../../../base/node/project/project-files';
-import { portOf } from '../../../../../shared/loopback-url';
+import { getPort } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 
 const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
@@ -11,14 +11,17 @@ const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
  * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains
  * "$PORT". Otherwise, an API that is started beside the page could take the page's port.
  */
-export async function withPortVariable(config: PreviewConfig): Promise<PreviewConfig> {
+export async function addPortVariable(config: PreviewConfig): Promise<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl, shell } = config;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
   const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};
-  if (!PORT_VARIABLE.test(withCalledScripts(line, recordOrEmpty(scripts)))) return config;
-  return { ...config, env: { PORT: String(portOf(new URL(expectedUrl))), ...env } };
+  if (!PORT_VARIABLE.test(addCalledScripts(line, recordOrEmpty(scripts)))) return config;
+  return { ...config, env: { PORT: String(getPort(new URL(expectedUrl))), ...env } };
 }
 
 /** Inserts the port into arguments that no shell will expand. */
-export const expandPort = (args: readonly string[], port: string | undefined): string[] =>
+export const insertPortIntoArguments = (
+  args: readonly string[],
+  port: string | undefined,
+): string[] =>
   args.map((argument) => (port ? argument.replace(/\$(?:PORT\b|\{PORT\})/g, port) : argument));

@@ -4,10 +4,10 @@ import type {
   PreviewListener,
   PreviewProcessIdentity,
 } from '../../../../../../base/node/system/operating-system';
-import { portOf } from '../../../../../shared/loopback-url';
+import { getPort } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 import { type LaunchEnvironment, launchSignature, matchesCommand } from './launch-signature';
-import { addressOfOwn } from './preview-listener-ownership';
+import { findExclusiveServerUrl } from './preview-listener-ownership';
 import type { checkHttpReady } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -71,7 +71,7 @@ async function findOwnUrl(
   const onPort = listeners.filter((listener) => listener.port === port);
   for (const host of [url.hostname, '127.0.0.1', '[::1]']) {
     url.hostname = host;
-    const own = await addressOfOwn(url, onPort, belongToProcess(pid));
+    const own = await findExclusiveServerUrl(url, onPort, belongToProcess(pid));
     if (own) return own;
   }
   return null;
@@ -154,8 +154,8 @@ export class AttachedPreviews {
       ),
     );
     const ready = checked.flat();
-    const port = portOf(new URL(config.expectedUrl));
-    const expected = ready.filter(({ url }) => portOf(new URL(url)) === port);
+    const port = getPort(new URL(config.expectedUrl));
+    const expected = ready.filter(({ url }) => getPort(new URL(url)) === port);
     const [only, ...others] = expected.length > 0 ? expected : ready;
     return only && others.length === 0 && !signal.aborted ? only : null;
   }
@@ -171,9 +171,9 @@ export class AttachedPreviews {
     for await (const { pid } of processAndAncestors(now, read)) {
       if (pid !== launch.pid) continue;
       const currentUrl = new URL(url);
-      const listeners = await this.system.previewListeners(portOf(currentUrl));
+      const listeners = await this.system.previewListeners(getPort(currentUrl));
       return (
-        (await addressOfOwn(currentUrl, listeners, belongToProcess(listener.pid))) ===
+        (await findExclusiveServerUrl(currentUrl, listeners, belongToProcess(listener.pid))) ===
         currentUrl.href
       );
     }

@@ -1,17 +1,17 @@
 import { lookup } from 'node:dns/promises';
 import { isIP, isIPv6, type LookupFunction } from 'node:net';
-import { withoutBrackets } from '../../../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../../../base/common/without-brackets';
 import type {
   OperatingSystem,
   PreviewListener,
 } from '../../../../../../base/node/system/operating-system';
-import { portOf } from '../../../../../shared/loopback-url';
+import { getPort } from '../../../../../shared/loopback-url';
 
 /** Returns an IP address in its normal form. An IPv4 address in IPv6 notation becomes a plain IPv4 address. */
-export function normalAddress(ipAddress: string): string {
-  const address = withoutBrackets(ipAddress).replace(/%.*$/, '');
+export function normalizeIpAddress(ipAddress: string): string {
+  const address = removeIpv6Brackets(ipAddress).replace(/%.*$/, '');
   if (!isIPv6(address)) return address;
-  const normal = withoutBrackets(new URL(`http://[${address}]`).hostname);
+  const normal = removeIpv6Brackets(new URL(`http://[${address}]`).hostname);
   const [, high, low] = /^::ffff:([\da-f]+):([\da-f]+)$/.exec(normal) ?? [];
   if (!high || !low) return normal;
   const bytes = [high, low].flatMap((group) => {
@@ -26,15 +26,15 @@ export function normalAddress(ipAddress: string): string {
  * the system's settings.
  */
 export async function previewAddresses(host: string): Promise<string[]> {
-  const name = withoutBrackets(host);
-  if (isIP(name)) return [normalAddress(name)];
+  const name = removeIpv6Brackets(host);
+  if (isIP(name)) return [normalizeIpAddress(name)];
   if (name === 'localhost' || name.endsWith('.localhost')) return ['127.0.0.1', '::1'];
   const found = await lookup(name, { all: true });
-  return [...new Set(found.map(({ address }) => normalAddress(address)))];
+  return [...new Set(found.map(({ address }) => normalizeIpAddress(address)))];
 }
 
 /** Resolves host names in the same way as a browser, so that connections reach the same server. */
-export const lookUpAsBrowser: LookupFunction = (host, _options, callback) => {
+export const resolveHostLikeBrowser: LookupFunction = (host, _options, callback) => {
   previewAddresses(host).then(
     (addresses) =>
       callback(
@@ -51,7 +51,7 @@ export function listenersAtAddress(
   address: string,
 ): PreviewListener[] {
   const listenersOn = (wanted: string) =>
-    listeners.filter((listener) => normalAddress(listener.address) === wanted);
+    listeners.filter((listener) => normalizeIpAddress(listener.address) === wanted);
   const exactListeners = listenersOn(address);
   if (exactListeners.length > 0) return exactListeners;
   const ofFamily = listenersOn(isIPv6(address) ? '::' : '0.0.0.0');
@@ -70,7 +70,7 @@ function withHost(url: URL, address: string): URL {
  * another program listens at one of the host's IP addresses, the URL contains the server's IP address instead of the
  * host name.
  */
-export async function addressOfOwn(
+export async function findExclusiveServerUrl(
   url: URL,
   listeners: readonly PreviewListener[],
   belongToServer: (listenersThere: PreviewListener[]) => Promise<boolean>,
@@ -91,14 +91,14 @@ export async function addressOfOwn(
  * Returns a URL at which only this process or its child processes respond, or null. `isTaken` tells whether another
  * program uses the port instead.
  */
-export async function findOwnPage(
+export async function findExclusiveUrlOfProcess(
   system: OperatingSystem,
   url: URL,
   processId: number | undefined,
 ): Promise<{ own: string | null; isTaken: boolean }> {
-  const listeners = processId ? await system.previewListeners(portOf(url)) : [];
+  const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { own: null, isTaken: false };
-  const own = await addressOfOwn(url, listeners, (listenersThere) =>
+  const own = await findExclusiveServerUrl(url, listeners, (listenersThere) =>
     system.ownsListeners(processId, listenersThere),
   );
   return { own, isTaken: own === null };

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type ListenOptions } from 'node:net';
-import { portOf, replacePort } from '../../../../../shared/loopback-url';
+import { getPort, replacePort } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -63,7 +63,7 @@ const canMove = (config: PreviewConfig) =>
 /** Returns the port of the server's last URL if it is free, or any other free port. */
 async function findOtherPort(lastUrl: string | null): Promise<number> {
   const port =
-    (lastUrl && (await availablePort(portOf(new URL(lastUrl))))) || (await availablePort(0));
+    (lastUrl && (await availablePort(getPort(new URL(lastUrl))))) || (await availablePort(0));
   if (port === null) throw new Error('Could not allocate a local preview port.');
   return port;
 }
@@ -75,7 +75,7 @@ export async function reconcilePreviewPort(
 ): Promise<PreviewConfig> {
   if (config.shell?.enabled || !canMove(config)) return config;
   const url = new URL(config.expectedUrl);
-  const port = portOf(url);
+  const port = getPort(url);
   if (!withPort(config, String(port), '') || (await availablePort(port)) !== null) return config;
   const newPort = await findOtherPort(lastUrl);
   const changes = withPort(config, String(port), String(newPort));
@@ -86,7 +86,7 @@ export async function reconcilePreviewPort(
  * Returns the port for a second start of a server that found its port in use. Many servers read it from the variable
  * PORT. Returns null if the server can't use another port.
  */
-export const findPortForEnvironment = async (
+export const findPortForRestart = async (
   config: PreviewConfig,
   lastUrl: string | null,
 ): Promise<number | null> =>

@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { getGuardedNodeOptions } from '../../../../../../base/node/visitor-guard';
+import { getNodeOptionsWithVisitorGuard } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
-import { expandPort } from './port-variable';
+import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
 
 /**
@@ -15,7 +15,10 @@ import { LogStream } from './preview-logs';
 const SILENCE_AFTER_EXIT_MS = 250;
 
 /** Returns the only environment variables of the application that the project's server receives. */
-export function previewEnvironment({ PATH, HOME }: NodeJS.ProcessEnv): Record<string, string> {
+export function createPreviewEnvironment({
+  PATH,
+  HOME,
+}: NodeJS.ProcessEnv): Record<string, string> {
   return { ...(PATH && { PATH }), ...(HOME && { HOME }) };
 }
 
@@ -38,14 +41,14 @@ function spawnPreviewProcess(
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // Keeps an empty string: without the variable, the server would use the options from the project's environment files.
   const nodeOptions =
-    inheritedOptions === '' ? inheritedOptions : getGuardedNodeOptions(inheritedOptions);
+    inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithVisitorGuard(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },
     detached: !isWindows,
     windowsHide: true,
   };
-  if (!shellCommand) return spawn(command, expandPort(args, variables.PORT), options);
+  if (!shellCommand) return spawn(command, insertPortIntoArguments(args, variables.PORT), options);
   if (!isWindows) return spawn('/bin/sh', ['-lc', shellCommand], options);
   // `cmd.exe` needs the command unchanged, because it doesn't understand the usual escapes of quotation marks.
   const commandArguments = ['/d', '/s', '/c', `"${shellCommand}"`];
@@ -53,7 +56,7 @@ function spawnPreviewProcess(
 }
 
 /** The way in which a server ended. */
-export interface PreviewEnd {
+export interface PreviewExit {
   /** Null if the server was killed or couldn't be started. */
   code: number | null;
   /** Set if the server couldn't be started. */
@@ -69,7 +72,7 @@ interface LogReader {
 export class PreviewProcess {
   readonly child: ChildProcessWithoutNullStreams;
   /** Resolves when the process has ended and all its output has been passed to the reader. */
-  readonly ended: Promise<PreviewEnd>;
+  readonly ended: Promise<PreviewExit>;
   private readonly streams = [new LogStream(), new LogStream()] as const;
   private readonly waiting: string[] = [];
 
@@ -85,7 +88,7 @@ export class PreviewProcess {
     child.stdin.on('error', () => {});
     [child.stdout, child.stderr].forEach((output, index) => {
       output.on('data', (chunk: Buffer) =>
-        this.tell(this.streams[index]?.push(chunk, reader.longestSecret()) ?? []),
+        this.collectLines(this.streams[index]?.push(chunk, reader.longestSecret()) ?? []),
       );
     });
     this.ended = new Promise((resolve) => {
@@ -104,17 +107,17 @@ export class PreviewProcess {
 
   /** Passes the remaining output to the reader and ends the log. */
   flush(): void {
-    this.tell(this.streams.flatMap((stream) => stream.end(this.reader.longestSecret())));
-    this.deliver();
+    this.collectLines(this.streams.flatMap((stream) => stream.end(this.reader.longestSecret())));
+    this.passOnLines();
   }
 
   /** Collects lines and passes them to the reader together, because a server may print many pieces at once. */
-  private tell(lines: string[]): void {
-    if (lines.length > 0 && this.waiting.length === 0) setImmediate(this.deliver);
+  private collectLines(lines: string[]): void {
+    if (lines.length > 0 && this.waiting.length === 0) setImmediate(this.passOnLines);
     for (const line of lines) this.waiting.push(line);
   }
 
-  private deliver = (): void => {
+  private passOnLines = (): void => {
     const lines = this.waiting.splice(0);
     if (lines.length > 0) this.reader.onLines(lines);
   };

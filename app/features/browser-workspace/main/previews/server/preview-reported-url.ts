@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
-import { withoutBrackets } from '../../../../../../base/common/without-brackets';
-import { portOf, replaceOrigin } from '../../../../../shared/loopback-url';
+import { removeIpv6Brackets } from '../../../../../../base/common/without-brackets';
+import { getPort, moveUrlToOriginOf } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
 
@@ -11,7 +11,7 @@ const isLoopbackName = (host: string) => host === 'localhost' || host.endsWith('
  * address of this computer.
  */
 export function sameHost(one: string, other: string): boolean {
-  const [a, b] = [withoutBrackets(one.toLowerCase()), withoutBrackets(other.toLowerCase())];
+  const [a, b] = [removeIpv6Brackets(one.toLowerCase()), removeIpv6Brackets(other.toLowerCase())];
   const isNamed = (host: string) => isLoopbackName(host) || host === '127.0.0.1' || host === '::1';
   return a === b || (isLoopbackName(a) && isNamed(b)) || (isLoopbackName(b) && isNamed(a));
 }
@@ -21,24 +21,28 @@ export function previewUsesAppReadiness({ expectedUrl, readinessCheck }: Preview
   const app = new URL(expectedUrl);
   if (readinessCheck.type === 'port') {
     const { port, host = '127.0.0.1' } = readinessCheck;
-    return portOf(app) === port && sameHost(app.hostname, host);
+    return getPort(app) === port && sameHost(app.hostname, host);
   }
   const health = new URL(readinessCheck.url ?? expectedUrl);
-  return portOf(app) === portOf(health) && sameHost(app.hostname, health.hostname);
+  return getPort(app) === getPort(health) && sameHost(app.hostname, health.hostname);
 }
 
 /** Replaces the host and port of a configuration with the actual ones of its server. */
 export function withPreviewUrl(config: PreviewConfig, actual?: string | null): PreviewConfig {
   if (!actual || !previewUsesAppReadiness(config)) return config;
   const actualUrl = new URL(actual);
-  const replaceHostAndPort = (address: string) => replaceOrigin(actualUrl, new URL(address));
+  const replaceHostAndPort = (address: string) => moveUrlToOriginOf(actualUrl, new URL(address));
   const { expectedUrl, readinessCheck } = config;
   return {
     ...config,
     expectedUrl: replaceHostAndPort(expectedUrl),
     readinessCheck:
       readinessCheck.type === 'port'
-        ? { ...readinessCheck, port: portOf(actualUrl), host: withoutBrackets(actualUrl.hostname) }
+        ? {
+            ...readinessCheck,
+            port: getPort(actualUrl),
+            host: removeIpv6Brackets(actualUrl.hostname),
+          }
         : { ...readinessCheck, url: replaceHostAndPort(readinessCheck.url ?? expectedUrl) },
   };
 }

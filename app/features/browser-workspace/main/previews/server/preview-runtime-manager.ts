@@ -1,12 +1,12 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
-import { createOperatingSystem } from '../../../../../../base/node/system/create-operating-system';
+import { createProcessFunctions } from '../../../../../../base/node/system/create-operating-system';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { AttachedPreviews } from './preview-attached-session';
 import { PreviewLogs } from './preview-logs';
-import { previewEnvironment } from './preview-process';
+import { createPreviewEnvironment } from './preview-process';
 import { checkHttpReady } from './preview-readiness';
-import { PreviewServer, type PreviewServerTools } from './preview-server';
+import { PreviewServer, type PreviewServerDependencies } from './preview-server';
 
 const DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS = 5000;
 
@@ -22,11 +22,11 @@ interface PreviewRuntimeManagerOptions {
 export class PreviewRuntimeManager {
   private readonly servers = new Map<string, PreviewServer>();
   private readonly logs = new PreviewLogs();
-  private readonly tools: PreviewServerTools;
+  private readonly tools: PreviewServerDependencies;
 
   constructor(options: PreviewRuntimeManagerOptions) {
-    const system = options.system ?? createOperatingSystem();
-    const env = previewEnvironment(options.env ?? process.env);
+    const system = options.system ?? createProcessFunctions();
+    const env = createPreviewEnvironment(options.env ?? process.env);
     this.tools = {
       system,
       env,
@@ -34,7 +34,7 @@ export class PreviewRuntimeManager {
       attached: new AttachedPreviews(system, env, checkHttpReady),
       guard: new CommandGuard(),
       graceMs: options.processTreeTerminationGraceMs ?? DEFAULT_PROCESS_TREE_TERMINATION_GRACE_MS,
-      isOfOther: (server, port) => this.isOfOther(server, port).catch(() => false),
+      isUsedByOtherWorkspace: (server, port) => this.isOfOther(server, port).catch(() => false),
       onStateChanged: options.onStateChanged,
     };
   }
@@ -86,22 +86,24 @@ export class PreviewRuntimeManager {
 
   registerSensitiveValues(workspaceId: string, values: readonly string[]): void {
     this.logs.registerSensitiveValues(workspaceId, values);
-    this.redactAgain(workspaceId);
+    this.redactCurrentLog(workspaceId);
   }
 
   setSensitiveValues(workspaceId: string, values: readonly string[]): void {
     this.logs.setSensitiveValues(workspaceId, values);
-    this.redactAgain(workspaceId);
+    this.redactCurrentLog(workspaceId);
   }
 
   private async isOfOther(server: PreviewServer, port: number): Promise<boolean> {
     const listeners = await this.tools.system.previewListeners(port);
     if (listeners.length === 0) return false;
     const others = [...this.servers.values()].filter((other) => other !== server);
-    return (await Promise.all(others.map((other) => other.holds(listeners)))).includes(true);
+    return (await Promise.all(others.map((other) => other.ownsListeners(listeners)))).includes(
+      true,
+    );
   }
 
-  private redactAgain(workspaceId: string): void {
+  private redactCurrentLog(workspaceId: string): void {
     const server = this.servers.get(workspaceId);
     if (server && server.state.logsTail.length > 0) server.setState(server.state);
   }

@@ -6,7 +6,7 @@ import type {
   OperatingSystem,
   PreviewListener,
 } from '../../../../../../base/node/system/operating-system';
-import { portOf, replacePort, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
+import { getPort, replacePort, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
@@ -16,17 +16,21 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../saved-preview';
-import { AnnouncedPlace, type SaidPlace, takenPorts } from './announced-place';
-import { withPortVariable } from './port-variable';
+import {
+  findReportedPortsInUse,
+  type PrintedAddress,
+  PrintedAddressReader,
+} from './announced-place';
+import { addPortVariable } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
-import { findOwnPage } from './preview-listener-ownership';
+import { findExclusiveUrlOfProcess } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
-import { findPortForEnvironment, reconcilePreviewPort } from './preview-port-reconciliation';
-import { type PreviewEnd, PreviewProcess } from './preview-process';
+import { findPortForRestart, reconcilePreviewPort } from './preview-port-reconciliation';
+import { type PreviewExit, PreviewProcess } from './preview-process';
 import { reportedPreviewUrl } from './preview-reported-url';
-import { readinessTimeoutOf, waitForReady } from './wait-for-ready';
+import { getReadinessTimeoutMs, waitForReady } from './wait-for-ready';
 
-export interface PreviewServerTools {
+export interface PreviewServerDependencies {
   system: OperatingSystem;
   attached: AttachedPreviews;
   logs: PreviewLogs;
@@ -35,7 +39,7 @@ export interface PreviewServerTools {
   env: Readonly<Record<string, string>>;
   graceMs: number;
   /** Returns whether the server of another workspace uses the port. */
-  isOfOther(server: PreviewServer, port: number): Promise<boolean>;
+  isUsedByOtherWorkspace(server: PreviewServer, port: number): Promise<boolean>;
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
 }
 
@@ -43,9 +47,9 @@ export interface PreviewServerTools {
  * An environment variable that is set if the server is started again after a failed attempt. The command then doesn't
  * install the packages a second time.
  */
-export const SECOND_TRY = 'VOSTREL_SECOND_TRY';
+export const SECOND_ATTEMPT_VARIABLE = 'VOSTREL_SECOND_TRY';
 
-const endedEarly = ({ code, startError }: PreviewEnd): Error =>
+const endedEarly = ({ code, startError }: PreviewExit): Error =>
   startError ?? new Error(`${PREVIEW_ENDED_EARLY}${code === null ? '.' : ` (exit ${code})`}`);
 
 /**
@@ -63,7 +67,7 @@ export class PreviewServer {
   /** Whether another chat's preview uses a port that the server needs in addition to the port of its page. */
   private lacksPort = false;
   private attached: AttachedPreviewSession | null = null;
-  private said = new AnnouncedPlace(0);
+  private said = new PrintedAddressReader(0);
   /**
    * The last address of the server. It is reused if possible, because the user's tab and the data that the page has
    * stored belong to this address.
@@ -76,7 +80,7 @@ export class PreviewServer {
 
   constructor(
     private readonly workspaceId: string,
-    private readonly tools: PreviewServerTools,
+    private readonly tools: PreviewServerDependencies,
   ) {}
 
   get state(): PreviewRuntimeRecord {
@@ -87,7 +91,7 @@ export class PreviewServer {
     return this.process !== null;
   }
 
-  async holds(listeners: readonly PreviewListener[]): Promise<boolean> {
+  async ownsListeners(listeners: readonly PreviewListener[]): Promise<boolean> {
     const { pid } = this.process?.child ?? {};
     return pid !== undefined && this.tools.system.ownsListeners(pid, listeners);
   }
@@ -96,7 +100,7 @@ export class PreviewServer {
    * Starts the server and returns the resulting state, which contains the error if the server couldn't be started.
    */
   run(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
-    const isCurrent = this.fence();
+    const isCurrent = this.createCancellationCheck();
     return this.next(() => this.runNow(config, isCurrent));
   }
 
@@ -107,7 +111,7 @@ export class PreviewServer {
 
   restart(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     this.cancel();
-    const isCurrent = this.fence();
+    const isCurrent = this.createCancellationCheck();
     return this.next(async () => {
       await this.stopNow();
       return this.runNow(config, isCurrent);
@@ -118,7 +122,7 @@ export class PreviewServer {
   async status(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     const { attached } = this;
     if (!attached || this.record.phase !== 'running') return this.record;
-    const isCurrent = this.fence();
+    const isCurrent = this.createCancellationCheck();
     const isReady = await this.isAttachedReady(attached, config);
     if (isReady || !isCurrent() || this.attached !== attached) return this.record;
     this.attached = null;
@@ -137,7 +141,7 @@ export class PreviewServer {
   }
 
   /** Returns a function that returns false as soon as the start was canceled. */
-  private fence(): () => boolean {
+  private createCancellationCheck(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
   }
@@ -164,7 +168,7 @@ export class PreviewServer {
   }
 
   private signalFor = (config: PreviewConfig): AbortSignal =>
-    AbortSignal.any([this.controller.signal, AbortSignal.timeout(readinessTimeoutOf(config))]);
+    AbortSignal.any([this.controller.signal, AbortSignal.timeout(getReadinessTimeoutMs(config))]);
 
   private async runNow(
     config: PreviewConfig,
@@ -178,7 +182,7 @@ export class PreviewServer {
         expectedUrl: this.record.expectedUrl ?? expectedUrl,
       });
     }
-    if (await this.isStillGood(config)) return this.record;
+    if (await this.canReuseServer(config)) return this.record;
     if (!isCurrent()) return this.record;
     this.attached = null;
     if (this.process) await this.stopNow();
@@ -188,7 +192,7 @@ export class PreviewServer {
   }
 
   /** Returns whether the running server can be used for this configuration. */
-  private async isStillGood(config: PreviewConfig): Promise<boolean> {
+  private async canReuseServer(config: PreviewConfig): Promise<boolean> {
     if (this.attached) return this.isAttachedReady(this.attached, config);
     if (!this.process || this.record.phase !== 'running' || this.lacksPort) return false;
     // The user has entered other environment values since the server was started.
@@ -229,11 +233,12 @@ export class PreviewServer {
       config = await reconcilePreviewPort(requestedConfig, lastUrl);
       if (!isCurrent()) return this.commit({ phase: 'stopped' });
       if (config.expectedUrl !== requestedConfig.expectedUrl)
-        this.noteOtherPort(config.expectedUrl);
+        this.reportOtherPort(config.expectedUrl);
       const hasPort = this.environment.PORT !== undefined;
-      const firstConfig = hasPort ? config : await withPortVariable(config);
+      const firstConfig = hasPort ? config : await addPortVariable(config);
       const url =
-        (await this.open(firstConfig)) ?? (await this.openElsewhere(config, lastUrl, isCurrent));
+        (await this.open(firstConfig)) ??
+        (await this.restartOnOtherPort(config, lastUrl, isCurrent));
       const lastError = this.lacksPort ? PREVIEW_CHAT_CONFLICT : null;
       if (isCurrent()) return this.commit({ phase: 'running', expectedUrl: url, lastError });
       return this.commit({ phase: 'stopped', expectedUrl: config.expectedUrl });
@@ -242,15 +247,15 @@ export class PreviewServer {
     }
   }
 
-  private noteOtherPort(expectedUrl: string): void {
-    this.log([`Preview port occupied; using ${portOf(new URL(expectedUrl))}.`]);
+  private reportOtherPort(expectedUrl: string): void {
+    this.log([`Preview port occupied; using ${getPort(new URL(expectedUrl))}.`]);
     this.commit({ expectedUrl, lastExitCode: null });
   }
 
   /** Starts the server and returns the address of its page, or null if another program uses its port. */
   private async open(config: PreviewConfig, url: string | null = null): Promise<string | null> {
     const expectedUrl = new URL(config.expectedUrl);
-    const announced = new AnnouncedPlace(portOf(expectedUrl), url);
+    const announced = new PrintedAddressReader(getPort(expectedUrl), url);
     this.said = announced;
     const process = this.launch(config);
     try {
@@ -260,9 +265,12 @@ export class PreviewServer {
       // Some frameworks print nothing if their port is in use, and only report it to the app. The app may then end
       // without an error, or keep running.
       const isSilent =
-        process.child.exitCode === 0 || announced.ports.includes(portOf(expectedUrl));
+        process.child.exitCode === 0 || announced.ports.includes(getPort(expectedUrl));
       const { system } = this.tools;
-      if (isSilent && (await findOwnPage(system, expectedUrl, process.child.pid)).isTaken)
+      if (
+        isSilent &&
+        (await findExclusiveUrlOfProcess(system, expectedUrl, process.child.pid)).isTaken
+      )
         return null;
       throw error;
     }
@@ -272,20 +280,20 @@ export class PreviewServer {
    * Restarts the server with another port in the variable PORT. The first attempt usually doesn't set PORT, because an
    * API that is started together with the page's server could then use the port of the page.
    */
-  private async openElsewhere(
+  private async restartOnOtherPort(
     config: PreviewConfig,
     lastUrl: string | null,
     isCurrent: () => boolean,
   ): Promise<string> {
-    const port = await findPortForEnvironment(config, lastUrl);
+    const port = await findPortForRestart(config, lastUrl);
     if (port === null) throw new Error(PREVIEW_PORT_CONFLICT);
     this.controller.abort();
     await this.endProcess();
     if (!isCurrent()) throw new Error('Preview start cancelled.');
     this.controller = new AbortController();
     const url = replacePort(new URL(config.expectedUrl), port).href;
-    this.noteOtherPort(url);
-    const env = { ...config.env, PORT: String(port), [SECOND_TRY]: 'true' };
+    this.reportOtherPort(url);
+    const env = { ...config.env, PORT: String(port), [SECOND_ATTEMPT_VARIABLE]: 'true' };
     const found = await this.open({ ...config, env }, url);
     if (found === null) throw new Error(PREVIEW_PORT_CONFLICT);
     return found;
@@ -310,8 +318,8 @@ export class PreviewServer {
         onLines: (lines) => {
           if (this.process !== process) return;
           this.log(lines);
-          void this.noteTakenPorts(process, config, lines);
-          this.followMove(process, config, lines).catch(() => {});
+          void this.checkPortConflicts(process, config, lines);
+          this.updateMovedAddress(process, config, lines).catch(() => {});
         },
       },
     );
@@ -319,7 +327,7 @@ export class PreviewServer {
     this.lacksPort = false;
     this.givenEnvironment = this.environment;
     if (process.child.pid) guard.begun(process.child.pid);
-    void process.ended.then((end) => this.noteEnd(process, config, end));
+    void process.ended.then((end) => this.handleExit(process, config, end));
     return process;
   }
 
@@ -327,14 +335,18 @@ export class PreviewServer {
    * Checks whether another chat's preview uses one of the ports that the server has reported as in use. Its page
    * could then show data of the other chat's API.
    */
-  private async noteTakenPorts(
+  private async checkPortConflicts(
     process: PreviewProcess,
     { expectedUrl }: PreviewConfig,
     lines: string[],
   ): Promise<void> {
     // The port of the page itself is ignored, because `start` handles that conflict.
-    const ports = takenPorts(lines).filter((port) => port !== portOf(new URL(expectedUrl)));
-    const areOfOthers = await Promise.all(ports.map((port) => this.tools.isOfOther(this, port)));
+    const ports = findReportedPortsInUse(lines).filter(
+      (port) => port !== getPort(new URL(expectedUrl)),
+    );
+    const areOfOthers = await Promise.all(
+      ports.map((port) => this.tools.isUsedByOtherWorkspace(this, port)),
+    );
     if (this.process !== process || !areOfOthers.includes(true)) return;
     this.lacksPort = true;
     if (this.record.phase === 'running') this.commit({ lastError: PREVIEW_CHAT_CONFLICT });
@@ -344,7 +356,7 @@ export class PreviewServer {
    * Updates the preview's address if its running server has moved to another port, as some do when their settings
    * change.
    */
-  private async followMove(
+  private async updateMovedAddress(
     process: PreviewProcess,
     config: PreviewConfig,
     lines: string[],
@@ -359,7 +371,11 @@ export class PreviewServer {
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
     // If the previous address still responds, the new one belongs to an additional server.
-    const { own } = await findOwnPage(this.tools.system, previousUrl, process.child.pid);
+    const { own } = await findExclusiveUrlOfProcess(
+      this.tools.system,
+      previousUrl,
+      process.child.pid,
+    );
     if (!url || (own && !wasGuess)) return;
     if (this.process !== process || this.record.phase !== 'running') return;
     this.said.url = reported;
@@ -370,7 +386,7 @@ export class PreviewServer {
   private whenReady(
     process: PreviewProcess,
     config: PreviewConfig,
-    said: () => SaidPlace,
+    said: () => PrintedAddress,
   ): Promise<string> {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
@@ -397,22 +413,23 @@ export class PreviewServer {
     if (!hadProcess) this.log([message]);
     // Adds the reason for the timeout to the log, after the last output of the server.
     else if (message === PREVIEW_TIMEOUT) this.log([String((failure as Error).cause)]);
-    const lastError = await this.reasonOf(message, expectedUrl);
+    const lastError = await this.getFailureReason(message, expectedUrl);
     return this.commit({ phase: 'failed', expectedUrl, lastError });
   }
 
-  private async reasonOf(message: string, expectedUrl: string): Promise<string> {
+  private async getFailureReason(message: string, expectedUrl: string): Promise<string> {
     if (!this.said.hasConflict && message !== PREVIEW_PORT_CONFLICT) return message;
     const isOfChat =
-      this.lacksPort || (await this.tools.isOfOther(this, portOf(new URL(expectedUrl))));
+      this.lacksPort ||
+      (await this.tools.isUsedByOtherWorkspace(this, getPort(new URL(expectedUrl))));
     return isOfChat ? PREVIEW_CHAT_CONFLICT : PREVIEW_PORT_CONFLICT;
   }
 
   /** Records the end of a server that wasn't stopped on purpose. */
-  private noteEnd(
+  private handleExit(
     process: PreviewProcess,
     { expectedUrl }: PreviewConfig,
-    { code, startError }: PreviewEnd,
+    { code, startError }: PreviewExit,
   ): void {
     if (this.process !== process || this.ending === process) return;
     if (startError) this.log([startError.message]);
@@ -469,7 +486,7 @@ export class PreviewServer {
       : allLines.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
     // The address must be read before the secrets are removed, because a secret may be a part of it, such as the host
     // name of a database.
-    if (isStarting) this.said.hear(texts);
+    if (isStarting) this.said.readLines(texts);
     const lines = this.tools.logs.format(this.workspaceId, texts);
     if (lines.length === 0) return;
     this.commit({ logsTail: [...this.record.logsTail, ...lines].slice(-LOG_TAIL_LIMIT) });

@@ -4,21 +4,21 @@ import {
   hasExited,
   type OperatingSystem,
 } from '../../../../../../base/node/system/operating-system';
-import { portOf, replacePort } from '../../../../../shared/loopback-url';
+import { getPort, replacePort } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
   type PreviewConfig,
 } from '../../../contract/previews';
-import type { SaidPlace } from './announced-place';
-import { findOwnPage, previewAddresses } from './preview-listener-ownership';
+import type { PrintedAddress } from './announced-place';
+import { findExclusiveUrlOfProcess, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
 const PAUSE_MS = 100;
 const USUAL_TIMEOUT_MS = 30_000;
 
-export const readinessTimeoutOf = ({ readinessCheck }: PreviewConfig): number =>
+export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
 async function isResponding(
@@ -48,13 +48,15 @@ export async function waitForReady(
   child: ChildProcess,
   config: PreviewConfig,
   cancelled: AbortSignal,
-  said: () => SaidPlace,
+  said: () => PrintedAddress,
 ): Promise<string> {
-  const timeout = AbortSignal.timeout(readinessTimeoutOf(config));
+  const timeout = AbortSignal.timeout(getReadinessTimeoutMs(config));
   const signal = AbortSignal.any([cancelled, timeout]);
   const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
-    asksApp ? findOwnPage(system, new URL(url), child.pid) : { own: url, isTaken: false };
+    asksApp
+      ? findExclusiveUrlOfProcess(system, new URL(url), child.pid)
+      : { own: url, isTaken: false };
 
   let reason = '';
   const setReason = (text: string) => {
@@ -64,12 +66,16 @@ export async function waitForReady(
   /** Whether another program uses the port on which the child process was expected. */
   let isPortTaken = false;
   /** Returns the addresses at which the child process may serve its page, the most likely one first. */
-  async function ownPlaces({ url, ports = [], isTaken = false }: SaidPlace): Promise<string[]> {
+  async function ownPlaces({
+    url,
+    ports = [],
+    isTaken = false,
+  }: PrintedAddress): Promise<string[]> {
     const expected = withPreviewUrl(config, url ?? config.expectedUrl).expectedUrl;
     const expectedPlace = await lookAt(expected);
     if (expectedPlace.own !== null) return [expectedPlace.own];
     setReason(`This server does not listen at ${expected}.`);
-    const isConfiguredPort = portOf(new URL(expected)) === portOf(configuredUrl);
+    const isConfiguredPort = getPort(new URL(expected)) === getPort(configuredUrl);
     isPortTaken ||= isTaken || (isConfiguredPort && expectedPlace.isTaken);
     const otherUrls: string[] = [];
     for (const port of isPortTaken ? ports : []) {
@@ -77,7 +83,7 @@ export async function waitForReady(
       if (own !== null) otherUrls.push(own);
     }
     // Some frameworks don't report that the port is in use, and the app prints the port as if it were listening there.
-    const couldNotListen = isTaken || (isPortTaken && ports.includes(portOf(configuredUrl)));
+    const couldNotListen = isTaken || (isPortTaken && ports.includes(getPort(configuredUrl)));
     if (isConfiguredPort && couldNotListen && otherUrls.length === 0)
       throw new Error(PREVIEW_PORT_CONFLICT);
     return otherUrls;

@@ -4,7 +4,7 @@ import { githubAddresses } from '../../../../../../base/common/github-addresses'
 import { isRecord } from '../../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../../base/node/cloud-request';
 import {
-  githubDeviceActivationUrl,
+  getGitHubDeviceActivationUrl,
   parseGitHubDeviceApproval,
 } from '../../../contract/device-approval';
 import type { GitHubDeviceApproval } from '../../../contract/github';
@@ -49,7 +49,7 @@ function recordOf(answer: unknown): Record<string, unknown> {
   return answer;
 }
 
-export function readAppConnectionStatus(response: unknown): AppConnectionStatus {
+export function parseAppConnectionStatus(response: unknown): AppConnectionStatus {
   const status = recordOf(response);
   const { configured, connected, state, github_login, github_user_id } = status;
   const hasAccount = typeof github_login === 'string' && Number.isSafeInteger(github_user_id);
@@ -89,7 +89,7 @@ export class AppConnectionClient {
   }
 
   status = async (signal?: AbortSignal): Promise<AppConnectionStatus> =>
-    readAppConnectionStatus(await this.request('', { signal }));
+    parseAppConnectionStatus(await this.request('', { signal }));
 
   /** Connects the App, and waits until the user has authorized it on GitHub's page. */
   async connect(signal: AbortSignal): Promise<AppConnectionStatus> {
@@ -163,7 +163,7 @@ export class AppConnectionClient {
     try {
       check();
       onDeviceApproval(approval);
-      await openUrl(githubDeviceActivationUrl(host));
+      await openUrl(getGitHubDeviceActivationUrl(host));
       await this.untilApproved({ flow_id, interval, seconds: approval.expiresIn }, signal, check);
       return await this.confirm(signal);
     } catch (error) {

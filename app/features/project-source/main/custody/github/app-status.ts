@@ -4,7 +4,7 @@ import { profile } from './account-checks';
 import type { AppConnectionClient, AppConnectionStatus } from './app-connection';
 import type { GitHubConnectionRecord, LegacyCredential } from './connection-store';
 import type { GitHubAccount } from './github-integration';
-import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-connection';
+import { type CurrentAccount, type SavedConnection, usesGitHubApp } from './saved-connection';
 
 interface Snapshot {
   key: string;
@@ -25,7 +25,10 @@ export interface AppStatusOptions {
 /** How long a status is reused, so that not every command sends a request to the cloud service. */
 const VALID_MS = 300_000;
 
-export const accountOf = ({ github_login, github_user_id }: AppConnectionStatus): GitHubAccount => {
+export const getGitHubAccount = ({
+  github_login,
+  github_user_id,
+}: AppConnectionStatus): GitHubAccount => {
   const { login, accountId } = profile({ login: github_login, id: github_user_id });
   return { login, accountId };
 };
@@ -102,10 +105,10 @@ export class AppStatus {
   async identity(): Promise<GitHubAccount | null> {
     const { saved } = this.options;
     const account = saved.begin();
-    const isApps = isAppRecord(await this.record(account));
+    const isApps = usesGitHubApp(await this.record(account));
     try {
       const status = await this.read();
-      if (status.connected) return accountOf(status);
+      if (status.connected) return getGitHubAccount(status);
       if (isApps && status.state !== 'disconnected') {
         throw new Error('Reconnect the Vostrel GitHub App in Settings > Code Backup, then retry.');
       }

@@ -30,7 +30,7 @@ export async function describeCheckout(folder: string): Promise<Checkout> {
 }
 
 /** Finds the project to which a checkout belongs, even if it is a worktree of the project folder. */
-export async function findCheckoutProject(
+export async function findProjectOfCheckout(
   { root, commonFolder }: Checkout,
   projects: readonly CloudProject[],
 ): Promise<CloudProject | null> {

@@ -1,13 +1,13 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { SharedFlights } from '../../../../../../base/common/single-flight';
-import { type AppStatus, accountOf } from './app-status';
+import { type AppStatus, getGitHubAccount } from './app-status';
 import type {
   GitHubAccount,
   GitHubCommandCredential,
   GitHubCredentialScope,
 } from './github-integration';
-import { checkPersonalToken } from './personal-token';
-import { type CurrentAccount, isAppRecord, type SavedConnection } from './saved-connection';
+import { fetchAccountOfToken } from './personal-token';
+import { type CurrentAccount, type SavedConnection, usesGitHubApp } from './saved-connection';
 
 export interface CommandCredentialOptions {
   saved: SavedConnection;
@@ -33,7 +33,7 @@ export class CommandCredentials {
   /** Checks from time to time whether the App was connected on another computer. */
   async discover(account: CurrentAccount): Promise<void> {
     const { app } = this.options;
-    if (isAppRecord(await app.record(account))) return;
+    if (usesGitHubApp(await app.record(account))) return;
     const isKnown =
       this.discovery?.key === account.key && performance.now() < this.discovery.validUntil;
     if (!isKnown || !this.discovery) {
@@ -78,7 +78,7 @@ export class CommandCredentials {
     check();
     if (!status.connected) return null;
     const scope = { repository, purpose: 'read' as const };
-    const { token } = await appCredential(scope, accountOf(status), saved.generation());
+    const { token } = await appCredential(scope, getGitHubAccount(status), saved.generation());
     check();
     return token;
   }
@@ -90,7 +90,7 @@ export class CommandCredentials {
     const { saved, app, appCredential } = this.options;
     let isUnchanged = createFence(saved.generation);
     let record = await saved.read(account);
-    const status = isAppRecord(record) ? await app.read({ forCommand: true }) : null;
+    const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
       // Reading the status may have changed the saved record. If the App is disconnected, another connection can be
@@ -107,18 +107,20 @@ export class CommandCredentials {
         'The saved GitHub connection is unusable. Reconnect in Settings > Code Backup.',
       );
     }
-    if (!status?.connected && isAppRecord(record)) {
+    if (!status?.connected && usesGitHubApp(record)) {
       throw new Error('Connect the Vostrel GitHub App in Settings > Code Backup, then retry.');
     }
     check();
     if (status?.connected) {
-      const credential = await appCredential(scope, accountOf(status), saved.generation()).catch(
-        (error) => {
-          // Marks the App's status as outdated, because the App may have been disconnected on another computer.
-          app.doubt();
-          throw error;
-        },
-      );
+      const credential = await appCredential(
+        scope,
+        getGitHubAccount(status),
+        saved.generation(),
+      ).catch((error) => {
+        // Marks the App's status as outdated, because the App may have been disconnected on another computer.
+        app.doubt();
+        throw error;
+      });
       check();
       return credential;
     }
@@ -127,7 +129,7 @@ export class CommandCredentials {
       throw new Error('Connect a personal access token in Settings > Code Backup.');
     }
     const token = await saved.open(record.personalAccessToken);
-    await checkPersonalToken(token);
+    await fetchAccountOfToken(token);
     check();
     return { token };
   }

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../../base/common/is-record';
 import { hasText } from '../../../../../../base/common/non-empty-text';
 import type { GitIdentity } from '../../publishing/commit';
 import { repositoryApplication } from '../repository-application';
-import { isGitHubAccountId, isGitHubLogin, noReplyAddress } from './github-account';
+import { getNoReplyEmail, isGitHubAccountId, isGitHubLogin } from './github-account';
 import { readGithubApi } from './read-github-api';
 
 class GithubCliAuthenticationError extends Error {
@@ -53,7 +53,7 @@ export async function githubCommitIdentity(
     const isName = hasText(written) && !FORBIDDEN.test(written.trim());
     return {
       name: isName ? written.trim() : login,
-      email: noReplyAddress({ login, accountId: id }),
+      email: getNoReplyEmail({ login, accountId: id }),
     };
   } catch {
     throw new GithubCliAuthenticationError();

@@ -1,6 +1,10 @@
 import { expect, it } from 'vitest';
 import { GitHubConnectionError } from '../github-backend-request';
-import { describeGitHub, type GitHubFacts, installationPage } from './describe-status';
+import {
+  describeGitHubConnections,
+  type GitHubFacts,
+  parseInstallationPageUrl,
+} from './describe-status';
 
 const ada = { connected: true, login: 'ada', accountId: 7 };
 const grace = { connected: true, login: 'grace', accountId: 8 };
@@ -10,7 +14,7 @@ const asAda = { status: { ...app, github_login: 'ada', github_user_id: 7 } };
 const reconnect = new GitHubConnectionError('GITHUB_CONNECTION_REQUIRED', 'Reconnect it.');
 
 const describe = (facts: Partial<GitHubFacts>) =>
-  describeGitHub({
+  describeGitHubConnections({
     managedSourceAvailable: true,
     sourceProvider: 'vostrel',
     cli: { installed: true, ...ada },
@@ -90,10 +94,10 @@ it('the GitHub status says how a broken connection of the App can be repaired', 
   expect(broken({})).toEqual({ configured: true, connected: false });
 });
 
-it('installationPage accepts only GitHub’s own page for installing an App', () => {
+it('parseInstallationPageUrl accepts only GitHub’s own page for installing an App', () => {
   const page = 'https://github.com/apps/vostrel/installations/new';
-  expect(installationPage(page)).toBe(page);
+  expect(parseInstallationPageUrl(page)).toBe(page);
   for (const other of [`${page}/`, `${page}?a`, page.replace('.com', '.com.evil'), null]) {
-    expect(installationPage(other)).toBeNull();
+    expect(parseInstallationPageUrl(other)).toBeNull();
   }
 });

@@ -17,7 +17,7 @@ import {
 } from './account-checks';
 import type { AppConnectionStatus } from './app-connection';
 import type { GitHubConnectionRecord } from './connection-store';
-import { isAppRecord } from './saved-connection';
+import { usesGitHubApp } from './saved-connection';
 
 /** What is known about the account's connections to GitHub. */
 export interface GitHubFacts extends GitHubSourceStatus {
@@ -37,7 +37,7 @@ const NOT_MIGRATED =
   'The saved GitHub connection could not be migrated. Reconnect to restore access. Your saved credentials are kept until authorization succeeds.';
 
 /** Returns the address if it is GitHub's page for installing an App, or else null. */
-export function installationPage(address: unknown): string | null {
+export function parseInstallationPageUrl(address: unknown): string | null {
   const start = `https://${githubAddresses(process.env).host}/apps/`;
   const isPage =
     typeof address === 'string' &&
@@ -59,7 +59,7 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
     };
   }
   const { configured, connected, state, install_url, github_login, github_user_id } = app.status;
-  const installUrl = installationPage(install_url);
+  const installUrl = parseInstallationPageUrl(install_url);
   const known = { configured, ...(installUrl && { installUrl }) };
   if (connected) {
     const avatar_url = `${githubAddresses(process.env).avatarOrigin}/u/${github_user_id}`;
@@ -103,11 +103,11 @@ const blocked = <Connection extends object>(connection: Connection, reason: stri
   reason ? { ...connection, blockedReason: reason } : connection;
 
 /** Describes which connection to GitHub is in use, which ones are blocked, and what is missing to create a project. */
-export function describeGitHub(facts: GitHubFacts): GitHubIntegrationStatus {
+export function describeGitHubConnections(facts: GitHubFacts): GitHubIntegrationStatus {
   const { record, managedSourceAvailable, sourceProvider } = facts;
   const app = describeApp(facts);
   let [cli, pat] = [facts.cli, facts.pat];
-  let credentialFault = isAppRecord(record) && !app.connected ? (app.error ?? CONNECT) : null;
+  let credentialFault = usesGitHubApp(record) && !app.connected ? (app.error ?? CONNECT) : null;
   if (app.connected) {
     cli = blocked(cli, githubAccountRestriction(app, cli, CLI));
     pat = blocked(pat, githubAccountRestriction(app, pat, TOKEN));

@@ -12,5 +12,5 @@ export const isGitHubAccountId = (value: unknown): value is number =>
 /**
  * Returns an email address for commits by which GitHub recognizes the account, without revealing the user's real one.
  */
-export const noReplyAddress = ({ accountId, login }: GitHubAccount): string =>
+export const getNoReplyEmail = ({ accountId, login }: GitHubAccount): string =>
   `${accountId}+${login}@${githubAddresses(process.env).noReplyDomain}`;

@@ -5,13 +5,13 @@ import { describeRunFailure } from '../../../../../../base/node/git/run-command'
 import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
 import { runProgram } from '../../../../../../base/node/run-program';
 import type { GitHubCommandPurpose, GitHubCredentialSource } from './github-integration';
-import { addressesOfCommand } from './remote-of-command';
+import { findAddressesOfGitCommand } from './remote-of-command';
 import {
+  addGhCredentialHelper,
   assertSupportedGitHubTransport,
-  githubIdentityEnvironment,
+  createCommitAuthorEnvironment,
+  createUserSignInEnvironment,
   githubTokenEnvironment,
-  ownSignInEnvironment,
-  withGhSignIn,
 } from './token-environment';
 
 interface EnvironmentRequest {
@@ -120,25 +120,27 @@ export function createGitHubCommands(
       if (managed && repositories.length > 1) {
         throw new Error('Run GitHub operations for one repository at a time.');
       }
-      if (!token && managed) return githubIdentityEnvironment(base, identity);
-      if (!token) return ownSignInEnvironment(base, addresses);
+      if (!token && managed) return createCommitAuthorEnvironment(base, identity);
+      if (!token) return createUserSignInEnvironment(base, addresses);
       addresses.forEach(assertSupportedGitHubTransport);
       return githubTokenEnvironment(base, { ...credential, token }, addresses);
     },
 
     async githubGitCommandEnvironment(args, folder, gitPath) {
-      const addresses = await addressesOfCommand(args, folder, gitPath, process.env);
+      const addresses = await findAddressesOfGitCommand(args, folder, gitPath, process.env);
       const [repository, ...more] = repositoriesAt(addresses);
       if (!repository) return process.env;
       const isOne = more.length === 0;
       const own = isOne && (await environmentOfSession(folder, repository).catch(() => null));
       if (own) return own;
       const purpose = args[0] === 'push' ? 'write' : 'read';
-      return withGhSignIn(await commands.githubCommandEnvironment(addresses, { folder, purpose }));
+      return addGhCredentialHelper(
+        await commands.githubCommandEnvironment(addresses, { folder, purpose }),
+      );
     },
   };
   return commands;
 }
 
 /** Returns the arguments that make `gh` use the configured GitHub host. Commands about an account need them. */
-export const atGitHub = () => ['--hostname', githubAddresses(process.env).host];
+export const getGitHubHostArguments = () => ['--hostname', githubAddresses(process.env).host];

@@ -16,12 +16,16 @@ import { AppConnectionClient, type AppConnectionOptions } from './app-connection
 import { AppStatus, type AppStatusOptions } from './app-status';
 import { type CommandCredentialOptions, CommandCredentials } from './command-credentials';
 import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection-store';
-import { describeGitHub, type GitHubFacts, installationPage } from './describe-status';
+import {
+  describeGitHubConnections,
+  type GitHubFacts,
+  parseInstallationPageUrl,
+} from './describe-status';
 import type { GitHubCredentialScope, GitHubIntegration } from './github-integration';
 import { readGitHubCliStatus, readGitIdentityConfigured } from './local-probes';
-import { checkPersonalToken } from './personal-token';
+import { fetchAccountOfToken } from './personal-token';
 import type { GitHubProjectCredentials } from './project-credentials';
-import { type CurrentAccount, isAppRecord, SavedConnection } from './saved-connection';
+import { type CurrentAccount, SavedConnection, usesGitHubApp } from './saved-connection';
 import { SourceProviderChoice } from './source-provider';
 
 export interface GitHubIntegrationOptions
@@ -127,7 +131,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
   async assertProjectCreationReady(): Promise<void> {
     const account = this.saved.begin();
     await this.commands.discover(account);
-    if (isAppRecord(await this.saved.read(account))) {
+    if (usesGitHubApp(await this.saved.read(account))) {
       const { connected } = await this.app.read();
       account.check();
       if (connected) return;
@@ -151,7 +155,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     try {
       const { credential, selected, personalAccessToken } = await this.saved.read(account);
       if (!credential && selected === 'pat' && personalAccessToken) {
-        const token = await checkPersonalToken(await this.saved.open(personalAccessToken));
+        const token = await fetchAccountOfToken(await this.saved.open(personalAccessToken));
         account.check();
         const label = 'Personal access token';
         const reason = projectCreationCredentialRestriction(cli, token, label);
@@ -190,7 +194,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     account.check();
     const record = await this.readLeniently(account);
     const facts = { sourceProvider, managedSourceAvailable, cli, app, pat, hasGitIdentity, record };
-    const status = await this.pictures.fill(describeGitHub(facts));
+    const status = await this.pictures.fill(describeGitHubConnections(facts));
     account.check();
     return status;
   }
@@ -259,10 +263,10 @@ export class GitHubIntegrationService implements GitHubIntegration {
     const account = this.saved.begin();
     this.tokenAttempts += 1;
     const isNewest = createFence(() => this.tokenAttempts, this.generation);
-    await checkPersonalToken(token);
+    await fetchAccountOfToken(token);
     account.check();
     const record = await this.readLeniently(account);
-    if (isAppRecord(record)) {
+    if (usesGitHubApp(record)) {
       const { connected } = await this.app.read();
       throw new Error(
         connected ? `${APP_IS_IDENTITY} Your saved personal token is kept separately.` : RECONNECT,
@@ -306,7 +310,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
   };
 
   async manageRepositories(): Promise<void> {
-    const page = installationPage((await this.connection.status()).install_url);
+    const page = parseInstallationPageUrl((await this.connection.status()).install_url);
     if (!page) throw new Error('GitHub App installation is unavailable.');
     await this.options.openUrl(page);
   }
@@ -363,7 +367,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     const { personalAccessToken } = await this.readLeniently(account);
     if (!personalAccessToken) return { connected: false };
     try {
-      return await checkPersonalToken(await this.saved.open(personalAccessToken));
+      return await fetchAccountOfToken(await this.saved.open(personalAccessToken));
     } catch (error) {
       return { connected: false, error: messageOf(error) };
     }

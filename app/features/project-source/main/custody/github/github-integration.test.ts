@@ -5,18 +5,18 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { readGitHubApp } from '../../../../../../local/cloud/github/github-app';
-import { linkRuntime } from '../../../../../../local/cloud/test-clients';
+import { connectTestRuntime } from '../../../../../../local/cloud/test-clients';
 import {
   startTestService,
   type TestCaller,
   type TestService,
 } from '../../../../../../local/cloud/test-service';
-import { GitHub, hasGh, type User } from '../../../../../../tests/github/github';
+import { GitHub, isGhInstalled, type User } from '../../../../../../tests/github/github';
 import { GitHubConnectionStore } from './connection-store';
 import { GitHubConnectError, GitHubIntegrationService } from './github-integration-service';
 import { GitHubProjectCredentials } from './project-credentials';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let service: TestService;
@@ -47,7 +47,7 @@ beforeAll(async () => {
   service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
   [ann, bob] = [await service.signIn('host'), await service.signIn('collaborator')];
   const digest = createHash('sha256').update('proof').digest('hex');
-  await linkRuntime(service.address, ann.token, 'runtime', [], digest);
+  await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
 });
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'home-'));

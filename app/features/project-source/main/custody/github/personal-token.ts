@@ -6,7 +6,7 @@ const TIMEOUT_MS = 15_000;
 /**
  * Returns the account of a personal access token. Throws an error with a message for the user if it can't be verified.
  */
-export async function checkPersonalToken(token: string): Promise<ConnectedAccount> {
+export async function fetchAccountOfToken(token: string): Promise<ConnectedAccount> {
   const response = await fetch(`${githubAddresses(process.env).apiUrl}/user`, {
     headers: { Authorization: `Bearer ${token}`, Accept: 'application/vnd.github+json' },
     signal: AbortSignal.timeout(TIMEOUT_MS),

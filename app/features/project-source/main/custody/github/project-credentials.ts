@@ -3,10 +3,10 @@ import { isRecord } from '../../../../../../base/common/is-record';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
-import { type AppConnectionStatus, readAppConnectionStatus } from './app-connection';
-import { type CloudProject, describeCheckout, findCheckoutProject } from './checkout-project';
+import { type AppConnectionStatus, parseAppConnectionStatus } from './app-connection';
+import { type CloudProject, describeCheckout, findProjectOfCheckout } from './checkout-project';
 import type { LegacyCredential } from './connection-store';
-import { noReplyAddress } from './github-account';
+import { getNoReplyEmail } from './github-account';
 import type {
   GitHubAccount,
   GitHubCommandCredential,
@@ -86,7 +86,7 @@ export class GitHubProjectCredentials {
     generation: number,
   ): Promise<GitHubCommandCredential> => {
     const { check, account } = this.begin('Sign in to Vostrel before using GitHub.');
-    const identity = { name: github.login, email: noReplyAddress(github) };
+    const identity = { name: github.login, email: getNoReplyEmail(github) };
     if (scope.purpose === 'identity') return { token: null, managed: true, identity };
 
     const { target, repository } = await this.targetOf(scope, github, generation);
@@ -132,7 +132,7 @@ export class GitHubProjectCredentials {
       throw error;
     });
     if (!Array.isArray(projects)) throw new Error('Vostrel returned an invalid project list.');
-    const value = await findCheckoutProject(checkout, projects);
+    const value = await findProjectOfCheckout(checkout, projects);
     check();
     keep(this.lookups, MOST_LOOKUPS, key, { value, validUntil: this.now() + LOOKUP_VALID_MS });
     return value;
@@ -148,7 +148,7 @@ export class GitHubProjectCredentials {
     const tokens = { access_token: accessToken, refresh_token: refreshToken };
     const body = { ...tokens, expected_revision: revision ?? undefined };
     const route = '/agents/sidecar/runtimes/github-connection-migration';
-    return readAppConnectionStatus(await this.ask(route, body, proof));
+    return parseAppConnectionStatus(await this.ask(route, body, proof));
   };
 
   private now = () => this.options.now?.() ?? Date.now();

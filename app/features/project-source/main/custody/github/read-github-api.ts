@@ -1,5 +1,5 @@
 import { githubAddresses } from '../../../../../../base/common/github-addresses';
-import { atGitHub, runGithubCommand } from './github-commands';
+import { getGitHubHostArguments, runGithubCommand } from './github-commands';
 
 interface ReadOptions {
   env: NodeJS.ProcessEnv;
@@ -19,7 +19,7 @@ export async function readGithubApi(
 ): Promise<unknown> {
   try {
     return JSON.parse(
-      await runGithubCommand(['api', ...atGitHub(), path], folder, { env, signal }),
+      await runGithubCommand(['api', ...getGitHubHostArguments(), path], folder, { env, signal }),
     );
   } catch (error) {
     const token = env.GH_TOKEN || env.GITHUB_TOKEN;

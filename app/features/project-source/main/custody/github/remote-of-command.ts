@@ -1,4 +1,4 @@
-import { branchNameOf, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import { getBranchName, returnOnGitError, runGit } from '../../../../../../base/node/git';
 
 const OPTIONS_WITH_VALUE = [
   '--depth',
@@ -15,7 +15,7 @@ const OPTIONS_WITH_VALUE = [
 ];
 
 /** Returns the remote or address that a git command names in its arguments, or null if it names none. */
-export function namedRemote(args: readonly string[]): string | null {
+export function findRemoteInGitArguments(args: readonly string[]): string | null {
   for (let place = 1; place < args.length; place += 1) {
     const word = args[place] ?? '';
     if (word === '--repo') return args[place + 1] ?? null;
@@ -27,7 +27,7 @@ export function namedRemote(args: readonly string[]): string | null {
 }
 
 /** Returns the addresses that a git command accesses. The first argument is "fetch", "push" or a similar command. */
-export async function addressesOfCommand(
+export async function findAddressesOfGitCommand(
   args: readonly string[],
   folder: string,
   gitPath: string,
@@ -45,7 +45,7 @@ export async function addressesOfCommand(
 
   const setting = (name: string) => ask('config', '--get', name);
   const findRemote = async () => {
-    const branch = branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));
+    const branch = getBranchName(await ask('symbolic-ref', '--quiet', 'HEAD'));
     return (
       (isPush && (await setting(`branch.${branch}.pushRemote`))) ||
       (isPush && (await setting('remote.pushDefault'))) ||
@@ -53,7 +53,7 @@ export async function addressesOfCommand(
       'origin'
     );
   };
-  const remote = namedRemote(args) ?? (await findRemote());
+  const remote = findRemoteInGitArguments(args) ?? (await findRemote());
   const urls = await ask('remote', 'get-url', '--all', ...(isPush ? ['--push'] : []), remote);
   return urls ? urls.split('\n') : [(await ask('ls-remote', '--get-url', remote)) || remote];
 }

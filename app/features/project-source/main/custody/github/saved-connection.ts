@@ -11,7 +11,11 @@ export interface CurrentAccount {
 export const ACCOUNT_CHANGED = 'Your Vostrel account changed. Open GitHub settings again.';
 
 /** Checks whether the GitHub App is the saved connection. It then takes precedence over all others. */
-export const isAppRecord = ({ credential, managedConnection, selected }: GitHubConnectionRecord) =>
+export const usesGitHubApp = ({
+  credential,
+  managedConnection,
+  selected,
+}: GitHubConnectionRecord) =>
   credential !== undefined || managedConnection === true || selected === 'app';
 
 /** The GitHub connections that are saved for the signed-in account, and the number of changes to them. */

@@ -45,7 +45,7 @@ const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
  * Returns an environment in which git uses the user's own sign-in, such as an SSH key. Unencrypted HTTP is replaced by
  * HTTPS.
  */
-export const ownSignInEnvironment = (
+export const createUserSignInEnvironment = (
   base: NodeJS.ProcessEnv,
   addresses: readonly string[],
 ): NodeJS.ProcessEnv =>
@@ -95,7 +95,7 @@ export function githubTokenEnvironment(
 }
 
 /** Returns an environment that sets the author of commits, but gives no access to GitHub. */
-export function githubIdentityEnvironment(
+export function createCommitAuthorEnvironment(
   base: NodeJS.ProcessEnv,
   identity: GitIdentity | undefined,
 ): NodeJS.ProcessEnv {
@@ -119,7 +119,7 @@ export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }
  * Lets git also ask `gh` if the user's own credential helpers have no password for GitHub. `gh` also uses a token from
  * the environment, which git itself ignores.
  */
-export const withGhSignIn = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+export const addGhCredentialHelper = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting())
     ? env
     : withGitSettings(env, [{ key: `credential.${originOf()}.helper`, value: GH_HELPER }]);

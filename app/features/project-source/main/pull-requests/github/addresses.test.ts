@@ -2,26 +2,26 @@ import { chmod, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
-import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import { type GitHub, isGhInstalled } from '../../../../../../tests/github/github';
 import type { GitHubCommandCredential } from '../../custody/github/github-integration';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
-import type { PullRequests } from '../../workspace/observation/pull-requests';
+import type { PullRequestService } from '../../workspace/observation/pull-requests';
 import { findCheckout } from '../../workspace/worktrees/checkout';
-import { createPullRequests } from '../pull-requests';
-import { openGitHubProject } from './github-project-fixture';
+import { createPullRequestService } from '../pull-requests';
+import { createGitHubProject } from './github-project-fixture';
 
 let github: GitHub;
 let folder: string;
 let home: string;
-let pullRequests: PullRequests;
+let pullRequests: PullRequestService;
 let credential: GitHubCommandCredential = { token: null };
 let count = 0;
 const git = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
-  const project = await openGitHubProject(afterAll, async () => credential);
+  const project = await createGitHubProject(afterAll, async () => credential);
   ({ github, folder, home } = project);
-  pullRequests = createPullRequests({
+  pullRequests = createPullRequestService({
     vostrel: project.pullRequests,
     github: project.pullRequests,
   });
@@ -112,7 +112,7 @@ async function createAndMergePullRequest(
   expect(await readFile(join(folder, `${branch}.txt`), 'utf8')).toBe('new');
 }
 
-it.runIf(hasGh).each<[address: string, signIn: keyof typeof SIGN_INS]>([
+it.runIf(isGhInstalled).each<[address: string, signIn: keyof typeof SIGN_INS]>([
   ['https://ada@github.com/ada/shop.git', 'gh'],
   ['https://github.com/ada/shop/', 'gh'],
   ['http://github.com/ada/shop', 'gh'],
@@ -130,7 +130,7 @@ it.runIf(hasGh).each<[address: string, signIn: keyof typeof SIGN_INS]>([
   },
 );
 
-it.runIf(hasGh)(
+it.runIf(isGhInstalled)(
   'a project can create and merge pull requests after its repository was renamed on GitHub',
   async () => {
     await SIGN_INS['an exported token']();

@@ -3,25 +3,30 @@ import { isSameRepositoryName } from '../../../../../../base/common/repository-n
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
-import { joinMergedWork } from '../../merged-work/join-merged-work';
+import { tryMergeMainBranch } from '../../merged-work/join-merged-work';
 import { TRUNKS } from '../../publishing/github-publish-state';
 import { COMMIT_FIRST, publishPrWithDraft } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
-import { explainBranchPush } from '../../publishing/push-failure';
+import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHeads } from '../../publishing/remote-head';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
-import { findSuccessor } from '../../workspace/default-branch';
+import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
 import type {
   CreatedPullRequest,
   CreatePullRequest,
 } from '../../workspace/observation/pull-requests';
-import { commitForPr, type PullRequestWriting, readStateForPr } from '../commit-for-pr';
-import { draftPrText, nothingToPropose } from '../pull-request-drafts';
+import { commitForPr, type PullRequestDraftServices, readStateForPr } from '../commit-for-pr';
+import { createNoChangesError, draftPrText } from '../pull-request-drafts';
 import { explainGitHubFailure } from './github-failure';
 import type { GitHubHost } from './github-host';
-import { findMerged, infoOf, type ListedPullRequest, underKnownName } from './github-pull-request';
+import {
+  convertGitHubPullRequest,
+  findMergedPullRequest,
+  type GitHubPullRequest,
+  withKnownRepositoryName,
+} from './github-pull-request';
 
 /**
  * Returns false for a denied access, and throws any other error. Collaborators can't edit the text, but the pull
@@ -32,13 +37,13 @@ function returnFalseIfDenied(error: unknown): false {
   throw error;
 }
 
-const isOpen = ({ state }: ListedPullRequest) => state === 'OPEN';
+const isOpen = ({ state }: GitHubPullRequest) => state === 'OPEN';
 
 /** Creates a pull request for the checkout's branch on GitHub, or updates the open one. */
 export async function createGitHubPr(
   host: GitHubHost,
   request: CreatePullRequest,
-  draftServices: PullRequestWriting,
+  draftServices: PullRequestDraftServices,
 ): Promise<CreatedPullRequest> {
   const { repository, root } = host;
   const { baseBranch: base, branch, requireAlreadyPushed } = request;
@@ -51,7 +56,7 @@ export async function createGitHubPr(
   const git = (args: readonly string[]) => runGit(args, root, { env });
 
   /** Returns the branch's open pull request. If there are several, prefers the one with the requested base. */
-  const findOpen = (listed: ListedPullRequest[]): ListedPullRequest | undefined => {
+  const findOpen = (listed: GitHubPullRequest[]): GitHubPullRequest | undefined => {
     const open = listed.filter(isOpen);
     return open.find(({ baseBranch }) => baseBranch === base) ?? open[0];
   };
@@ -64,7 +69,7 @@ export async function createGitHubPr(
   const comesWithFirstPush = async () =>
     TRUNKS.includes(base) && !(await git(['ls-remote', '--heads', 'origin']));
 
-  const assertReusable = (pr: ListedPullRequest): ListedPullRequest => {
+  const assertReusable = (pr: GitHubPullRequest): GitHubPullRequest => {
     if (!isSameRepositoryName(pr.repository ?? repository, repository)) {
       throw new Error(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
@@ -96,9 +101,9 @@ export async function createGitHubPr(
     await git(['fetch', '--quiet', '--no-tags', 'origin', there]).catch(() => {});
     return createGitHubPr(host, { ...request, baseBranch }, draftServices);
   }
-  const successor = trunk ? null : await findSuccessor(root, git, base);
+  const successor = trunk ? null : await findReplacementForDeletedBranch(root, git, base);
   if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, draftServices);
-  const merged = findMerged(listed, base);
+  const merged = findMergedPullRequest(listed, base);
   let sent = head;
   if (requireAlreadyPushed) {
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
@@ -110,10 +115,10 @@ export async function createGitHubPr(
     if (state.hasChanges) await commitForPr(root, state, request, draftServices);
     if (merged) {
       const hasNewCommits = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
-      if (!hasNewCommits && !open) throw nothingToPropose(request);
+      if (!hasNewCommits && !open) throw createNoChangesError(request);
       const remote = { name: 'origin', url: host.url };
       const work = { merged, remote, trunk: base, trunkCommit: trunk };
-      await joinMergedWork(root, work, draftServices.resolveIdentity);
+      await tryMergeMainBranch(root, work, draftServices.resolveIdentity);
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
     const target = {
@@ -128,7 +133,7 @@ export async function createGitHubPr(
     if (expectedSha !== sent) {
       const seen = { hasTrunk: trunk !== '', isSeenLater: true };
       await pushToGitHub(root, target, { ...host.options, ...seen }).catch(
-        explainBranchPush(branch),
+        createBranchPushErrorHandler(branch),
       );
     }
     sent = expectedSha;
@@ -150,12 +155,12 @@ export async function createGitHubPr(
     const metadataUpdated =
       Object.keys(change).length > 0 &&
       (await host.edit(number, change).then(() => true, returnFalseIfDenied));
-    const pr = infoOf({ ...found, ...(metadataUpdated && change) }, repository);
+    const pr = convertGitHubPullRequest({ ...found, ...(metadataUpdated && change) }, repository);
     return { success: true, pr, existing: true, metadataUpdated };
   };
 
   /** If the pull request was created although the response was lost, returns it. Otherwise, throws the error. */
-  const findCreated = async (error: unknown): Promise<ListedPullRequest> => {
+  const findCreated = async (error: unknown): Promise<GitHubPullRequest> => {
     const made = findOpen(await host.list(branch).catch(() => []));
     if (made) return assertReusable(made);
     const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
@@ -172,7 +177,7 @@ export async function createGitHubPr(
     async prepareWrite(text, headSha) {
       const { branch_diff_summary, changed_files, commits } = await readChanges();
       if (!branch_diff_summary && changed_files.length === 0 && commits.length === 0) {
-        throw nothingToPropose(request);
+        throw createNoChangesError(request);
       }
       const listed = await host.list(branch);
       const open = findOpen(listed);
@@ -184,7 +189,7 @@ export async function createGitHubPr(
       if (earlier && !request.allowCreateAfterClosed) {
         return async () => ({
           success: false,
-          priorPr: infoOf(earlier, repository),
+          priorPr: convertGitHubPullRequest(earlier, repository),
           needsClosedPrConfirmation: true,
           error: `A previous ${earlier.state.toLowerCase()} PR exists for this branch. Confirm to create a new PR.`,
         });
@@ -192,7 +197,7 @@ export async function createGitHubPr(
       return async () => {
         const draft = request.draft === true;
         const made = await host.create(branch, base, text, draft).then((url) => {
-          const pr: ListedPullRequest = {
+          const pr: GitHubPullRequest = {
             number: numberIn(url),
             url,
             state: 'OPEN',
@@ -204,9 +209,9 @@ export async function createGitHubPr(
             headSha,
             headSync: 'unknown',
           };
-          return underKnownName(pr, repository);
+          return withKnownRepositoryName(pr, repository);
         }, findCreated);
-        return { success: true, pr: infoOf(made, repository), existing: false };
+        return { success: true, pr: convertGitHubPullRequest(made, repository), existing: false };
       };
     },
   });

@@ -4,7 +4,7 @@ import {
 } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
-import { explainMissingRepository, explainTrouble } from '../../publishing/push-failure';
+import { explainMissingRepository, explainTemporaryFailure } from '../../publishing/push-failure';
 
 // If the variable CI is set, `gh` asks for a token instead of a sign-in.
 const NEEDS_SIGN_IN =
@@ -40,6 +40,6 @@ export function explainGitHubFailure(error: unknown): unknown {
       `This organization asks for a sign-in of its own. Open ${page}, then try again.`,
     );
   }
-  const known = explainTrouble(message) ?? explainMissingRepository(message);
+  const known = explainTemporaryFailure(message) ?? explainMissingRepository(message);
   return known ? new Error(known) : error;
 }

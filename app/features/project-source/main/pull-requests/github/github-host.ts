@@ -16,22 +16,22 @@ import {
   runGithubCommand,
 } from '../../custody/github/github-commands';
 import type { GitHubCommandPurpose } from '../../custody/github/github-integration';
-import { withGhSignIn } from '../../custody/github/token-environment';
+import { addGhCredentialHelper } from '../../custody/github/token-environment';
 import {
-  doubtRepositoryApplication,
+  forgetRepositorySession,
+  getGitHubRepositorySession,
   repositoryApplication,
-  repositoryApplicationFor,
   repositoryApplicationSignal,
 } from '../../custody/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
 import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
 import { explainGitHubFailure, explainSessionFailure } from './github-failure';
 import {
-  type ListedPullRequest,
-  pullRequestAddress,
-  readListed,
-  repositoryOf,
-  underKnownName,
+  type GitHubPullRequest,
+  getPullRequestAddress,
+  getRepositoryName,
+  parseGitHubPullRequest,
+  withKnownRepositoryName,
 } from './github-pull-request';
 
 export interface GitHubHostOptions {
@@ -102,10 +102,10 @@ export class GitHubHost {
   }
 
   /** Returns the environment for git commands that connect to the repository. */
-  readonly gitEnvironment = async () => withGhSignIn(await this.environment('write'));
+  readonly gitEnvironment = async () => addGhCredentialHelper(await this.environment('write'));
 
   /** Lists a branch's pull requests, starting with the newest. Includes closed ones, but none from forks. */
-  async list(branch: string): Promise<ListedPullRequest[]> {
+  async list(branch: string): Promise<GitHubPullRequest[]> {
     const found = await this.ask(
       'read',
       (client) => client.listPullRequests({ head: branch, state: 'all' }),
@@ -113,23 +113,23 @@ export class GitHubHost {
         JSON.parse(await gh('pr', 'list', '--head', branch, '--state', 'all', ...this.fields())),
     );
     return (Array.isArray(found) ? found : [])
-      .map(readListed)
+      .map(parseGitHubPullRequest)
       .filter((pr) => pr !== null)
       .filter((pr) => {
-        const [owner = ''] = repositoryOf(pr).split('/');
+        const [owner = ''] = getRepositoryName(pr).split('/');
         return isSameRepositoryName(pr.headOwner ?? owner, owner);
       })
-      .map((pr) => underKnownName(pr, this.repository));
+      .map((pr) => withKnownRepositoryName(pr, this.repository));
   }
 
-  async view(number: number): Promise<ListedPullRequest | null> {
+  async view(number: number): Promise<GitHubPullRequest | null> {
     const found = await this.ask(
       'read',
       (client) => client.viewPullRequest(number),
       async (gh) => JSON.parse(await gh('pr', 'view', String(number), ...this.fields())),
     );
-    const pr = readListed(found);
-    return pr?.number === number ? underKnownName(pr, this.repository) : null;
+    const pr = parseGitHubPullRequest(found);
+    return pr?.number === number ? withKnownRepositoryName(pr, this.repository) : null;
   }
 
   /** Creates a pull request, and returns its address. */
@@ -175,7 +175,7 @@ export class GitHubHost {
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
     // If the repository was renamed on GitHub, a chat may still have the pull request's former address.
-    url_aliases: [pullRequestAddress(this.repository, number)],
+    url_aliases: [getPullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
 
@@ -232,7 +232,7 @@ export class GitHubHost {
   ): Promise<Answer> {
     const signal = repositoryApplicationSignal();
     signal?.throwIfAborted();
-    const client = await repositoryApplicationFor(this.root, this.repository);
+    const client = await getGitHubRepositorySession(this.root, this.repository);
     if (client) {
       const isAboutSession = (error: unknown) =>
         error instanceof RepositoryFailure && OUTDATES_SESSION.includes(error.code);
@@ -240,7 +240,7 @@ export class GitHubHost {
         .finally(() => client.close())
         .catch((error) => {
           if (!isAboutSession(error) || isSecondTry) throw explainSessionFailure(error);
-          doubtRepositoryApplication(this.root);
+          forgetRepositorySession(this.root);
           return this.ask(purpose, byClient, byGh, true);
         });
     }

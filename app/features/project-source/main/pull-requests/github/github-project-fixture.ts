@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { installNetworkEnvironment } from '../../../../../../base/node/git';
+import { setNetworkEnvironmentProvider } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../../custody/github/github-integration';
 import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
-import { createGitHubPullRequests } from './github-pull-requests';
+import { createGitHubPullRequestService } from './github-pull-requests';
 
 /** Creates a project in the simulated GitHub, where `gh` is signed in. */
-export async function openGitHubProject(
+export async function createGitHubProject(
   onEnd: (end: () => Promise<void>) => void,
   commandCredential: GitHubCredentialSource['commandCredential'] = async () => ({ token: null }),
 ) {
@@ -35,10 +35,10 @@ export async function openGitHubProject(
   await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
   await git('push', '-q', 'origin', 'main');
   const commands = createGitHubCommands({ commandCredential });
-  const uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  const uninstall = setNetworkEnvironmentProvider(commands.githubGitCommandEnvironment);
   onEnd(async () => uninstall());
   const trusted = [folder];
-  const pullRequests = createGitHubPullRequests({
+  const pullRequests = createGitHubPullRequestService({
     commands,
     writing: {
       getAllowedProjectRoots: () => trusted,

@@ -5,14 +5,14 @@ import { isSameRepositoryName } from '../../../../../../base/common/repository-n
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 
 /** A pull request on GitHub, including its description. */
-export interface ListedPullRequest extends PullRequestInfo {
+export interface GitHubPullRequest extends PullRequestInfo {
   body: string;
 }
 
 const within = (value: unknown, key: string) => nonEmptyText(isRecord(value) ? value[key] : null);
 
 /** Parses a pull request that comes from `gh` or a repository session. Returns null if the value isn't one. */
-export function readListed(found: unknown): ListedPullRequest | null {
+export function parseGitHubPullRequest(found: unknown): GitHubPullRequest | null {
   if (!isRecord(found)) return null;
   const { number, url, state, isDraft, headRepository, headRepositoryOwner } = found;
   if (typeof number !== 'number' || typeof url !== 'string' || typeof state !== 'string') {
@@ -43,18 +43,21 @@ export function readListed(found: unknown): ListedPullRequest | null {
 }
 
 /** Returns the owner and name of the repository to which the pull request belongs. */
-export const repositoryOf = ({ url }: Pick<PullRequestInfo, 'url'>): string =>
+export const getRepositoryName = ({ url }: Pick<PullRequestInfo, 'url'>): string =>
   new URL(url).pathname.split('/').slice(1, 3).join('/');
 
-export const pullRequestAddress = (repository: string, number: number): string =>
+export const getPullRequestAddress = (repository: string, number: number): string =>
   `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
 
 /**
  * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub
  * still accepts its former name, but returns the new one.
  */
-export function underKnownName(pr: ListedPullRequest, knownRepository: string): ListedPullRequest {
-  const now = repositoryOf(pr);
+export function withKnownRepositoryName(
+  pr: GitHubPullRequest,
+  knownRepository: string,
+): GitHubPullRequest {
+  const now = getRepositoryName(pr);
   if (isSameRepositoryName(now, knownRepository)) return pr;
   const isOwn = isSameRepositoryName(pr.repository ?? now, now);
   return {
@@ -66,14 +69,17 @@ export function underKnownName(pr: ListedPullRequest, knownRepository: string): 
 }
 
 /** Returns the newest pull request in the list that was merged into the base. */
-export const findMerged = (
-  listed: readonly ListedPullRequest[],
+export const findMergedPullRequest = (
+  listed: readonly GitHubPullRequest[],
   base: string,
-): ListedPullRequest | undefined =>
+): GitHubPullRequest | undefined =>
   listed.find(({ state, baseBranch }) => state === 'MERGED' && baseBranch === base);
 
 /** Converts a pull request from GitHub to the format that is used for all hosts. */
-export function infoOf({ body: _, ...pr }: ListedPullRequest, repository: string): PullRequestInfo {
+export function convertGitHubPullRequest(
+  { body: _, ...pr }: GitHubPullRequest,
+  repository: string,
+): PullRequestInfo {
   const own = pr.repository ?? repository;
   return { ...pr, repository: own, headOwner: pr.headOwner ?? own.split('/')[0] };
 }

@@ -8,31 +8,34 @@ import {
 } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { eventually } from '../../../../../../tests/eventually';
-import { type GitHub, hasGh } from '../../../../../../tests/github/github';
+import { type GitHub, isGhInstalled } from '../../../../../../tests/github/github';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';
 import { commitFile } from '../../project-fixture';
-import { noteCarriedFiles } from '../../publishing/open-submodule';
+import { recordCarriedChanges } from '../../publishing/open-submodule';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
 import { GitContextService } from '../../workspace/observation/git-context-service';
-import type { CreatePullRequest, PullRequests } from '../../workspace/observation/pull-requests';
+import type {
+  CreatePullRequest,
+  PullRequestService,
+} from '../../workspace/observation/pull-requests';
 import { findCheckout } from '../../workspace/worktrees/checkout';
-import { openGitHubProject } from './github-project-fixture';
+import { createGitHubProject } from './github-project-fixture';
 
-const it = test.runIf(hasGh);
+const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let folder: string;
-let pullRequests: PullRequests;
+let pullRequests: PullRequestService;
 let trusted: string[];
 let branch: string;
 let count = 0;
 const git = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
-  ({ github, folder, pullRequests, trusted } = await openGitHubProject(afterAll));
+  ({ github, folder, pullRequests, trusted } = await createGitHubProject(afterAll));
 });
 beforeEach(async () => {
   count += 1;
@@ -482,6 +485,6 @@ it('a chat continues after a merge even if a submodule has uncommitted changes o
   const findStart = await mergeInto('main');
   await writeFile(join(library, 'half.txt'), 'half done');
   await expect(findStart()).rejects.toThrow('has local changes');
-  await noteCarriedFiles(library, library);
+  await recordCarriedChanges(library, library);
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });

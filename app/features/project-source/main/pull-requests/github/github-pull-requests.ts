@@ -3,17 +3,21 @@ import { withProjectGitLock } from '../../../../../../base/node/git';
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 import { repositoryApplicationSignal } from '../../custody/repository-application';
-import type { PullRequests } from '../../workspace/observation/pull-requests';
-import type { PullRequestWriting } from '../commit-for-pr';
-import { runGitHubCheckpoint } from '../github-checkpoint';
-import { filesOf, readDetails, readSummaries } from '../pull-request-reads';
+import type { PullRequestService } from '../../workspace/observation/pull-requests';
+import type { PullRequestDraftServices } from '../commit-for-pr';
+import { runGitHubReviewStep } from '../github-checkpoint';
+import {
+  parsePullRequestFiles,
+  readPullRequestDetails,
+  readPullRequestSummaries,
+} from '../pull-request-reads';
 import { createGitHubPr } from './create-github-pr';
 import { GitHubHost, type GitHubHostOptions } from './github-host';
-import { findMerged, infoOf } from './github-pull-request';
+import { convertGitHubPullRequest, findMergedPullRequest } from './github-pull-request';
 import { findMergeObstacle, mergeGitHubPr } from './merge-github-pr';
 
 interface GitHubPullRequestsOptions extends GitHubHostOptions {
-  writing: PullRequestWriting;
+  writing: PullRequestDraftServices;
 }
 
 const failure = (error: unknown) => createIpcFailure(messageOf(error));
@@ -28,7 +32,9 @@ function lookupOf(prs: PullRequestInfo[], scope: PullRequestLookup['scope']): Pu
 }
 
 /** Creates the functions for pull requests of checkouts whose code is on GitHub. */
-export function createGitHubPullRequests(options: GitHubPullRequestsOptions): PullRequests {
+export function createGitHubPullRequestService(
+  options: GitHubPullRequestsOptions,
+): PullRequestService {
   const open = (checkout: string, repository?: string) =>
     GitHubHost.open(checkout, options, repository);
 
@@ -46,7 +52,7 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
     }
   };
 
-  const pullRequests: PullRequests = {
+  const pullRequests: PullRequestService = {
     async lookUp(checkout, { branch }) {
       try {
         const host = await open(checkout);
@@ -54,7 +60,7 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
         const listed = await host.list(branch);
         const scope = { repository, headOwner: repository.split('/')[0] ?? '', branch };
         return lookupOf(
-          listed.map((pr) => infoOf(pr, repository)),
+          listed.map((pr) => convertGitHubPullRequest(pr, repository)),
           scope,
         );
       } catch (error) {
@@ -64,15 +70,15 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
 
     async findMerged(checkout, { branch, baseBranch }) {
       const host = await open(checkout);
-      const found = findMerged(await host.list(branch), baseBranch);
-      return found ? infoOf(found, host.repository) : null;
+      const found = findMergedPullRequest(await host.list(branch), baseBranch);
+      return found ? convertGitHubPullRequest(found, host.repository) : null;
     },
 
     async readMergeState(checkout, { number, seen }) {
       try {
         const host = await open(checkout);
         const found = seen ? null : await host.view(number);
-        const pr = found ? infoOf(found, host.repository) : seen;
+        const pr = found ? convertGitHubPullRequest(found, host.repository) : seen;
         if (!pr) return createIpcFailure('Could not read PR merge state from gh.');
         const reason = findMergeObstacle(pr, host.repository);
         return { success: true, canMerge: !reason, reason, pr };
@@ -105,20 +111,20 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
     },
 
     review: (checkout, checkpoint) =>
-      runGitHubCheckpoint(checkout, checkpoint, {
+      runGitHubReviewStep(checkout, checkpoint, {
         commands: options.commands,
         create: pullRequests.create,
       }),
 
     list: (checkout, numbers) =>
       orGeneralError('Could not load pull requests from GitHub.', async () =>
-        readSummaries(numbers, (await open(checkout)).readSummary),
+        readPullRequestSummaries(numbers, (await open(checkout)).readSummary),
       ),
 
     readDetails: (checkout, number) =>
       orGeneralError('Could not load this pull request from GitHub.', async () => {
         const host = await open(checkout);
-        return { pullRequest: await readDetails(() => host.readDetails(number)) };
+        return { pullRequest: await readPullRequestDetails(() => host.readDetails(number)) };
       }),
 
     readFiles: (checkout, number) =>
@@ -127,7 +133,7 @@ export function createGitHubPullRequests(options: GitHubPullRequestsOptions): Pu
         const found = await host.files(number).catch(() => null);
         if (!found) return { files: [], filesError: 'Code changes could not be loaded.' };
         const { items, filesWarning } = found;
-        return { files: filesOf(items), ...(filesWarning && { filesWarning }) };
+        return { files: parsePullRequestFiles(items), ...(filesWarning && { filesWarning }) };
       }),
   };
   return pullRequests;

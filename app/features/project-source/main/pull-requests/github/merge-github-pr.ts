@@ -2,17 +2,17 @@ import { isCommitId } from '../../../../../../base/common/commit-id';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
-import { noteDueUpdate } from '../../merged-work/due-updates';
+import { recordPendingUpdate } from '../../merged-work/due-updates';
 import { type MergePullRequest, NEW_COMMITS } from '../../workspace/observation/pull-requests';
 import type { GitHubHost } from './github-host';
-import { infoOf, pullRequestAddress } from './github-pull-request';
+import { convertGitHubPullRequest, getPullRequestAddress } from './github-pull-request';
 
 /** Returns why the pull request can't be merged, or null if nothing is known to prevent it. */
 export function findMergeObstacle(
   { headSha, number, url }: PullRequestInfo,
   repository: string,
 ): string | null {
-  if (!isSameRepositoryName(url, pullRequestAddress(repository, number))) {
+  if (!isSameRepositoryName(url, getPullRequestAddress(repository, number))) {
     return `The PR does not belong to the current repository. Merge it at ${url}.`;
   }
   return isCommitId(headSha) ? null : 'The PR head could not be verified.';
@@ -32,7 +32,7 @@ export async function mergeGitHubPr(
   let refusal: unknown;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
-    await noteDueUpdate(host.root, seen.baseBranch ?? '');
+    await recordPendingUpdate(host.root, seen.baseBranch ?? '');
     await host.merge(number, method, headSha).catch((error) => {
       refusal = error;
     });
@@ -43,7 +43,7 @@ export async function mergeGitHubPr(
   if (refusal && !isMerged) throw refusal;
   return {
     success: true,
-    ...(after && { pr: infoOf(after, repository) }),
+    ...(after && { pr: convertGitHubPullRequest(after, repository) }),
     message: isMerged ? `Merged PR #${number}.` : `Submitted PR #${number} for merging.`,
   };
 }

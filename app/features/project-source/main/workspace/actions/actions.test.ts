@@ -19,7 +19,7 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../pr
 import type { GitIdentity } from '../../publishing/commit';
 import { buildLocalContext, contextToMetadata } from '../git-context';
 import { GitContextService } from '../observation/git-context-service';
-import type { PullRequests } from '../observation/pull-requests';
+import type { PullRequestService } from '../observation/pull-requests';
 import { readBranchSummary } from './branch-summary';
 import { withConversationGitMetadataLock } from './conversation-metadata';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -64,7 +64,7 @@ const registerProjectAnew = vi.fn(async () => {
   repository = 'ada/shop';
 });
 
-function start(pullRequests?: PullRequests): void {
+function start(pullRequests?: PullRequestService): void {
   repository = null;
   shell = createFakeShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
@@ -375,7 +375,7 @@ it('a git action creates and merges pull requests, and links them to the convers
     worktree_path: project,
   };
   stored = { ...stored, metadata: { git: binding } };
-  start(pullRequests as Partial<PullRequests> as PullRequests);
+  start(pullRequests as Partial<PullRequestService> as PullRequestService);
   expect(await act('create-pr', { latestUserText: 'Add a login' })).toMatchObject({
     message: 'Created PR #7: u It goes into main, as origin has no branch release.',
     conversation: { metadata: { pull_request: { number: 7, branch: 'main' } } },
@@ -407,7 +407,7 @@ it('a git action creates and merges pull requests, and links them to the convers
 it('a git action registers the repository with the cloud service before it creates a pull request there', async () => {
   const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
   const create = vi.fn(async () => ({ success: true as const, pr, existing: false }));
-  start({ create, lookUp: async () => null } as Partial<PullRequests> as PullRequests);
+  start({ create, lookUp: async () => null } as Partial<PullRequestService> as PullRequestService);
   stored = { ...stored, project_id: 'p' };
   registerProjectAnew.mockClear();
   await act('create-pr');
@@ -426,7 +426,7 @@ it("the git action view keeps showing the pull request of a branch while its hos
     lookUp: async () => ({ success: false, error: 'Pull requests cannot be read now.' }),
     create: async () => ({ success: true as const, pr, existing: false }),
   };
-  start(pullRequests as Partial<PullRequests> as PullRequests);
+  start(pullRequests as Partial<PullRequestService> as PullRequestService);
   const shown = { snapshot: { scopedPrInfo: { number: 7, state: 'OPEN' } } };
   expect(await act('create-pr')).toMatchObject(shown);
   expect(await shell.call(ipc.gitActionViewRefresh, scope())).toMatchObject(shown);

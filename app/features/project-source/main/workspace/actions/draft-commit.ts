@@ -1,7 +1,7 @@
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import type { GuestView } from '../../publishing/guest-view';
+import type { CollaboratorAccess } from '../../publishing/guest-view';
 import { draftPublicationCommit } from '../../publishing/publication-drafts';
 import { runGitForAllowedProject } from '../diffs/allowed-git';
 import { readGitDiff } from '../diffs/git-diffs';
@@ -56,7 +56,7 @@ export async function draftGitCommitMessageForProject(
   checkout: string,
   about: Omit<CommitDraftRequest, 'changed_files' | 'diff'>,
   { getAllowedProjectRoots, generateCommitDraft }: CommitDrafts,
-  { stagedOnly = false, guest }: { stagedOnly?: boolean; guest?: GuestView } = {},
+  { stagedOnly = false, guest }: { stagedOnly?: boolean; guest?: CollaboratorAccess } = {},
 ): Promise<string> {
   const roots = [...getAllowedProjectRoots()];
   const isHidden = guest?.hides;

@@ -16,7 +16,7 @@ import type {
 } from '../../../contract/git-actions';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { Subscriptions } from '../../files/subscriptions';
-import { leavesComputer } from '../../publishing/other-host';
+import { canCommitsLeaveComputer } from '../../publishing/other-host';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
@@ -228,7 +228,7 @@ export class GitActionService {
   }
 
   private isSent = (checkout: string, conversation: ConversationRecord | null) =>
-    leavesComputer(checkout, async () => {
+    canCommitsLeaveComputer(checkout, async () => {
       const id = conversation?.project_id;
       return id && (await this.options.readProjectSource(id))?.provider;
     });

@@ -39,7 +39,7 @@ export const emptyView = (known: Partial<GitActionView> = {}): GitActionView => 
   ...known,
 });
 
-export type SeenCheckout = Pick<
+export type ObservedCheckout = Pick<
   GitContextSnapshot,
   'git' | 'publishState' | 'pr' | 'prLookup' | 'mergeState' | 'unpushedBase'
 >;
@@ -51,7 +51,7 @@ interface ViewFacts {
 
 /** Returns which actions a checkout allows, and the reasons why others are disabled. */
 export function viewFromSnapshot(
-  { git, publishState, pr, prLookup, mergeState, unpushedBase }: SeenCheckout,
+  { git, publishState, pr, prLookup, mergeState, unpushedBase }: ObservedCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
   const { hasChanges, hasHead, hasUpstream, ahead } = publishState;
@@ -113,7 +113,7 @@ const BISECTING = 'Git bisect is at work here. End it with git bisect reset firs
 const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
 
 /** Returns which unfinished git operation blocks the checkout, or an empty string if there is none. */
-export function explainOperation(checkout: string): string {
+export function explainUnfinishedOperation(checkout: string): string {
   const operation = findUnfinishedOperation(checkout);
   if (operation === 'bisect') return BISECTING;
   return operation ? `A ${operation} is under way here. Ask the agent to finish it first.` : '';
@@ -123,7 +123,7 @@ export function explainOperation(checkout: string): string {
 function explainDisabledCommit(projectPath: string, error = ''): string {
   if (isExplainedGitError(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
-  return explainOperation(projectPath) || NO_BRANCH;
+  return explainUnfinishedOperation(projectPath) || NO_BRANCH;
 }
 
 export interface GitActionViewRead {

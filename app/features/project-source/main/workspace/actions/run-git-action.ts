@@ -1,15 +1,15 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
+  commitWithoutNewEnvFiles,
   describeExcludedFiles,
   findCheckoutProblem,
   GIT_HOOK_TIMEOUT_MS,
+  getCheckoutRoot,
   hasGitEntry,
   isChatWorktree,
   runGit,
   takeExcludedFilesMessage,
-  topLevelOf,
-  withoutSecrets,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import {
@@ -29,18 +29,22 @@ import {
   NOTHING_STAGED,
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
-import type { GuestView } from '../../publishing/guest-view';
-import { tellOfHookChanges } from '../../publishing/hook-changes';
+import type { CollaboratorAccess } from '../../publishing/guest-view';
+import { takeHookChangesNotice } from '../../publishing/hook-changes';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
-import { explainBranchPush, explainTrouble, PUSH_REFUSED } from '../../publishing/push-failure';
-import { explainRefusedPush } from '../../publishing/replaced-commit';
-import { tellWhatOthersLack } from '../../publishing/what-others-lack';
+import {
+  createBranchPushErrorHandler,
+  explainTemporaryFailure,
+  PUSH_REFUSED,
+} from '../../publishing/push-failure';
+import { createRefusedPushErrorHandler } from '../../publishing/replaced-commit';
+import { describeUnavailableSubmodules } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
-import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
+import type { MergePullRequest, PullRequestService } from '../observation/pull-requests';
 import { dropRemovedCommits } from '../own-work/drop-removed-commits';
 import {
   checkUserCommitsBeforePush,
@@ -51,7 +55,7 @@ import {
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
-import { assertBranchStillMatches, explainOperation } from './git-action-view';
+import { assertBranchStillMatches, explainUnfinishedOperation } from './git-action-view';
 import { validPrNumber } from './pull-request-metadata';
 
 export interface GitActionRunRequest {
@@ -78,7 +82,7 @@ export interface GitActionRunRequest {
   /** The only repository in which a pull request may be merged. */
   mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
   /** Set if a collaborator runs the action, and not the user of this computer. */
-  guest?: GuestView;
+  guest?: CollaboratorAccess;
 }
 
 export interface GitActionRunServices {
@@ -162,7 +166,8 @@ class GitActionRun {
     const problem = findCheckoutProblem(this.checkout);
     if (problem) return createIpcFailure(problem);
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
-    if (!hasGitEntry(topLevelOf(this.checkout))) return createIpcFailure('Not a Git repository.');
+    if (!hasGitEntry(getCheckoutRoot(this.checkout)))
+      return createIpcFailure('Not a Git repository.');
     if (operation === 'leave-taken-back') {
       return withProjectGitLock(this.checkout, () => this.leaveTakenBack());
     }
@@ -210,7 +215,7 @@ class GitActionRun {
   }
 
   private async leaveTakenBack(): Promise<GitActionResult> {
-    const reason = explainOperation(this.checkout);
+    const reason = explainUnfinishedOperation(this.checkout);
     if (reason) return createIpcFailure(reason);
     const refusal = await dropRemovedCommits(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
@@ -224,9 +229,12 @@ class GitActionRun {
   private async explain(refusal: string): Promise<string> {
     if (reportsFullLocalDisk(refusal)) return DISK_FULL;
     if (isHookError(refusal)) return refusal;
-    if (!hasFoundNothing(refusal)) return explainTrouble(refusal) ?? refusal;
+    if (!hasFoundNothing(refusal)) return explainTemporaryFailure(refusal) ?? refusal;
     const describe = () => describeExcludedFiles(this.checkout);
-    return sentences(refusal, await withoutSecrets(this.checkout, describe).catch(() => ''));
+    return sentences(
+      refusal,
+      await commitWithoutNewEnvFiles(this.checkout, describe).catch(() => ''),
+    );
   }
 
   /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */
@@ -243,7 +251,10 @@ class GitActionRun {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
       if (!isPush) {
-        const notes = [takeExcludedFilesMessage(this.checkout), tellOfHookChanges(this.checkout)];
+        const notes = [
+          takeExcludedFilesMessage(this.checkout),
+          takeHookChangesNotice(this.checkout),
+        ];
         return done(sentences('Committed changes successfully.', ...notes));
       }
       return this.push(state, 'Committed and pushed successfully.');
@@ -309,8 +320,8 @@ class GitActionRun {
   private async push(state: GitPublishState, message: string): Promise<GitActionResult> {
     assertBranchStillMatches(state, await readStateForCommit(this.checkout));
     const result = await pushGitBranch(this.checkout)
-      .catch(explainRefusedPush(this.checkout, state.branch))
-      .catch(explainBranchPush(state.branch));
+      .catch(createRefusedPushErrorHandler(this.checkout, state.branch))
+      .catch(createBranchPushErrorHandler(state.branch));
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return done(sentences(message, await this.tellWhatStays()));
@@ -324,10 +335,10 @@ class GitActionRun {
     try {
       await runGit(['push', 'origin', `${ref}:${ref}`], this.checkout, {
         timeoutMs: GIT_HOOK_TIMEOUT_MS,
-      }).catch(explainRefusedPush(this.checkout, branch));
+      }).catch(createRefusedPushErrorHandler(this.checkout, branch));
     } catch (error) {
       if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) {
-        return explainBranchPush(branch)(error);
+        return createBranchPushErrorHandler(branch)(error);
       }
       const instructions = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
       return createIpcFailure(`Others have pushed to ${branch}, too. ${instructions}`);
@@ -336,7 +347,7 @@ class GitActionRun {
     return done(`Pushed ${branch}.`);
   }
 
-  private async merge(pullRequests: PullRequests): Promise<GitActionResult> {
+  private async merge(pullRequests: PullRequestService): Promise<GitActionResult> {
     const number = validPrNumber(this.request.prNumber);
     if (!number) return createIpcFailure('PR number is required to merge.');
     const { guest, mergeTarget, prHeadSha } = this.request;
@@ -356,7 +367,7 @@ class GitActionRun {
   }
 
   private async createPr(
-    pullRequests: PullRequests,
+    pullRequests: PullRequestService,
     state: GitPublishState,
   ): Promise<GitActionResult> {
     const context = await buildLocalContext(this.checkout, this.request.baseBranch);
@@ -412,8 +423,8 @@ class GitActionRun {
   private tellWhatStays = async () =>
     sentences(
       takeExcludedFilesMessage(this.checkout),
-      tellOfHookChanges(this.checkout),
-      await tellWhatOthersLack(this.checkout),
+      takeHookChangesNotice(this.checkout),
+      await describeUnavailableSubmodules(this.checkout),
     );
 
   private forgetWhatWasSeen(): void {

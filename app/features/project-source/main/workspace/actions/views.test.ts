@@ -11,8 +11,8 @@ import {
   assertBranchStillMatches,
   emptyView,
   gitActionViewEventKey,
+  type ObservedCheckout,
   readGitActionViewForProject,
-  type SeenCheckout,
   viewFromProgressSnapshot,
   viewFromSnapshot,
 } from './git-action-view';
@@ -37,7 +37,7 @@ const git: ConversationGitMetadata = {
 };
 const pr: PullRequestInfo = { number: 7, url: 'https://x/7', state: 'OPEN' };
 
-const seen = (change: Partial<SeenCheckout['publishState']> = {}): SeenCheckout => ({
+const seen = (change: Partial<ObservedCheckout['publishState']> = {}): ObservedCheckout => ({
   git,
   publishState: { ...parsePorcelainV2Status('# branch.oid abc\0'), ...change, success: true },
   pr: null,
@@ -45,7 +45,7 @@ const seen = (change: Partial<SeenCheckout['publishState']> = {}): SeenCheckout 
   mergeState: null,
   unpushedBase: null,
 });
-const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout);
+const view = (checkout: ObservedCheckout) => viewFromSnapshot(checkout);
 
 const NEEDS_COMMIT = 'Create an initial commit before using this action.';
 

@@ -51,15 +51,15 @@ export const runCheckpointGit: CheckpointGit = (
   );
 
 /** Encodes paths from the output of a git command as the input for another one. */
-export const pathInput = (paths: readonly string[]): Uint8Array =>
+export const encodeGitPaths = (paths: readonly string[]): Uint8Array =>
   Buffer.from(paths.map((path) => `${path}\0`).join(''), 'latin1');
 
 /** Returns the full path of a file whose name comes from git's output. */
-export const pathIn = (folder: string, name: string): Buffer =>
+export const joinGitPath = (folder: string, name: string): Buffer =>
   Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')]);
 
 /** Decodes a path from git's output to readable text. */
-export const readablePath = (path: string): string =>
+export const decodeGitPath = (path: string): string =>
   /[^\0-\x7f]/.test(path) ? Buffer.from(path, 'latin1').toString() : path;
 
 export function describeGitFailure(
@@ -71,7 +71,7 @@ export function describeGitFailure(
 }
 
 /** Returns the output of a git command. Throws an error with git's own message if it fails. */
-export async function answerOf(
+export async function getGitOutput(
   command: Promise<CommandResult>,
   fallbackMessage = 'git command failed.',
 ): Promise<string> {

@@ -9,9 +9,9 @@ import {
 } from '../../../../../../base/node/private-file';
 import { BASELINE_KEY } from '../../starters/starter-baseline';
 import {
-  answerOf,
   type CheckpointGit,
   describeGitFailure,
+  getGitOutput,
   runCheckpointGit,
 } from './checkpoint-git';
 import { COMPRESSED_ATTRIBUTES } from './compressed-files';
@@ -22,11 +22,11 @@ export const CHECKPOINT_REF = 'refs/vostrel/checkpoints';
 const CHAT_REF_PREFIX = 'refs/vostrel/chats/';
 
 /** Returns the ref for checkpoints of a chat's worktree. It remains after the chat has been deleted. */
-export const checkpointRefOfChat = (conversationId: string): string =>
+export const getChatCheckpointRef = (conversationId: string): string =>
   CHAT_REF_PREFIX + conversationId;
 
 /** Whether damage by a power cut can be detected later. This isn't possible on Windows. */
-export const canLoseCheckpoints = process.platform !== 'win32';
+export const canDetectDamagedCheckpoints = process.platform !== 'win32';
 
 const checkedRepositories = new Set<string>();
 
@@ -56,7 +56,7 @@ export async function ensureCheckpointRepository(
   // Ignores the user's git template, which may add unwanted files or lack a required folder.
   const init = ['-c', 'init.defaultBranch=main', 'init', '--quiet', '--bare', '--template='];
   try {
-    await answerOf(
+    await getGitOutput(
       git(['--git-dir', temporaryPath, ...init], parent),
       'Could not create the checkpoint repository.',
     );
@@ -95,7 +95,7 @@ export async function readCheckpointTip(
  * Fetches the project's first commit if Vostrel has made it, so that the checkpoints continue from there. Returns null
  * if there is no such commit.
  */
-export async function takeOverBaseline(
+export async function importFirstProjectCommit(
   checkpointRepository: string,
   project: string,
   git: CheckpointGit,

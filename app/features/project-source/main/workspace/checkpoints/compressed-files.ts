@@ -5,7 +5,7 @@ const ENDINGS =
   );
 
 const isCompressed = new RegExp(`\\.(?:${ENDINGS.join('|')})$`, 'i');
-export const isAsSmallAsItGets = (path: string): boolean => isCompressed.test(path);
+export const isCompressedFile = (path: string): boolean => isCompressed.test(path);
 
 const inBothCases = (ending: string) =>
   ending.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);

@@ -11,16 +11,16 @@ import {
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import type { GitIdentity } from '../../publishing/commit';
-import { answerOf, type CheckpointGit, runCheckpointGit } from './checkpoint-git';
+import { type CheckpointGit, getGitOutput, runCheckpointGit } from './checkpoint-git';
 import {
   CHECKPOINT_REF,
-  canLoseCheckpoints,
+  canDetectDamagedCheckpoints,
+  importFirstProjectCommit,
   readCheckpointTip,
-  takeOverBaseline,
 } from './checkpoint-repository';
 import { readProjectExcludes } from './project-excludes';
 import { type ExcludedPath, type Staged, type Staging, stageProject } from './stage-project';
-import { acquireStoreLock, WORK_PREFIX } from './store-lock';
+import { lockCheckpointRepository, WORK_PREFIX } from './store-lock';
 
 export interface CheckpointRequest {
   /** The project folder's path, without symbolic links. */
@@ -71,7 +71,7 @@ const RECORD = `!f() {
  * Doesn't wait until checkpoints are written to the disk, because the first one is often large. A lost checkpoint can
  * be created again.
  */
-const NO_FSYNC_SETTINGS = canLoseCheckpoints ? [{ key: 'core.fsync', value: 'none' }] : [];
+const NO_FSYNC_SETTINGS = canDetectDamagedCheckpoints ? [{ key: 'core.fsync', value: 'none' }] : [];
 
 const identityEnvironment = ({ name, email }: GitIdentity) => ({
   GIT_AUTHOR_NAME: name,
@@ -115,7 +115,7 @@ async function stageFromLast(
     if (staged) return staged;
     await rm(index, { force: true });
   }
-  if (tip) await answerOf(staging.inStore(['read-tree', tip]));
+  if (tip) await getGitOutput(staging.inStore(['read-tree', tip]));
   return stageProject(staging, tip);
 }
 
@@ -133,7 +133,8 @@ async function recordCheckpoint(
     readCheckpointTip(repository, project, ref, git),
   ]);
   const isOfProject = ref === CHECKPOINT_REF;
-  const parent = tip ?? (isOfProject ? await takeOverBaseline(repository, project, git) : null);
+  const parent =
+    tip ?? (isOfProject ? await importFirstProjectCommit(repository, project, git) : null);
   await writeExcludes(excludesFile, rules);
   const workFolder = await mkdtemp(join(repository, WORK_PREFIX));
   const index = join(workFolder, 'index');
@@ -160,7 +161,7 @@ async function recordCheckpoint(
     // A commit with this message can also become the first commit of the project itself.
     const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
     const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
-    const answer = await answerOf(staging.inStore(record), 'Could not record the checkpoint.');
+    const answer = await getGitOutput(staging.inStore(record), 'Could not record the checkpoint.');
     const [recorded = '', unmerged = ''] = answer.split('\n');
     const [tree = '', commit = ''] = recorded.split(' ');
     await rename(index, previousIndex).catch(() => {});
@@ -182,7 +183,7 @@ export function createCheckpoint(
 ): Promise<CheckpointResult> {
   const { projectPath, repositoryPath } = request;
   const prune = () =>
-    answerOf(
+    getGitOutput(
       git(['--git-dir', repositoryPath, 'prune', '--expire=now'], projectPath),
       'Could not remove the excluded files from the checkpoint store.',
     ).then(() => null, messageOf);
@@ -192,7 +193,7 @@ export function createCheckpoint(
     let hasBegun = false;
     try {
       const { mustPrune, ...checkpoint } = await withProjectGitLock(projectPath, async () => {
-        release = await acquireStoreLock(repositoryPath);
+        release = await lockCheckpointRepository(repositoryPath);
         return recordCheckpoint(request, git, () => {
           hasBegun = true;
         });

@@ -1,12 +1,12 @@
 import { join, resolve } from 'node:path';
 import {
   type CommandResult,
-  commonGitFolderOf,
-  gitFolderOf,
+  findGitFolder,
   hasGitEntry,
+  resolveCommonGitFolder,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { type CheckpointGit, describeGitFailure, readablePath } from './checkpoint-git';
+import { type CheckpointGit, decodeGitPath, describeGitFailure } from './checkpoint-git';
 
 const UNREADABLE = 'Could not read the project folder.';
 
@@ -37,16 +37,16 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
     return place < 0 ? null : parts[place + 1];
   };
   const value = valueIn('worktree') ?? valueIn('local');
-  return value ? resolve(project, readablePath(value)) : null;
+  return value ? resolve(project, decodeGitPath(value)) : null;
 }
 
 /** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
   // If the project is a folder in a larger repository, ignores that repository's rules, because they are relative to
   // its top-level folder.
-  const gitFolder = hasGitEntry(project) && gitFolderOf(project);
+  const gitFolder = hasGitEntry(project) && findGitFolder(project);
   if (!gitFolder) return '';
-  const common = await commonGitFolderOf(gitFolder);
+  const common = await resolveCommonGitFolder(gitFolder);
   const [rules = '', ...settings] = await Promise.all([
     readRules(join(common, 'info/exclude'), 'local exclude rules'),
     readRules(join(common, 'config'), 'settings'),

@@ -13,13 +13,13 @@ import {
   splitAtNul,
 } from '../../../../../../base/node/git';
 import {
-  answerOf,
   type CheckpointGitOptions,
+  decodeGitPath,
   describeGitFailure,
-  pathInput,
-  readablePath,
+  encodeGitPaths,
+  getGitOutput,
 } from './checkpoint-git';
-import { isAsSmallAsItGets } from './compressed-files';
+import { isCompressedFile } from './compressed-files';
 
 export interface ExcludedPath {
   /** The path relative to the project folder. */
@@ -89,7 +89,7 @@ async function removeCommittedFiles(
 }
 
 async function filterExistingPaths(project: string, paths: readonly string[]): Promise<string[]> {
-  const exists = (path: string) => succeeds(lstat(join(project, readablePath(path))));
+  const exists = (path: string) => succeeds(lstat(join(project, decodeGitPath(path))));
   const areThere = await Promise.all(paths.map(exists));
   return paths.filter((_, place) => areThere[place]);
 }
@@ -112,8 +112,8 @@ async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
 
 const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
   if (paths.length === 0) return;
-  await answerOf(
-    inStore(['update-index', '--force-remove', '-z', '--stdin'], { stdin: pathInput(paths) }),
+  await getGitOutput(
+    inStore(['update-index', '--force-remove', '-z', '--stdin'], { stdin: encodeGitPaths(paths) }),
     'Could not exclude sensitive paths from the checkpoint.',
   );
 };
@@ -161,7 +161,7 @@ async function add(
   const result = await inStore(
     [...stage, 'stage-all', list, base, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
-      stdin: pathInput(pathspecs),
+      stdin: encodeGitPaths(pathspecs),
       // Allows more time, because the first checkpoint reads every file of the project.
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
     },
@@ -212,10 +212,10 @@ export async function stageProject(
   const newFiles = join(staging.workFolder, 'new');
   const listNew = ['-c', `alias.list=${LIST}`, 'list', newFiles, 'ls-files', '-z', '--others'];
   const [newPaths, staleEntries, listed] = await Promise.all([
-    answerOf(inStore([...listNew, '--exclude-standard']), UNREADABLE).then(() =>
+    getGitOutput(inStore([...listNew, '--exclude-standard']), UNREADABLE).then(() =>
       readList(newFiles),
     ),
-    answerOf(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
+    getGitOutput(inStore(['ls-files', '-z', '--cached', '--ignored', '--exclude-standard'])).then(
       splitAtNul,
     ),
     listTrackedButIgnored(staging),
@@ -230,11 +230,11 @@ export async function stageProject(
     staging,
     staleEntries.filter((path) => !isTracked.has(path)),
   );
-  const settings = newPaths.some(isAsSmallAsItGets) ? WITHOUT_COMPRESSION : [];
+  const settings = newPaths.some(isCompressedFile) ? WITHOUT_COMPRESSION : [];
   const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
   const base =
     latestCheckpoint ??
-    (await answerOf(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))).trim();
+    (await getGitOutput(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))).trim();
   let { changes, unread } = await add(staging, base, settings, ['-A'], ['.', ...exceptions]);
   const forced = tracked.filter((path) => !isLeftOut.has(path));
   if (forced.length > 0) {
@@ -260,7 +260,7 @@ export async function stageProject(
       ...leftOut,
       ...forbidden,
       ...unreadable.map((path) => ({ path, reason: 'unreadable' as const })),
-    ].map(({ path, reason }) => ({ path: readablePath(path), reason })),
+    ].map(({ path, reason }) => ({ path: decodeGitPath(path), reason })),
     mustPrune: forbidden.length > 0,
   };
 }

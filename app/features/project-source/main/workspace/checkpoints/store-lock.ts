@@ -6,7 +6,7 @@ const CHECKPOINT_LOCK_FILE = 'vostrel-checkpoint.lock';
 export const WORK_PREFIX = 'vostrel-checkpoint-';
 
 /** Locks the repository of checkpoints against other processes, and returns a function that releases the lock. */
-export const acquireStoreLock = (repository: string): Promise<() => Promise<void>> =>
+export const lockCheckpointRepository = (repository: string): Promise<() => Promise<void>> =>
   acquireProcessLock(join(repository, CHECKPOINT_LOCK_FILE), {
     draft: join(repository, WORK_PREFIX),
     busy: 'Another checkpoint is already running for this project.',

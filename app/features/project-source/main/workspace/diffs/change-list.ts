@@ -4,10 +4,14 @@ import { join } from 'node:path';
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
-import { listNeverCommitted } from '../../publishing/never-committed';
+import { listUncommittableChanges } from '../../publishing/never-committed';
 import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
 import type { AllowedProject } from './allowed-git';
-import { committedDiff, countCommits, resolveCommittedGitRange } from './committed-range';
+import {
+  countCommits,
+  getCommittedDiffArguments,
+  resolveCommittedGitRange,
+} from './committed-range';
 
 const STATUS_OF_CODE: Record<string, GitFileStatus> = {
   '?': 'added',
@@ -81,7 +85,7 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
   const range = await resolveCommittedGitRange(git);
   if (!range) return { files: [], version: 'empty', commitCount: 0 };
   const { mergeBase, head, baseRef } = range;
-  const list = committedDiff(range, '--name-status', '-z', '--no-ext-diff');
+  const list = getCommittedDiffArguments(range, '--name-status', '-z', '--no-ext-diff');
   const [output, commitCount] =
     mergeBase === head ? ['', 0] : await Promise.all([git(...list), countCommits(git, range)]);
   return {
@@ -107,7 +111,7 @@ export async function readChangeList(
   // The status contains the current commit and the staged version of each file. Lines about other branches and the
   // stash are left out.
   const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
-  const leftOut = new Set(await listNeverCommitted(topLevel, status));
+  const leftOut = new Set(await listUncommittableChanges(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));
   const createList = (listed: 'staged' | 'unstaged') => ({
     files: listFiles(records, listed),

@@ -1,6 +1,6 @@
-import { branchNameOf, returnOnGitError, splitAtNul } from '../../../../../../base/node/git';
+import { getBranchName, returnOnGitError, splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
-import { BASE_SETTINGS, readBranchBases } from '../branch-base';
+import { BASE_SETTINGS, parseBranchBases } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
@@ -40,9 +40,10 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
   ]);
   if (!head) return null;
 
-  const bases = readBranchBases(settings);
+  const bases = parseBranchBases(settings);
   const repositoryBase = bases.ofRepository;
-  const branchBase = bases.hasNotes && bases.of(branchNameOf(await textOf('symbolic-ref', 'HEAD')));
+  const branchBase =
+    bases.hasNotes && bases.of(getBranchName(await textOf('symbolic-ref', 'HEAD')));
   const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
   const refs = repositoryBase
     ? refsOf(repositoryBase)
@@ -68,7 +69,7 @@ export const countCommits = async (
   Number(await git('rev-list', '--count', baseRef ? `${mergeBase}..${head}` : head));
 
 /** Returns the git arguments for a diff between the branch and the commit at which it left its base. */
-export const committedDiff = (
+export const getCommittedDiffArguments = (
   { mergeBase, head }: CommittedGitRange,
   ...options: string[]
 ): string[] => ['diff', ...options, '--no-textconv', mergeBase, head, '--'];
@@ -84,7 +85,7 @@ export const changedFiles = async (
 };
 
 /** Returns arguments that exclude hidden files from a git command. The list is empty if none of them has changed. */
-export async function pathsToCompare(
+export async function getVisiblePathspecs(
   git: GitReader,
   diffArguments: readonly string[],
   isHidden?: (path: string) => boolean,
@@ -102,8 +103,8 @@ export async function readCommittedGitDiff(
   const range = await resolveCommittedGitRange(git);
   if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
   const { baseRef, mergeBase, head } = range;
-  const paths = await pathsToCompare(git, [mergeBase, head], isHidden);
-  const whole = committedDiff(range, '--minimal', ...PLAIN_DIFF);
+  const paths = await getVisiblePathspecs(git, [mergeBase, head], isHidden);
+  const whole = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
   const [diff, commitCount] = await Promise.all([
     git(...whole, ...paths),
     countCommits(git, range),

@@ -21,7 +21,7 @@ import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
-import { noteBranchBase } from '../branch-base';
+import { storeBranchBase } from '../branch-base';
 import { runGitForAllowedProject } from './allowed-git';
 import { setupGitActionsIpc, setupGitDiffIpc } from './diff-channels';
 import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from './git-diffs';
@@ -165,7 +165,7 @@ it("list of changed files of a chat's branch starts at the user's branch from wh
   await git('checkout', '-qb', 'spike');
   await commitFile(project, 'mine.txt', 'mine');
   await git('checkout', '-qb', 'chat');
-  await noteBranchBase(project, 'chat', 'spike');
+  await storeBranchBase(project, 'chat', 'spike');
   await commitFile(project, 'work.txt', 'done');
   expect(await names()).toEqual(['work.txt']);
   await git('branch', '-D', 'spike');

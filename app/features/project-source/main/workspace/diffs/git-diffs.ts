@@ -13,15 +13,15 @@ import { type AllowedProject, runGitForAllowedProject, withAllowedProject } from
 import { readChangeList, statusFromCode } from './change-list';
 import {
   changedFiles,
-  committedDiff,
+  getCommittedDiffArguments,
+  getVisiblePathspecs,
   PLAIN_DIFF,
-  pathsToCompare,
   readCommittedGitDiff,
   resolveCommittedGitRange,
   WITH_SUBMODULES,
 } from './committed-range';
 import { normaliseRelativeGitPath } from './relative-git-path';
-import { synthesiseUntrackedDiff, unreadDiff } from './untracked-diff';
+import { createDiffWithoutContent, synthesiseUntrackedDiff } from './untracked-diff';
 
 /** The number of files that are read at the same time. It is small, because each symbolic link starts a process. */
 const FILES_AT_ONCE = 4;
@@ -73,7 +73,7 @@ export async function readGitDiff(
   return withAllowedProject(root, trustedRoots, async (project) => {
     if (wanted === 'committed') return readCommittedGitDiff(project.git, isHidden);
     const compared = wanted === 'staged' ? ['--cached'] : [];
-    const paths = await pathsToCompare(project.git, compared, isHidden);
+    const paths = await getVisiblePathspecs(project.git, compared, isHidden);
     const flags = withoutSubmoduleFiles ? ['--ignore-submodules=dirty'] : [];
     const diff = await project.git(...workingTreeDiff(wanted), ...flags, '--', ...paths);
     if (wanted === 'staged') return { diff, untrackedPaths: [] };
@@ -84,7 +84,7 @@ export async function readGitDiff(
       if (charactersLeft < 0) {
         // Lets the process handle other events in between, because there may be thousands of files.
         await setImmediate();
-        return unreadDiff(path);
+        return createDiffWithoutContent(path);
       }
       const shown = await synthesiseUntrackedDiff(project, path);
       charactersLeft -= Math.max(shown.length, OPENING_COST_IN_CHARACTERS);
@@ -123,7 +123,7 @@ export async function readGitDiffFile(
     if (mode === 'committed') {
       const range = await resolveCommittedGitRange(project.git);
       if (!range || (await hasHidden(range.mergeBase, range.head))) return nothing;
-      const whole = committedDiff(range, '--minimal', ...PLAIN_DIFF);
+      const whole = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
       return { diff: await git(...whole, ...paths), untracked: false };
     }
     if (mode !== 'staged') {

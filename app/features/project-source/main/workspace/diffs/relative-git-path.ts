@@ -4,7 +4,7 @@ import { posix, sep } from 'node:path';
  * Replaces the system's path separators by slashes, as git does. On macOS and Linux, a backslash is part of a name, and
  * stays.
  */
-export const asGitPath = (path: string): string => (sep === '/' ? path : path.replaceAll(sep, '/'));
+export const toGitPath = (path: string): string => (sep === '/' ? path : path.replaceAll(sep, '/'));
 
 /**
  * Converts a path to the form that git uses: relative to the checkout, with slashes. Throws if the path is outside the
@@ -13,7 +13,7 @@ export const asGitPath = (path: string): string => (sep === '/' ? path : path.re
 export function normaliseRelativeGitPath(filePath: string): string {
   if (!filePath) throw new Error('File path is required');
   const path = posix.normalize(
-    asGitPath(filePath)
+    toGitPath(filePath)
       .replace(/^\.\/+/, '')
       .replace(/^\/+/, ''),
   );

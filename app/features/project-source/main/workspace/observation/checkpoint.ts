@@ -1,7 +1,7 @@
 import type { CreatePullRequest } from './pull-requests';
 
 /** A request of the cloud service's code review. It creates or updates the pull request for a reviewed commit. */
-export interface Checkpoint extends CreatePullRequest {
+export interface ReviewStep extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
@@ -34,8 +34,9 @@ const MOST_CHARACTERS = 55_000;
 /** The maximum size of a request with a comment, in bytes. */
 const MOST_BYTES = 65_536;
 
-export const findMarked = (comments: readonly ReviewComment[]): ReviewComment | undefined =>
-  comments.find(({ body }) => body.includes(MARKER));
+export const findFindingsComment = (
+  comments: readonly ReviewComment[],
+): ReviewComment | undefined => comments.find(({ body }) => body.includes(MARKER));
 
 const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MOST_BYTES;
 
@@ -43,7 +44,7 @@ const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MO
  * Shortens a text to the maximum size of a request. The size is measured in bytes, because many characters need
  * several.
  */
-export function cutToRequest(text: string): string {
+export function truncateToRequestLimit(text: string): string {
   let [whole, tooLong] = [0, text.length + 1];
   while (tooLong - whole > 1) {
     const middle = Math.floor((whole + tooLong) / 2);
@@ -58,8 +59,8 @@ const OUTSTANDING = 'Outstanding review findings (verify against the current cod
 const RESOLVED = 'Earlier review findings were rechecked and are resolved or stale.';
 
 /** Returns the text of the comment that lists the review's findings. Each pull request has only one such comment. */
-export function findingsComment(
-  { findings, previousSha, reviewedSha }: Checkpoint,
+export function createFindingsComment(
+  { findings, previousSha, reviewedSha }: ReviewStep,
   remoteHead: string,
   options: { headLine?: string; heading?: string } = {},
 ): string {
@@ -78,7 +79,7 @@ export function findingsComment(
 }
 
 /** Throws unless `reviewedSha` is a commit ID. If there is a `previousSha`, both must be the same. */
-export function assertReviewed({ reviewedSha, previousSha }: Checkpoint): void {
+export function assertValidReviewedCommit({ reviewedSha, previousSha }: ReviewStep): void {
   if (/^[0-9a-f]{40,64}$/.test(reviewedSha) && (!previousSha || previousSha === reviewedSha))
     return;
   throw new Error('The reviewed PR head could not be verified.');

@@ -3,20 +3,20 @@ import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import { findCheckoutProblem, isExplainedGitError } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { NO_LOCAL_BRANCH } from '../git-context';
-import { checkoutOf } from './git-metadata';
+import { getConversationFolder } from './git-metadata';
 import {
-  type CheckoutObserver,
   type GitContextProgressSnapshot,
   type GitContextSnapshot,
-  observeCheckout,
+  readCheckoutSnapshot,
+  type SnapshotServices,
 } from './observe-checkout';
 import {
   type GitContextPromptResult,
-  stalePrPromptContext,
+  markPrPromptContextStale,
   summarizePublishStateForPrompt,
   unavailablePublishStateSummary,
 } from './prompt-git-context';
-import type { PullRequests } from './pull-requests';
+import type { PullRequestService } from './pull-requests';
 
 const GIT_PROMPT_REFRESH_AWAIT_MS = 250;
 
@@ -65,19 +65,19 @@ const DISPOSED: GitContextReadResult = {
 /** Reads the git state of checkouts, once for all simultaneous callers, and caches the result. */
 export class GitContextService {
   private readonly entries = new Map<string, CacheEntry>();
-  private readonly observer: CheckoutObserver;
+  private readonly observer: SnapshotServices;
   private isDisposed = false;
 
-  constructor(options: Omit<CheckoutObserver, 'now'> & Partial<CheckoutObserver>) {
+  constructor(options: Omit<SnapshotServices, 'now'> & Partial<SnapshotServices>) {
     this.observer = { now: Date.now, ...options };
   }
 
-  get pullRequests(): PullRequests | undefined {
+  get pullRequests(): PullRequestService | undefined {
     return this.observer.pullRequests;
   }
 
   cacheKey(projectPath: string, git?: ConversationGitMetadata | null): string {
-    return `git-context-v2\0${canonicalPathKey(checkoutOf(git) ?? projectPath)}`;
+    return `git-context-v2\0${canonicalPathKey(getConversationFolder(git) ?? projectPath)}`;
   }
 
   /** Returns the cached snapshot while it is fresh, and reads the checkout otherwise. */
@@ -167,7 +167,7 @@ export class GitContextService {
       publishState: unavailablePublishStateSummary(key, code, message, refreshInProgress),
       pullRequestContext: null,
     });
-    const path = checkoutOf(git) ?? git.repo_root;
+    const path = getConversationFolder(git) ?? git.repo_root;
     if (!path) {
       return without(
         null,
@@ -203,7 +203,7 @@ export class GitContextService {
         stale ? 'stale' : 'fresh',
         refreshInProgress,
       ),
-      pullRequestContext: stale ? stalePrPromptContext(snapshot.prContext) : snapshot.prContext,
+      pullRequestContext: stale ? markPrPromptContextStale(snapshot.prContext) : snapshot.prContext,
     };
   }
 
@@ -235,7 +235,7 @@ export class GitContextService {
       flight.progress = null;
       try {
         const previous = onlyFiles ? entry.snapshot : null;
-        const snapshot = await observeCheckout(
+        const snapshot = await readCheckoutSnapshot(
           { key, projectPath, stored: git, known: previous, onProgress },
           this.observer,
         );

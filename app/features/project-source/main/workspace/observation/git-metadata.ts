@@ -27,5 +27,5 @@ export function gitMetadataEquals(one: StoredGitMetadata, other: StoredGitMetada
 }
 
 /** Returns the folder in which the conversation works. */
-export const checkoutOf = (binding: StoredGitMetadata): string | null =>
+export const getConversationFolder = (binding: StoredGitMetadata): string | null =>
   binding?.worktree_path || binding?.resolved_project_path || null;

@@ -10,7 +10,7 @@ import { commitFile, makeFolder, makeRepository, makeStatusSlow } from '../../pr
 import { GitContextService } from './git-context-service';
 import { gitMetadataEquals, mergeLiveGitMetadata } from './git-metadata';
 import { prPromptContext } from './prompt-git-context';
-import type { PullRequests } from './pull-requests';
+import type { PullRequestService } from './pull-requests';
 
 const local = (project: string): ConversationGitMetadata => ({
   mode: 'local',
@@ -27,8 +27,8 @@ describe('GitContextService', () => {
   let project: string;
   let now: number;
   let service: GitContextService;
-  const lookUp = vi.fn<PullRequests['lookUp']>();
-  const pullRequests = { lookUp } as unknown as PullRequests;
+  const lookUp = vi.fn<PullRequestService['lookUp']>();
+  const pullRequests = { lookUp } as unknown as PullRequestService;
 
   beforeEach(async () => {
     folder = await makeFolder(onTestFinished);

@@ -20,8 +20,8 @@ import { buildLocalContext, contextToMetadata } from '../git-context';
 import { validateRegisteredProject } from '../project-admission';
 import { mergeLiveGitMetadata } from './git-metadata';
 import { type ObservationTimes, prPromptContext } from './prompt-git-context';
-import type { PullRequests } from './pull-requests';
-import { findUnpushedBase } from './unpushed-base';
+import type { PullRequestService } from './pull-requests';
+import { findUnpushedBaseCommits } from './unpushed-base';
 
 const GIT_CONTEXT_CACHE_STALE_MS = 30_000;
 const GIT_CONTEXT_CACHE_TTL_MS = 300_000;
@@ -54,15 +54,15 @@ export interface GitContextSnapshot
   prContext: PullRequestPromptContext | null;
 }
 
-export interface CheckoutObserver {
+export interface SnapshotServices {
   isProjectRootRegistered: (path: string) => boolean;
   /** Missing if pull requests can't be read. */
-  pullRequests?: PullRequests;
+  pullRequests?: PullRequestService;
   tellUser?: (message: string) => void;
   now: () => number;
 }
 
-export interface Observation {
+export interface SnapshotRequest {
   key: string;
   projectPath: string;
   /** The git metadata that is stored with the conversation. */
@@ -82,7 +82,7 @@ function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
 async function findPullRequest(
   checkout: string,
   git: ConversationGitMetadata,
-  pullRequests: PullRequests | undefined,
+  pullRequests: PullRequestService | undefined,
 ): Promise<SeenPullRequest> {
   const { branch, base_branch } = git;
   if (!pullRequests || !branch || branch === 'HEAD') {
@@ -94,7 +94,7 @@ async function findPullRequest(
     createIpcFailure('Pull requests cannot be read now.'),
   );
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
-  const unpushedBase = await findUnpushedBase(checkout, git, prLookup);
+  const unpushedBase = await findUnpushedBaseCommits(checkout, git, prLookup);
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
   const request = { number: pr.number, branch, baseBranch, seen: pr };
   // The merge state can be missing, because it is read again before a merge.
@@ -127,9 +127,9 @@ function snapshotOf(
  * Reads the branch, changes and pull request of a checkout. Changes nothing, except that it repairs damage by a power
  * cut or a killed git process.
  */
-export async function observeCheckout(
-  { key, projectPath, stored, known, onProgress }: Observation,
-  { isProjectRootRegistered, pullRequests, tellUser, now }: CheckoutObserver,
+export async function readCheckoutSnapshot(
+  { key, projectPath, stored, known, onProgress }: SnapshotRequest,
+  { isProjectRootRegistered, pullRequests, tellUser, now }: SnapshotServices,
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);

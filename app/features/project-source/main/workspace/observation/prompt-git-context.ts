@@ -196,7 +196,7 @@ export function prPromptContext(
 }
 
 /** Marks the information as outdated, because another commit may be checked out by now. */
-export const stalePrPromptContext = (
+export const markPrPromptContextStale = (
   context: PullRequestPromptContext | null,
 ): PullRequestPromptContext | null =>
   context?.observation

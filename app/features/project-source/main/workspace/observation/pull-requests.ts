@@ -8,9 +8,9 @@ import type {
   RepositoryPullRequestFile,
   RepositoryPullRequestSummary,
 } from '../../../contract/pull-requests';
-import type { GuestView } from '../../publishing/guest-view';
+import type { CollaboratorAccess } from '../../publishing/guest-view';
 import type { SuppliedText } from '../../publishing/pull-request-text';
-import type { Checkpoint, CheckpointResult } from './checkpoint';
+import type { CheckpointResult, ReviewStep } from './checkpoint';
 
 /** A request to create a pull request. A missing title or description is drafted automatically. */
 export interface CreatePullRequest extends SuppliedText {
@@ -37,7 +37,7 @@ export interface CreatePullRequest extends SuppliedText {
   latestUserText: string | null;
   model_selection: ModelSelection | null;
   /** Set if a collaborator asks, and not the user of this computer. */
-  guest?: GuestView;
+  guest?: CollaboratorAccess;
 }
 
 export interface MergePullRequest {
@@ -72,7 +72,7 @@ export const NEW_COMMITS =
   'This PR has new commits since you looked at it. Look at them, then merge it again.';
 
 /** Reads and changes the pull requests of checkouts. `create` and `merge` lock the checkout themselves. */
-export interface PullRequests {
+export interface PullRequestService {
   /** Returns null if the checkout's pull requests are on a host that Vostrel doesn't support. */
   lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
   /**
@@ -98,7 +98,7 @@ export interface PullRequests {
     request: MergePullRequest,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string; hasMoreToDo?: boolean }>>;
   /** Runs one step of the cloud service's code review. */
-  review(checkout: string, checkpoint: Checkpoint): Promise<CheckpointResult>;
+  review(checkout: string, checkpoint: ReviewStep): Promise<CheckpointResult>;
   list(
     checkout: string,
     numbers: readonly number[],

@@ -33,7 +33,7 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
  * the project folder from being updated after the merge. Returns null if there are none, or if the project is on
  * Vostrel Git, where they are pushed automatically.
  */
-export async function findUnpushedBase(
+export async function findUnpushedBaseCommits(
   checkout: string,
   { branch, base_branch: base }: ConversationGitMetadata,
   lookup: PullRequestLookup | null,

@@ -1,14 +1,14 @@
 import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
-import { readablePath } from '../checkpoints/checkpoint-git';
-import { listOf } from '../worktrees/carry-changes';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
+import { listGitPaths } from '../worktrees/carry-changes';
 import {
-  type Arrival,
   type FileVersions,
   filterFiles,
-  readOpenVersions,
+  type PendingWorktreeFiles,
+  readUncommittedVersions,
 } from '../worktrees/file-versions';
-import { readVersionsAtSource } from '../worktrees/versions-at-source';
+import { readCopiedFileVersions } from '../worktrees/versions-at-source';
 import { digestChangedLines } from './changed-lines';
 import { readChatRecordList, readChatStartCommit, writeChatRecord } from './chat-records';
 
@@ -38,12 +38,12 @@ export interface CarriedChanges {
 async function readMovedSubmodules(
   worktree: string,
   names: readonly string[],
-  arrival: Arrival,
+  arrival: PendingWorktreeFiles,
 ): Promise<FileVersions> {
   if (names.length === 0) return new Map();
   await arrival.whenThere;
-  const isCheckedOut = (name: string) => hasGitEntry(join(worktree, readablePath(name)));
-  return readOpenVersions(worktree, names.filter(isCheckedOut), arrival);
+  const isCheckedOut = (name: string) => hasGitEntry(join(worktree, decodeGitPath(name)));
+  return readUncommittedVersions(worktree, names.filter(isCheckedOut), arrival);
 }
 
 const writeCarried = (
@@ -64,11 +64,11 @@ export async function saveCarriedChanges(
   sourceCheckout: string,
   worktree: string,
   { files, added, submodules }: CarriedPaths,
-  arrival: Arrival,
+  arrival: PendingWorktreeFiles,
 ): Promise<void> {
   const readFiles = async () =>
-    (await readVersionsAtSource(sourceCheckout, files, arrival)) ??
-    readOpenVersions(worktree, files, arrival);
+    (await readCopiedFileVersions(sourceCheckout, files, arrival)) ??
+    readUncommittedVersions(worktree, files, arrival);
   const [fileVersions, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
     readMovedSubmodules(worktree, submodules, arrival),
@@ -76,8 +76,10 @@ export async function saveCarriedChanges(
   const versions = new Map([...fileVersions, ...submoduleVersions]);
   const list = ['ls-tree', '-z', '--name-only', '--full-tree', arrival.commit, '--'];
   const moved = [...submoduleVersions.keys()];
-  const paths = moved.map(readablePath);
-  const committed = new Set(paths.length > 0 ? await listOf(worktree, ...list, ...paths) : []);
+  const paths = moved.map(decodeGitPath);
+  const committed = new Set(
+    paths.length > 0 ? await listGitPaths(worktree, ...list, ...paths) : [],
+  );
   const allAdded = new Set([...added, ...moved.filter((name) => !committed.has(name))]);
   await writeCarried(worktree, { versions, added: allAdded, leftOut: new Set() });
   const edited = files.filter((name) => !allAdded.has(name));
@@ -100,7 +102,7 @@ export async function readAllCarriedChanges(worktree: string): Promise<CarriedCh
   if (withoutFlags.size === 0) return { versions, added, leftOut };
   const first = (await readChatStartCommit(worktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
-  const committed = new Set(await listOf(worktree, ...list));
+  const committed = new Set(await listGitPaths(worktree, ...list));
   for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
   return { versions, added, leftOut };
 }

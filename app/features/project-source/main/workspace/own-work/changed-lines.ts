@@ -5,7 +5,7 @@ import {
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
 import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
-import { readablePath } from '../checkpoints/checkpoint-git';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
 
 const MAX_PATHS = 200;
 const MAX_COMMITS = 1000;
@@ -143,7 +143,7 @@ interface FileChanges {
 
 async function digestFiles({ worktree, names, commits }: FileChanges) {
   if (names.length === 0) return [];
-  const paths = limitPaths(names.map(readablePath));
+  const paths = limitPaths(names.map(decodeGitPath));
   const changes = commits
     ? await readCommits(worktree, commits, paths)
     : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);

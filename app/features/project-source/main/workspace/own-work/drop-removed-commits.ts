@@ -10,11 +10,11 @@ import {
   VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
-import { findMissingIdentity, type GitCommitOptions } from '../../publishing/commit';
-import { nameCommits } from '../../publishing/name-commits';
-import { readablePath } from '../checkpoints/checkpoint-git';
+import { type GitCommitOptions, getMissingIdentityOptions } from '../../publishing/commit';
+import { formatCommitSubjects } from '../../publishing/name-commits';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
-import { putSubmoduleBack } from '../worktrees/submodule-at-commit';
+import { resetSubmodule } from '../worktrees/submodule-at-commit';
 import { findUserCommits } from './user-commits';
 
 /** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
@@ -33,7 +33,7 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
     const [mode, newMode, , commit = ''] = field.split(' ');
     const name = fields[index + 1] ?? '';
     if (mode !== ':160000' && !(field.startsWith(':') && newMode === '160000')) continue;
-    const path = readablePath(name);
+    const path = decodeGitPath(name);
     const folder = join(worktree, path);
     const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
     const uncommittedChanges = await runGit(['--literal-pathspecs', ...status], worktree);
@@ -87,7 +87,7 @@ async function rebase(
     await git('stash', 'pop', '--index', '--quiet', `stash@{${index}}`);
     throw new Error('What lies open in this chat conflicts with it.');
   }
-  for (const name of submodules) await putSubmoduleBack(worktree, name);
+  for (const name of submodules) await resetSubmodule(worktree, name);
 }
 
 /**
@@ -104,13 +104,13 @@ export async function dropRemovedCommits(
   const { branch, commits, lastRemoved } = found;
   if (!lastRemoved) return null;
   const identityOptions =
-    (await findMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
+    (await getMissingIdentityOptions(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;
   } catch (error) {
     console.warn(`The chat in ${worktree} could not go on without what was taken back:`, error);
-    const subjects = nameCommits(commits.filter(({ isRemoved }) => isRemoved));
+    const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getRebaseCommand(branch, lastRemoved);
     return createIpcFailure(
       `This chat still has what I have taken back on ${branch}: ${subjects}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,

@@ -8,7 +8,7 @@ import {
   parseGitHubRepositoryFullName,
   parseRepositoryAddress,
 } from '../../../../../../base/node/github-repository-name';
-import { BASE_SETTINGS, readBranchBases } from '../branch-base';
+import { BASE_SETTINGS, parseBranchBases } from '../branch-base';
 
 /** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
@@ -17,7 +17,7 @@ const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote
 export interface GitHost {
   /** The remotes on this host. Commits are pushed to the first one. */
   remotes: readonly string[];
-  bases: ReturnType<typeof readBranchBases>;
+  bases: ReturnType<typeof parseBranchBases>;
 }
 
 /** Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere. */
@@ -50,7 +50,7 @@ export async function findGitHost(checkout: string, pushedBranch = ''): Promise<
       : parseGitHubRepositoryFullName(value) !== null,
   );
   const names = [target, ...related].flatMap((remote) => remote?.name ?? []);
-  return { remotes: [...new Set(names)], bases: readBranchBases(listing) };
+  return { remotes: [...new Set(names)], bases: parseBranchBases(listing) };
 }
 
 /** Returns the git arguments that select all commits that the git host is known to have. */

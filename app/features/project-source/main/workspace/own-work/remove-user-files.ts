@@ -3,14 +3,14 @@ import {
   type FileVersions,
   filterFiles,
   gitIn,
-  listAsFound,
-  parseRawList,
+  parseRawDiffOutput,
   RAW_LIST,
-  readOpenVersions,
-  storeOpenVersions,
+  readUncommittedVersions,
+  storeUncommittedVersions,
+  updateIndexFromFolder,
 } from '../worktrees/file-versions';
-import { type PutAside, putAside } from '../worktrees/put-aside';
-import { isSubmodule, putSubmoduleBack } from '../worktrees/submodule-at-commit';
+import { type StashCommit, saveStashCommit } from '../worktrees/put-aside';
+import { isSubmodule, resetSubmodule } from '../worktrees/submodule-at-commit';
 import { isDeleted, type UserFile } from './user-files';
 
 const STASH_TITLE = 'Files that were left out of a chat’s work';
@@ -19,7 +19,7 @@ const STASH_TITLE = 'Files that were left out of a chat’s work';
 async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
   const names = [...files.keys()];
   const versions = await findCheckout(worktree, worktree)
-    .then(({ repoRoot }) => readOpenVersions(repoRoot, names, { commit: head }))
+    .then(({ repoRoot }) => readUncommittedVersions(repoRoot, names, { commit: head }))
     .catch((): FileVersions => new Map());
   return names.filter(
     (name) => !isDeleted(files.get(name)) && versions.get(name) !== files.get(name),
@@ -41,7 +41,7 @@ export async function removeUserFiles(worktree: string, files: ReadonlyMap<strin
   const kept: LeftOut[] = [];
   const versions = new Map<string, string>();
   for (const [name, { version }] of files) {
-    const work = isSubmodule(version) ? await putSubmoduleBack(worktree, name) : null;
+    const work = isSubmodule(version) ? await resetSubmodule(worktree, name) : null;
     if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
     if (!isSubmodule(version)) versions.set(name, version);
   }
@@ -53,24 +53,30 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   const git = gitIn(worktree);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const stagedTree = await git(['write-tree']);
-  const { versions, tree: currentTree } = await storeOpenVersions(worktree, names);
+  const { versions, tree: currentTree } = await storeUncommittedVersions(worktree, names);
   if (names.some((name) => versions.get(name) !== files.get(name))) {
     throw new Error('The chat’s files have changed meanwhile. Try again.');
   }
-  const kept: (LeftOut & PutAside)[] = [];
+  const kept: (LeftOut & StashCommit)[] = [];
   const keepMissing = async (some: FileVersions, keptTree?: string) => {
     const missing = await listLost(worktree, head, some);
     if (missing.length === 0) return;
-    const tree = keptTree ?? (await storeOpenVersions(worktree, missing)).tree;
-    const stash = await putAside(git, { head, files: tree, staged: `${head}^{tree}` }, STASH_TITLE);
+    const tree = keptTree ?? (await storeUncommittedVersions(worktree, missing)).tree;
+    const stash = await saveStashCommit(
+      git,
+      { head, files: tree, staged: `${head}^{tree}` },
+      STASH_TITLE,
+    );
     kept.push({ ...stash, names: missing, isStaged: keptTree !== undefined });
   };
   await keepMissing(files);
-  const staged = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]));
+  const staged = await parseRawDiffOutput(
+    await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]),
+  );
   const isOther = (name: string, version: string) => files.has(name) && files.get(name) !== version;
   await keepMissing(await filterFiles(staged, isOther), stagedTree);
   try {
-    await listAsFound(git, worktree, names);
+    await updateIndexFromFolder(git, worktree, names);
     // Git fails if one of the files has changed since it was added to the index.
     await git(['read-tree', '-m', '-u', currentTree, head]);
   } catch (error) {

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { updateProjectFolder } from '../../merged-work/update-project-folder';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { takeOverState } from '../worktrees/take-over-state';
+import { copyCheckoutState } from '../worktrees/take-over-state';
 import { saveChatStartCommit } from './chat-records';
 import { dropRemovedCommits } from './drop-removed-commits';
 import { findCommitsToAskAbout, prepareUserFilesForCommit } from './user-consent';
@@ -25,7 +25,7 @@ async function startChat(name: string) {
   const branch = `vostrel/${name}`;
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', branch, chat);
   await inProject('config', `branch.${branch}.vostrelbase`, 'main');
-  await saveChatStartCommit(chat, (await takeOverState(project, chat)).commit);
+  await saveChatStartCommit(chat, (await copyCheckoutState(project, chat)).commit);
   await writeFile(join(chat, `${name}.ts`), 'done');
 }
 

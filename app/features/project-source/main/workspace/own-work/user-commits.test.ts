@@ -10,7 +10,7 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { noteBranchBase } from '../branch-base';
+import { storeBranchBase } from '../branch-base';
 import { saveCarriedChanges } from './carried-files';
 import { saveChatStartCommit } from './chat-records';
 import { findUserCommits } from './user-commits';
@@ -68,7 +68,7 @@ beforeEach(async () => {
   await inProject('commit', '-qam', 'lines', '--date=2026-01-02T12:00Z');
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   await inProject('worktree', 'add', '-q', '-b', 'vostrel/chat', chat);
-  await noteBranchBase(project, 'vostrel/chat', 'main');
+  await storeBranchBase(project, 'vostrel/chat', 'main');
   await commitFile(chat, 'work.txt', 'done');
 });
 
@@ -174,7 +174,7 @@ it('the user’s commits are marked as removed after the user has undone or amen
 it('the user isn’t asked about commits of another chat on whose branch a chat is based', async () => {
   const next = join(chat, '../next');
   await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);
-  await noteBranchBase(project, 'vostrel/next', 'vostrel/chat');
+  await storeBranchBase(project, 'vostrel/next', 'vostrel/chat');
   await commitFile(next, 'next.txt', 'done');
   await inChat('commit', '-q', '--amend', '-m', 'Work');
   const { branch, commits } = await findUserCommits(next);

@@ -1,14 +1,14 @@
 import { basename } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  getProjectFolderOfWorktree,
+  hasGitCommandSucceeded,
   isChatWorktree,
-  isConfirmedByGit,
-  projectOfWorktree,
   runGit,
 } from '../../../../../../base/node/git';
-import { HAS_MADE } from '../../publishing/replaced-commit';
+import { CREATES_COMMIT } from '../../publishing/replaced-commit';
 import { findStarterCommit } from '../../starters/starter-baseline';
-import { checkedOutBranch } from '../branch-names';
+import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findCommitsMissingFrom } from './changed-lines';
@@ -109,7 +109,9 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const isOwn = (commit: UnsentCommit) =>
     !made.has(commit.id) &&
     (isInitial(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
-  const isOfChat = new Set(steps.flatMap(({ id, text }) => (HAS_MADE.test(text) ? [id] : [])));
+  const isOfChat = new Set(
+    steps.flatMap(({ id, text }) => (CREATES_COMMIT.test(text) ? [id] : [])),
+  );
   return { isOwn, isInitial, made: [...made], isOfChat };
 }
 
@@ -196,10 +198,10 @@ async function findRemoved(
   const isOnUserBranch =
     userBranch !== '' &&
     removed.length === missing.length &&
-    (missing.length === 0 || (await isConfirmedByGit(runGit(verify, checkout))));
+    (missing.length === 0 || (await hasGitCommandSucceeded(runGit(verify, checkout))));
   const branch = isOnUserBranch
     ? userBranch
-    : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
+    : ((await readCheckedOutBranch(getProjectFolderOfWorktree(checkout))) ?? '');
   const found = { branch, removed: new Set(removed) };
   const [last] = removed;
   if (!branch || !last || !getHistory([last.id], commits).every(isOwn)) return found;

@@ -5,10 +5,10 @@ import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import { readProjectRoot } from '../../files/trusted-project-root';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { hasOtherHost } from '../../publishing/other-host';
+import { hasExternalRemote } from '../../publishing/other-host';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
-import { takeOverState } from '../worktrees/take-over-state';
+import { copyCheckoutState } from '../worktrees/take-over-state';
 import { checkUserCommitsBeforePush } from './user-consent';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
@@ -32,7 +32,7 @@ beforeEach(async () => {
   for (const name of OWN) await writeFile(join(project, name), `half done ${name}`);
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
-  await takeOverState(project, chat);
+  await copyCheckoutState(project, chat);
 });
 
 function act(operation: GitOperation, ownFiles?: OwnFilesAnswer, sendsOwnCommits = false) {
@@ -45,7 +45,7 @@ function act(operation: GitOperation, ownFiles?: OwnFilesAnswer, sendsOwnCommits
       commitMessage: 'Work',
       ownFiles,
       sendsOwnCommits,
-      isSent: hasOtherHost,
+      isSent: hasExternalRemote,
       conversationId: null,
       conversationTitle: null,
       latestUserText: null,
@@ -91,7 +91,7 @@ it.each([
   [
     'agreeing to push the agent’s commit',
     async () => {
-      const settling = { isSent: hasOtherHost, sendsOwnCommits: true };
+      const settling = { isSent: hasExternalRemote, sendsOwnCommits: true };
       expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({
         code: 'OWN_COMMITS',
       });
@@ -104,7 +104,7 @@ it.each([
     const ask = async () => {
       vi.resetModules();
       const restarted = await import('./user-consent');
-      return restarted.checkUserCommitsBeforePush(chat, { isSent: hasOtherHost });
+      return restarted.checkUserCommitsBeforePush(chat, { isSent: hasExternalRemote });
     };
     await work();
     await inChat('add', '--all');
@@ -175,7 +175,7 @@ it('the user isn’t asked about files that they have pushed since, even if the 
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');
-  expect(await checkUserCommitsBeforePush(chat, { isSent: hasOtherHost })).toBeNull();
+  expect(await checkUserCommitsBeforePush(chat, { isSent: hasExternalRemote })).toBeNull();
 });
 
 it('files that the user leaves out of one chat are left out of later ones until the agent changes them', async () => {
@@ -184,7 +184,7 @@ it('files that the user leaves out of one chat are left out of later ones until 
   const beginNext = async (name: string) => {
     chat = join(`${project}-vostrel-worktrees`, name);
     await inProject('worktree', 'add', '-q', '--no-checkout', '-b', name, chat);
-    await takeOverState(project, chat);
+    await copyCheckoutState(project, chat);
     await work();
   };
   await writeFile(join(project, 'notes-mine.md'), 'more of his');
@@ -212,7 +212,7 @@ it('the user isn’t asked about a chat’s file that they have copied to the pr
   await writeFile(join(project, 'work.ts'), 'done');
   const next = join(`${project}-vostrel-worktrees`, 'next');
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'next', next);
-  await takeOverState(project, next);
+  await copyCheckoutState(project, next);
   await writeFile(join(chat, 'work.ts'), 'done, and more');
   await inChat('add', '--all');
   await inChat('commit', '-qm', 'Work');

@@ -1,11 +1,11 @@
-import { commandLine } from '../../../../../../base/common/quote-for-shell';
+import { formatCommandLine } from '../../../../../../base/common/quote-for-shell';
 import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
-import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
-import { hasOtherHost } from '../../publishing/other-host';
-import { readablePath } from '../checkpoints/checkpoint-git';
+import { formatCommitSubjects, MAX_NAMED_COMMITS } from '../../publishing/name-commits';
+import { hasExternalRemote } from '../../publishing/other-host';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/submodule-at-commit';
 import { approveFiles, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
@@ -36,7 +36,7 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
   const agreed = await readApprovedFiles(checkout);
   const secrets = await listNewEnvFiles(checkout);
   const isOpen = (name: string, { origin }: UserFile) =>
-    !agreed.has(origin) && !secrets.has(readablePath(name));
+    !agreed.has(origin) && !secrets.has(decodeGitPath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
   const keys = await readLeftOutFiles(checkout);
@@ -54,7 +54,7 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
   const needed = await filterFiles(leftOut, isNeeded);
   const stagedNames = staged && new Set(staged);
-  const isCommitted = (name: string) => !stagedNames || stagedNames.has(readablePath(name));
+  const isCommitted = (name: string) => !stagedNames || stagedNames.has(decodeGitPath(name));
   return {
     asked: await filterFiles(new Map([...asked, ...needed]), isCommitted),
     leftOut: await filterFiles(leftOut, (name) => !needed.has(name) && isCommitted(name)),
@@ -64,12 +64,12 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
 /** Finds the user's own files that may only be committed if the user agrees. */
 export async function findFilesToAskAbout(checkout: string, isSent: IsSent, staged?: string[]) {
   const { asked } = await findUnsettled(checkout, isSent, staged);
-  return new Map(Array.from(asked, ([name, file]) => [readablePath(name), file]));
+  return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
 
 function formatNames(names: readonly string[]): string {
-  const otherCount = names.length - MOST_NAMED;
-  const shown = names.slice(0, MOST_NAMED).map(readablePath).join(', ');
+  const otherCount = names.length - MAX_NAMED_COMMITS;
+  const shown = names.slice(0, MAX_NAMED_COMMITS).map(decodeGitPath).join(', ');
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
@@ -81,10 +81,10 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
   const originalNames = Array.from(files.values(), ({ origin }) => parseOrigin(origin)[0]);
   await markFilesAsLeftOut(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
-    const [first = ''] = names.map(readablePath);
+    const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${commandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${formatCommandLine(['git', ...command])}`;
   });
   const alwaysLeftOut = `Left out, as you have said before: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
@@ -92,7 +92,7 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
 export const listLeftOutFiles = async (checkout: string, isSent: IsSent) =>
-  new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(readablePath));
+  new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
 export async function removeLeftOutFiles(checkout: string, isSent: IsSent, staged?: string[]) {
@@ -131,11 +131,11 @@ export async function prepareUserFilesForCommit(
   { staged, isSent }: ConsentOptions,
 ): Promise<{ question: OwnFilesQuestion | null; note: string | null }> {
   const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
-  const ownFiles = [...asked.keys()].map(readablePath);
+  const ownFiles = [...asked.keys()].map(decodeGitPath);
   const answeredNames = new Set(answer?.names);
   if (ownFiles.some((name) => !answeredNames.has(name))) {
     const reworked = await filterFiles(asked, (_, { isReworked }) => isReworked);
-    const reworkedFiles = [...reworked.keys()].map(readablePath);
+    const reworkedFiles = [...reworked.keys()].map(decodeGitPath);
     const question = { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) };
     return { question, note: null };
   }
@@ -200,7 +200,7 @@ export function explainRemovedCommits(found: UserCommits): IpcFailure | null {
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
   const place = branch ? `on your ${branch}` : 'in your project folder';
-  const still = `This chat still has what you have taken back ${place}: ${nameCommits(removed)}. Nothing was sent.`;
+  const still = `This chat still has what you have taken back ${place}: ${formatCommitSubjects(removed)}. Nothing was sent.`;
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
   return lastRemoved
     ? createIpcFailure(
@@ -228,9 +228,9 @@ export async function checkUserCommitsBeforePush(
     return null;
   }
   const { repository } = await readGitHubOrigin(checkout);
-  const origin = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
+  const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
-  const named = `${nameCommits(commits)}. Nothing was sent.`;
+  const named = `${formatCommitSubjects(commits)}. Nothing was sent.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
       `This chat's agent has committed files that came from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,

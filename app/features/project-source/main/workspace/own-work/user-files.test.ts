@@ -1,10 +1,10 @@
 import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { excludeFromGit } from '../../../../../../base/node/git';
+import { addLocalIgnoreRules } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { takeOverState } from '../worktrees/take-over-state';
+import { copyCheckoutState } from '../worktrees/take-over-state';
 import { readAllCarriedChanges } from './carried-files';
 import { removeUserFiles } from './remove-user-files';
 import { findUnchangedUserFiles, findUserFiles } from './user-files';
@@ -34,8 +34,8 @@ beforeEach(async () => {
   await write(project, '.env', 'KEY=1');
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat], project);
-  await takeOverState(project, chat);
-  await excludeFromGit(project, ['.env']);
+  await copyCheckoutState(project, chat);
+  await addLocalIgnoreRules(project, ['.env']);
 });
 
 it('the user’s uncommitted files in a chat count as their own until the chat changes or commits them', async () => {
@@ -92,7 +92,7 @@ it('files that the user has never committed are found after the agent has change
   await write(project, 'empty.md', '');
   await runGit(['worktree', 'remove', '--force', chat], project);
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
-  await takeOverState(project, chat);
+  await copyCheckoutState(project, chat);
   await rm(join(project, 'notes/long.md'));
   await write(chat, 'page.ts', 'formatted');
   await write(chat, 'new.ts', 'new');
@@ -133,7 +133,7 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
   await write(project, 'mine.md', 'private');
   await runGit(['worktree', 'remove', '--force', chat], project);
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
-  await takeOverState(project, chat);
+  await copyCheckoutState(project, chat);
   await runGit(['mv', 'licence.md', 'LICENCE'], chat);
   // The agent undoes the user's commit, and adds new files to the index without their content.
   await runGit(['reset', '-q', '--soft', host], chat);

@@ -1,9 +1,14 @@
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
-import { readablePath } from '../checkpoints/checkpoint-git';
-import { listOf } from '../worktrees/carry-changes';
-import { type Change, listChanges } from '../worktrees/commit-changes';
-import { contentOf, filterFiles, readOpenVersions, STATUS } from '../worktrees/file-versions';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
+import { listGitPaths } from '../worktrees/carry-changes';
+import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
+import {
+  filterFiles,
+  getContentId,
+  readUncommittedVersions,
+  STATUS,
+} from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/submodule-at-commit';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
@@ -13,7 +18,8 @@ import { readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
 
 /** A changed file in a chat's worktree, or in one of its commits. */
-type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
+type ChatFile = Pick<CommitChange, 'name' | 'version' | 'isNew'> &
+  Partial<Pick<CommitChange, 'commit'>>;
 
 /** A changed file in a chat's worktree or commits that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
@@ -41,15 +47,15 @@ function* selectOwnFiles(
   files: readonly ChatFile[],
   { versions, added }: CarriedChanges,
   committedFiles: readonly string[],
-  undoneChanges: readonly Change[],
+  undoneChanges: readonly CommitChange[],
   ownContents: ReadonlySet<string>,
 ): PausableWork<UserFile[]> {
   const originsByContent = new Map<string, string>();
   for (const name of added) {
     yield;
     const version = versions.get(name) ?? '';
-    if (hasText(contentOf(version)))
-      originsByContent.set(contentOf(version), `${name}\n${version}`);
+    if (hasText(getContentId(version)))
+      originsByContent.set(getContentId(version), `${name}\n${version}`);
   }
   const [copiedContents, renamed] = [new Set<string>(), new Map<string, string>()];
   for (const entry of committedFiles) {
@@ -69,16 +75,17 @@ function* selectOwnFiles(
     const origin = `${name}\n${version}`;
     if (isDeleted(version)) deleted.add(origin);
     else written.set(name, origin);
-    if (hasText(contentOf(version))) originsByContent.set(contentOf(version), origin);
+    if (hasText(getContentId(version))) originsByContent.set(getContentId(version), origin);
   }
   const own: UserFile[] = [];
   for (const file of files) {
     yield;
     const { name, version, isNew } = file;
     const [current, carried] = [`${name}\n${version}`, versions.get(name)];
-    const isEdit = !added.has(name) && !isDeleted(version) && ownContents.has(contentOf(version));
+    const isEdit =
+      !added.has(name) && !isDeleted(version) && ownContents.has(getContentId(version));
     const isOwn = carried === version || isEdit || (isNew && added.has(name));
-    const found = deleted.has(current) ? current : originsByContent.get(contentOf(version));
+    const found = deleted.has(current) ? current : originsByContent.get(getContentId(version));
     const origin =
       carried && isOwn
         ? `${name}\n${carried}`
@@ -111,9 +118,9 @@ async function findOwn(
   if (versions.size + undoneCommits.length === 0) return [];
   const first = added.size > 0 ? await readChatStartCommit(worktree) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
-  const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
+  const committed = first ? await listGitPaths(worktree, ...list).catch(returnOnGitError([])) : [];
   const files = await listFiles(carried);
-  const undoneChanges = await listChanges(worktree, undoneCommits);
+  const undoneChanges = await listCommitChanges(worktree, undoneCommits);
   const undoneNames = new Set(undoneChanges.map(({ name }) => name));
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
@@ -157,10 +164,10 @@ function* parseStatus(entries: readonly string[], { versions, added }: CarriedCh
 export async function findUserFiles(worktree: string): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
-    const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
+    const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
     const files = await runWithPauses(parseStatus(entries, carried));
     // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
-    const versions = await readOpenVersions(worktree, [...files.keys()]);
+    const versions = await readUncommittedVersions(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
@@ -173,9 +180,9 @@ export const findUnchangedUserFiles = async (worktree: string) =>
 
 /** Lists the staged files. Leaves out a committed file if the chat has staged another version than the folder has. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
-  const entries = await listOf(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
+  const entries = await listGitPaths(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
   const staged = entries.filter((entry) => /^(?:A|[MDT] )/.test(entry));
-  return staged.map((entry) => readablePath(entry.slice(3)));
+  return staged.map((entry) => decodeGitPath(entry.slice(3)));
 }
 
 /** Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed. */
@@ -186,7 +193,12 @@ export async function findUserFilesInCommits(
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
   const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
   if (commits.length === 0) return found;
-  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
+  const own = await findOwn(
+    worktree,
+    undoneCommits,
+    () => listCommitChanges(worktree, commits),
+    commits,
+  );
   for (const file of own) found.get(file.commit ?? '')?.push(file);
   return found;
 }
@@ -199,13 +211,13 @@ export function parseOrigin(origin: string): [name: string, version: string] {
 
 /** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
 const getKey = (name: string, version: string): string => {
-  const content = contentOf(version);
+  const content = getContentId(version);
   return hasText(content) ? content : `${name}\n${content}`;
 };
 
 /** Returns the content keys of all changes, and the newest version of each file. Expects the newest change first. */
 function* indexChanges(
-  changes: readonly Change[],
+  changes: readonly CommitChange[],
 ): PausableWork<[keys: ReadonlySet<string>, newestVersions: ReadonlyMap<string, string>]> {
   const [keys, newestVersions] = [new Set<string>(), new Map<string, string>()];
   for (const { name, version } of changes) {
@@ -230,7 +242,7 @@ export async function createPushedFileCheck(worktree: string) {
     `refs/remotes/${name}/${branch}`,
   ]);
   const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
-  const changes = await listChanges(worktree, commits);
+  const changes = await listCommitChanges(worktree, commits);
   const [keys, newest] = await runWithPauses(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
     // A commit of an older version of a new file would conflict with the newer one that was pushed.

@@ -1,4 +1,8 @@
-import { type BoundWorktree, bindWorktree, type ConversationBinding } from './bind-worktree';
+import {
+  assignWorktreeToConversation,
+  type BoundWorktree,
+  type ConversationBinding,
+} from './bind-worktree';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 
 export interface WorktreeActivation {
@@ -26,5 +30,5 @@ export async function activateConversationWorktree(
   const startingState = fixedStartPoint ? { startPoint: fixedStartPoint } : { carryFrom, noCopy };
   const creation = await createOrRepairWorktree({ ...request, ...startingState }, services);
   if (!creation.success) throw new Error(creation.error);
-  return bindWorktree(creation, services);
+  return assignWorktreeToConversation(creation, services);
 }

@@ -22,7 +22,7 @@ export interface BoundWorktree {
  * Stores that a conversation uses its new worktree. If that fails, reads the conversation, because only the response
  * may have been lost. Removes the worktree only if the conversation certainly doesn't use it.
  */
-export async function bindWorktree(
+export async function assignWorktreeToConversation(
   creation: WorktreeCreation,
   { persist, readBack, leave }: ConversationBinding,
 ): Promise<BoundWorktree> {

@@ -1,9 +1,13 @@
 import { existsSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { isAbsolute, join, normalize } from 'node:path';
-import { commonGitFolderOf, gitFolderOf, parseGitSettings } from '../../../../../../base/node/git';
+import {
+  findGitFolder,
+  parseGitSettings,
+  resolveCommonGitFolder,
+} from '../../../../../../base/node/git';
 import { run } from '../run';
-import { copyOpenFiles, listOf } from './carry-changes';
+import { copyUncommittedFiles, listGitPaths } from './carry-changes';
 
 /** Matches git settings that can change where git looks for hooks. */
 const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
@@ -15,7 +19,7 @@ export interface ProjectHooks {
   mayFollowCheckout: boolean;
 }
 
-export async function findHooks(project: string): Promise<ProjectHooks> {
+export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
   // Skips the application's own setting, which disables hooks.
   const named = settings.findLast(
@@ -24,7 +28,7 @@ export async function findHooks(project: string): Promise<ProjectHooks> {
   const folder = normalize(named?.value || '.');
   // Worktrees also use hooks in a folder with an absolute path, so those needn't be copied.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
-  const common = await commonGitFolderOf(gitFolderOf(project) ?? project);
+  const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {
     folder: isInside ? folder : null,
     mayFollowCheckout:
@@ -37,13 +41,13 @@ export async function findHooks(project: string): Promise<ProjectHooks> {
  * Copies the project's hooks to a new worktree if git ignores their folder. Without them, the worktree would accept
  * commits that the project refuses.
  */
-export async function bringHooks(
+export async function copyIgnoredHooks(
   project: string,
   worktree: string,
   { folder }: ProjectHooks,
 ): Promise<void> {
   if (!folder) return;
   const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', folder];
-  const toCopy = await listOf(project, '--literal-pathspecs', ...ignored);
-  await copyOpenFiles(project, worktree, { gone: [], toCopy, submodules: [] });
+  const toCopy = await listGitPaths(project, '--literal-pathspecs', ...ignored);
+  await copyUncommittedFiles(project, worktree, { gone: [], toCopy, submodules: [] });
 }

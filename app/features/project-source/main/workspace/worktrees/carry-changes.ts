@@ -9,18 +9,18 @@ import { succeeds } from '../../../../../../base/common/succeeds';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   ensureSubmoduleCommit,
+  findGitFolder,
   findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
-  gitFolderOf,
   hasEverUsedSubmoduleCommit,
   hasGitEntry,
   runGitCommand,
   splitAtNul,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { noteCarriedFiles } from '../../publishing/open-submodule';
+import { recordCarriedChanges } from '../../publishing/open-submodule';
 import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
-import { pathIn, readablePath } from '../checkpoints/checkpoint-git';
+import { decodeGitPath, joinGitPath } from '../checkpoints/checkpoint-git';
 import { run } from '../run';
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
@@ -41,7 +41,7 @@ async function answerOf(folder: string, ...args: string[]): Promise<string> {
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
 
-export const listOf = async (folder: string, ...args: string[]): Promise<string[]> =>
+export const listGitPaths = async (folder: string, ...args: string[]): Promise<string[]> =>
   splitAtNul(await answerOf(folder, ...args));
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
@@ -79,7 +79,7 @@ let awaitingFiles = 0;
  * Includes an operation in the number of running checkouts. Each of them uses fewer processor cores if there are
  * several.
  */
-export async function amongCheckouts<Result>(operation: () => Promise<Result>): Promise<Result> {
+export async function runAsCheckout<Result>(operation: () => Promise<Result>): Promise<Result> {
   awaitingFiles += 1;
   try {
     return await operation();
@@ -131,7 +131,7 @@ const SUBMODULE_MODE = '160000';
  * many.
  */
 async function listSpecial(folder: string): Promise<IndexEntry[]> {
-  const entries = await listOf(folder, 'ls-files', '-z', '--stage');
+  const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
   const isSpecial = (entry: string) =>
     entry.startsWith(SUBMODULE_MODE) || entry[entry.indexOf('\t') - 1] !== '0';
   return entries.filter(isSpecial).map((entry) => {
@@ -168,27 +168,33 @@ async function addSubmodule(source: string, target: string, commit: string): Pro
 }
 
 /** Adds the submodules of a new worktree, at the commits that the project's commit refers to. */
-export async function addSubmodules(sourceCheckout: string, worktree: string): Promise<void> {
+export async function addSubmodulesToWorktree(
+  sourceCheckout: string,
+  worktree: string,
+): Promise<void> {
   for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
     if (!isSubmodule) continue;
     const [from, to] = [
-      join(sourceCheckout, readablePath(name)),
-      join(worktree, readablePath(name)),
+      join(sourceCheckout, decodeGitPath(name)),
+      join(worktree, decodeGitPath(name)),
     ];
-    if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
+    if (await addSubmodule(from, to, commit)) await addSubmodulesToWorktree(from, to);
   }
 }
 
 /** Repairs the links between a worktree's submodules and their repositories after the project was moved. */
-export async function rejoinSubmodules(sourceCheckout: string, worktree: string): Promise<void> {
+export async function repairSubmoduleLinks(
+  sourceCheckout: string,
+  worktree: string,
+): Promise<void> {
   for (const { name, isSubmodule } of await listSpecial(worktree)) {
     const [from, to] = [
-      join(sourceCheckout, readablePath(name)),
-      join(worktree, readablePath(name)),
+      join(sourceCheckout, decodeGitPath(name)),
+      join(worktree, decodeGitPath(name)),
     ];
     if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
     await run('git', ['worktree', 'repair', to], from);
-    await rejoinSubmodules(from, to);
+    await repairSubmoduleLinks(from, to);
   }
 }
 
@@ -199,7 +205,7 @@ async function hasBeenUsed(
   folder: string,
 ): Promise<boolean> {
   const commit = await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => '');
-  return Boolean(commit) && hasEverUsedSubmoduleCommit(project, readablePath(name), commit);
+  return Boolean(commit) && hasEverUsedSubmoduleCommit(project, decodeGitPath(name), commit);
 }
 
 /**
@@ -207,7 +213,7 @@ async function hasBeenUsed(
  * count as a change of the user: a commit of it would revert the update.
  */
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
-  if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
+  if ((await listGitPaths(folder, 'status', '--porcelain', '-z')).length > 0) return false;
   const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
   if (await ensureSubmoduleCommit(folder, entry.commit)) {
     if (await succeeds(run('git', isAncestor, folder))) return true;
@@ -216,7 +222,7 @@ async function isOnlyBehind(project: string, entry: IndexEntry, folder: string):
 }
 
 /** The uncommitted changes of a checkout. */
-export interface OpenFiles {
+export interface UncommittedFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
@@ -230,7 +236,7 @@ export interface OpenFiles {
  * worktree, because it would get an incomplete part of other people's changes.
  */
 async function listUnfinished(source: string): Promise<Set<string>> {
-  const gitFolder = gitFolderOf(source) ?? '';
+  const gitFolder = findGitFolder(source) ?? '';
   const read = async (name: string) =>
     ((await readFileIfPresent(join(gitFolder, name))) ?? '').split('\n').filter(Boolean);
   const merged = await read('MERGE_HEAD');
@@ -243,13 +249,13 @@ async function listUnfinished(source: string): Promise<Set<string>> {
   const names = ['--name-only', '--no-renames', '--no-relative', '-z'];
   const lists = await Promise.all([
     ...merged.map((commit) =>
-      listOf(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
+      listGitPaths(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
         // If the histories are unrelated, lists all files of the other commit instead.
-        listOf(source, 'ls-tree', '-r', '--name-only', '-z', commit),
+        listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit),
       ),
     ),
     ...picked.map((commit) =>
-      listOf(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...names, commit),
+      listGitPaths(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...names, commit),
     ),
   ]);
   return new Set(lists.flat());
@@ -269,7 +275,7 @@ const STATUS = [
 function* sortOpenFiles(
   status: string,
   unfinished: ReadonlySet<string>,
-): PausableWork<Omit<OpenFiles, 'submodules'>> {
+): PausableWork<Omit<UncommittedFiles, 'submodules'>> {
   const { headers, files } = yield* statusRecordsInPieces(status);
   const [gone, toCopy, added]: [string[], string[], string[]] = [[], [], []];
   const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
@@ -287,7 +293,7 @@ function* sortOpenFiles(
  * Lists the uncommitted changes of a checkout that can be copied. Leaves out ignored files, conflicts, files of an
  * unfinished operation, and nested repositories that aren't submodules.
  */
-export async function listOpenFiles(checkout: string): Promise<OpenFiles> {
+export async function listUncommittedFiles(checkout: string): Promise<UncommittedFiles> {
   const [status, index, unfinished] = await Promise.all([
     answerOf(checkout, ...STATUS),
     listSpecial(checkout),
@@ -303,29 +309,29 @@ export async function listOpenFiles(checkout: string): Promise<OpenFiles> {
  * Copies the uncommitted changes of a checkout to a new worktree. Can't change files outside the two folders, because
  * git lists no files behind symbolic links.
  */
-export async function copyOpenFiles(
+export async function copyUncommittedFiles(
   sourceCheckout: string,
   worktree: string,
-  { gone, toCopy, submodules }: Omit<OpenFiles, 'commit' | 'added'>,
+  { gone, toCopy, submodules }: Omit<UncommittedFiles, 'commit' | 'added'>,
 ): Promise<void> {
   // Deletes files first, because a new folder may have the name of a deleted file.
-  await mapWithConcurrency(FILES_AT_ONCE, gone, (path) => removeEntry(pathIn(worktree, path)));
+  await mapWithConcurrency(FILES_AT_ONCE, gone, (path) => removeEntry(joinGitPath(worktree, path)));
   await mapWithConcurrency(FILES_AT_ONCE, toCopy, (path) =>
-    copyEntry(pathIn(sourceCheckout, path), pathIn(worktree, path)),
+    copyEntry(joinGitPath(sourceCheckout, path), joinGitPath(worktree, path)),
   );
   for (const entry of submodules) {
     const { name, commit } = entry;
     const [from, to] = [
-      join(sourceCheckout, readablePath(name)),
-      join(worktree, readablePath(name)),
+      join(sourceCheckout, decodeGitPath(name)),
+      join(worktree, decodeGitPath(name)),
     ];
     if (hasGitEntry(from) && (await isOnlyBehind(sourceCheckout, entry, from))) {
-      if (await addSubmodule(from, to, commit)) await addSubmodules(from, to);
+      if (await addSubmodule(from, to, commit)) await addSubmodulesToWorktree(from, to);
     } else if (hasGitEntry(from)) {
-      const open = await listOpenFiles(from);
+      const open = await listUncommittedFiles(from);
       if (!(await addSubmodule(from, to, open.commit))) continue;
-      await copyOpenFiles(from, to, open);
-      await noteCarriedFiles(from, to).catch((error) =>
+      await copyUncommittedFiles(from, to, open);
+      await recordCarriedChanges(from, to).catch((error) =>
         console.warn(`What was taken along to ${to} could not be noted:`, error),
       );
     }

@@ -57,7 +57,7 @@ export function rememberLeftCheckout({
  * Throws if a conversation's metadata would become too large for the cloud service. The service counts six characters
  * for each non-ASCII one, because it stores them as escape sequences.
  */
-export function checkMetadataSize(
+export function assertMetadataSize(
   { metadata }: ConversationRecord,
   patch: ConversationMetadataPatch['metadata'],
 ): void {

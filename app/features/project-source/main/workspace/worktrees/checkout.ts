@@ -4,11 +4,11 @@ import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vos
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import {
   belongsToCheckout,
+  getWorktreesFolder,
   isChatWorktree,
   type ListedWorktree,
   readCheckoutFolders,
   returnOnGitError,
-  worktreeContainer,
 } from '../../../../../../base/node/git';
 import { HostOperationError } from '../../host-actions/host-operation';
 import { run } from '../run';
@@ -38,7 +38,7 @@ async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
 }
 
 /** Returns the real paths of a checkout and its git folders. */
-export const readFolders = (folder: string) =>
+export const readCheckoutPaths = (folder: string) =>
   readCheckoutFolders((args) => run('git', args, folder));
 
 /**
@@ -46,7 +46,7 @@ export const readFolders = (folder: string) =>
  * fail there.
  */
 function findOwnerCheckout(path: string, checkouts: readonly ListedWorktree[]): string {
-  const beside = checkouts.find((listed) => worktreeContainer(listed.path) === dirname(path));
+  const beside = checkouts.find((listed) => getWorktreesFolder(listed.path) === dirname(path));
   const [primary] = checkouts;
   return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
 }
@@ -72,8 +72,8 @@ export async function findCheckout(
   ]);
   const [checkouts, ofFolder, ofTarget] = await Promise.all([
     listCheckouts(folder),
-    readFolders(folder),
-    folder === target ? null : readFolders(target).catch(returnOnGitError(null)),
+    readCheckoutPaths(folder),
+    folder === target ? null : readCheckoutPaths(target).catch(returnOnGitError(null)),
   ]);
   const found = folder === target ? ofFolder : ofTarget;
   const [primary, ...linked] = checkouts;

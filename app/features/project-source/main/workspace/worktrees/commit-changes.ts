@@ -1,10 +1,10 @@
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { listWithGit } from '../../../../../../base/node/git';
-import { readablePath } from '../checkpoints/checkpoint-git';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
 
 /** A file that a commit has changed. */
-export interface Change {
+export interface CommitChange {
   commit: string;
   name: string;
   /** The new mode and content ID of the file, separated by a space. */
@@ -19,8 +19,8 @@ export interface Change {
  */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 
-function* parseChanges(fields: readonly string[]): PausableWork<Change[]> {
-  const changes: Change[] = [];
+function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> {
+  const changes: CommitChange[] = [];
   let commit = '';
   for (let place = 0; place < fields.length; place += 1) {
     yield;
@@ -51,14 +51,14 @@ function* parseChanges(fields: readonly string[]): PausableWork<Change[]> {
  * Lists the files that the commits have changed. Skips commits that no longer exist. `names` and `contents` restrict
  * the list to these files or content IDs.
  */
-export async function listChanges(
+export async function listCommitChanges(
   worktree: string,
   commits: readonly string[],
   { names = [], contents = [] }: { names?: readonly string[]; contents?: readonly string[] } = {},
-): Promise<Change[]> {
+): Promise<CommitChange[]> {
   if (commits.length === 0) return [];
   const filters = contents.map((content) => `--find-object=${content}`);
-  const list = ['--literal-pathspecs', ...LIST, ...filters, '--', ...names.map(readablePath)];
+  const list = ['--literal-pathspecs', ...LIST, ...filters, '--', ...names.map(decodeGitPath)];
   const input = `${commits.join('\n')}\n`;
   return runWithPauses(
     parseChanges(await listWithGit(list, worktree, { input, encoding: 'latin1' })),

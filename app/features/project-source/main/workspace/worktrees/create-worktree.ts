@@ -5,32 +5,32 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
-  commonGitFolderOf,
-  correctCaseSetting,
-  excludeFromGit,
+  addLocalIgnoreRules,
+  correctIgnoreCaseSetting,
+  createIgnoreRule,
   findCheckoutProblem,
+  findGitFolder,
   flushWorktreeLinks,
-  gitFolderOf,
+  getCheckoutRoot,
+  getWorktreesFolder,
+  hasGitCommandSucceeded,
   hasGitEntry,
-  ignoreRuleFor,
   isChatWorktree,
-  isConfirmedByGit,
-  topLevelOf,
+  resolveCommonGitFolder,
   withProjectGitLock,
-  worktreeContainer,
 } from '../../../../../../base/node/git';
 import { makeFolder } from '../../../../../../base/node/make-folder';
 import { DISK_FULL, reportsFullLocalDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
-import { followDueMerges } from '../../merged-work/follow-due-merges';
+import { applyPendingUpdates } from '../../merged-work/follow-due-merges';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
-import { whenMainIsSetUp } from '../../publishing/initialize-managed-checkout';
+import { waitForMainBranchSetup } from '../../publishing/initialize-managed-checkout';
 import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
-import { owesStarterBaseline } from '../../starters/starter-baseline';
-import { noteBranchBase } from '../branch-base';
+import { isStarterCommitMissing } from '../../starters/starter-baseline';
+import { storeBranchBase } from '../branch-base';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
-import { asGitPath } from '../diffs/relative-git-path';
+import { toGitPath } from '../diffs/relative-git-path';
 import { deleteChatRecords, moveChatRecords, saveChatStartCommit } from '../own-work/chat-records';
 import {
   canonicalFilesystemPath,
@@ -39,19 +39,19 @@ import {
 } from '../project-admission';
 import { run } from '../run';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
-import { bringHooks, findHooks, type ProjectHooks } from './bring-hooks';
-import { addSubmodules, amongCheckouts, checkOutFiles } from './carry-changes';
-import { readFolders } from './checkout';
-import { runCheckoutHook } from './checkout-hook';
+import { copyIgnoredHooks, findProjectHooks, type ProjectHooks } from './bring-hooks';
+import { addSubmodulesToWorktree, checkOutFiles, runAsCheckout } from './carry-changes';
+import { readCheckoutPaths } from './checkout';
+import { runPostCheckoutHook } from './checkout-hook';
 import { makeFirstCommit } from './first-commit';
-import { forgetWorktree } from './forget-worktree';
+import { pruneLostWorktree } from './forget-worktree';
 import {
-  type Beginning,
-  beginTakeOver,
   type CheckoutHead,
+  type CheckoutState,
+  copyCheckoutState,
   findBisectedCommit,
+  readCheckoutState,
   readHead,
-  takeOverState,
 } from './take-over-state';
 import {
   buildRandomWorktreeBranchName,
@@ -195,7 +195,7 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
   made.path = uniqueWorktreePath(folder, branch);
   if (lost && findCheckoutProblem(lost.path, true)) {
     await moveChatRecords(lost.path, made.path);
-    await forgetWorktree(folder, lost.path);
+    await pruneLostWorktree(folder, lost.path);
   }
   try {
     await git('worktree', 'add', '--no-checkout', made.path, branch);
@@ -205,7 +205,7 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
 }
 
 interface Original {
-  folders: Awaited<ReturnType<typeof readFolders>>;
+  folders: Awaited<ReturnType<typeof readCheckoutPaths>>;
   hooks: ProjectHooks;
 }
 
@@ -214,7 +214,10 @@ const originals = new SharedRequests<Original>();
 /** Reads the properties of the project's main checkout. Chats that start at the same time share the result. */
 const readOriginal = (folder: string): Promise<Original> =>
   originals.ask(folder, async () => {
-    const [folders, hooks] = await Promise.all([readFolders(folder), findHooks(folder)]);
+    const [folders, hooks] = await Promise.all([
+      readCheckoutPaths(folder),
+      findProjectHooks(folder),
+    ]);
     return { folders, hooks };
   });
 
@@ -231,11 +234,11 @@ async function verifyWorktree(
     throw new Error('Original repository top-level path changed during worktree creation.');
   }
   const head = await readHead(path);
-  const gitFolder = hasGitEntry(path) && gitFolderOf(path);
+  const gitFolder = hasGitEntry(path) && findGitFolder(path);
   if (!gitFolder || head.branch !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
-  if (!isSameFolder(await commonGitFolderOf(gitFolder), original.common)) {
+  if (!isSameFolder(await resolveCommonGitFolder(gitFolder), original.common)) {
     throw new Error('Created worktree does not belong to the original repository.');
   }
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
@@ -256,7 +259,7 @@ const isCheckedOutByUser = async (folder: string, branch: string): Promise<boole
  */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
-    isConfirmedByGit(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
+    hasGitCommandSucceeded(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
   for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
     const start = branch && (await resolveBranchStartPoint(folder, branch));
     if (start && (await hasCommit(start))) return start;
@@ -269,7 +272,7 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
  * ignore it.
  */
 async function makeContainer(folder: string): Promise<void> {
-  const container = worktreeContainer(folder);
+  const container = getWorktreesFolder(folder);
   // Users who can't read the project must not be able to read its worktrees either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
@@ -278,11 +281,11 @@ async function makeContainer(folder: string): Promise<void> {
       `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,
     );
   });
-  const around = topLevelOf(dirname(container));
+  const around = getCheckoutRoot(dirname(container));
   if (!hasGitEntry(around)) return;
-  const rule = `${ignoreRuleFor(asGitPath(relative(around, container)))}/`;
+  const rule = `${createIgnoreRule(toGitPath(relative(around, container)))}/`;
   // Only logs a failure, because the worktrees can be used anyway.
-  await excludeFromGit(around, [rule]).catch((error) =>
+  await addLocalIgnoreRules(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
   );
 }
@@ -301,13 +304,13 @@ async function addWorktree(
   const { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch } = request;
   const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
   const ref = `refs/heads/${lost}`;
-  const isThere = lost && (await isConfirmedByGit(git('show-ref', '--verify', ref)));
+  const isThere = lost && (await hasGitCommandSucceeded(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
   if (!found.commit) {
     // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
     // longer.
-    await whenMainIsSetUp(folder);
+    await waitForMainBranchSetup(folder);
     const { commit } = await readHead(folder);
     if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
   }
@@ -320,11 +323,11 @@ async function addWorktree(
     return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
   };
   // Reads the state before the repository is locked, because another chat may hold the lock for a while.
-  const state = carryFrom && !request.noCopy ? beginTakeOver(carryFrom) : undefined;
+  const state = carryFrom && !request.noCopy ? readCheckoutState(carryFrom) : undefined;
   state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
   const start = getsItsBranch ? ref : await findStart();
-  const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
+  const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
   await makeContainer(folder);
   await withProjectGitLock(common, () =>
     getsItsBranch
@@ -340,11 +343,11 @@ async function fillWorktree(
   worktree: string,
   commit: string | null,
   carryFrom: string | undefined,
-  state: Promise<Beginning> | undefined,
+  state: Promise<CheckoutState> | undefined,
 ): Promise<CheckoutHead> {
-  if (carryFrom && state) return takeOverState(carryFrom, worktree, state);
+  if (carryFrom && state) return copyCheckoutState(carryFrom, worktree, state);
   await checkOutFiles(worktree);
-  await addSubmodules(folder, worktree);
+  await addSubmodulesToWorktree(folder, worktree);
   return { commit, branch: null };
 }
 
@@ -353,8 +356,8 @@ async function fillWorktree(
  */
 async function noteBase(folder: string, branch: string, base: string): Promise<void> {
   try {
-    const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
-    await withProjectGitLock(common, () => noteBranchBase(folder, branch, base));
+    const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
+    await withProjectGitLock(common, () => storeBranchBase(folder, branch, base));
   } catch (error) {
     console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error));
   }
@@ -404,12 +407,12 @@ export async function createOrRepairWorktree(
   if (!project.success) return project;
   const folder = project.resolved;
   const git: Git = (...args) => run('git', args, folder);
-  if (ensureStarterBaseline && (await owesStarterBaseline(folder))) {
+  if (ensureStarterBaseline && (await isStarterCommitMissing(folder))) {
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
-  await whenMainIsSetUp(folder);
-  await correctCaseSetting(folder);
-  await followDueMerges(folder, (message) => services.tellUser?.(message));
+  await waitForMainBranchSetup(folder);
+  await correctIgnoreCaseSetting(folder);
+  await applyPendingUpdates(folder, (message) => services.tellUser?.(message));
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
   const made: Made = {
@@ -421,12 +424,12 @@ export async function createOrRepairWorktree(
   };
   const rollback = () => undo(git, made, services);
   try {
-    const { base, repoRoot, hooks, head } = await amongCheckouts(() =>
+    const { base, repoRoot, hooks, head } = await runAsCheckout(() =>
       addWithFiles(folder, git, made, request, services),
     );
     const { path, branch } = made;
-    await bringHooks(folder, path, hooks);
-    if (hooks.mayFollowCheckout) await runCheckoutHook(path, head.commit);
+    await copyIgnoredHooks(folder, path, hooks);
+    if (hooks.mayFollowCheckout) await runPostCheckoutHook(path, head.commit);
     const baseBranch =
       request.baseBranch || (head.branch ?? base) || (await detectDefaultBranch(folder));
     if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);

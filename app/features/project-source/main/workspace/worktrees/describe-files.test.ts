@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { describeFiles } from './describe-files';
-import { takeOverState } from './take-over-state';
+import { describeFilesForAgent } from './describe-files';
+import { copyCheckoutState } from './take-over-state';
 
 it("the notes for an agent name the user's uncommitted changes and the repositories that its worktree lacks", async () => {
   const project = join(await makeFolder(onTestFinished), 'shop');
@@ -21,10 +21,10 @@ it("the notes for an agent name the user's uncommitted changes and the repositor
   await writeFile(join(project, 'todo.txt'), 'private');
   const chat = join(`${project}-vostrel-worktrees`, 'chat');
   await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
-  await takeOverState(project, chat);
+  await copyCheckoutState(project, chat);
 
-  const told = await describeFiles(chat, project);
+  const told = await describeFilesForAgent(chat, project);
   expect(told).toMatch(/^The user's own uncommitted changes: todo\.txt\. /);
   expect(told).toContain('Not here: api, packages/web. ');
-  expect(await describeFiles(project, project)).toBe('');
+  expect(await describeFilesForAgent(project, project)).toBe('');
 });

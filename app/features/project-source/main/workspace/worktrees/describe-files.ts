@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { hasGitEntry, isChatWorktree } from '../../../../../../base/node/git';
-import { listInnerRepositories } from '../../publishing/inner-repository';
-import { readablePath } from '../checkpoints/checkpoint-git';
+import { listNestedRepositories } from '../../publishing/inner-repository';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from '../own-work/carried-files';
 import { findBisectedCommit, readHead } from './take-over-state';
 
@@ -18,10 +18,10 @@ function listNames(names: readonly string[]): string {
  * nested repositories are missing, and whether an old commit is checked out. Returns an empty string if there is
  * nothing special.
  */
-export async function describeFiles(worktree: string, project: string): Promise<string> {
+export async function describeFilesForAgent(worktree: string, project: string): Promise<string> {
   if (!isChatWorktree(worktree)) return '';
-  const carried = [...(await readCarriedChanges(worktree)).keys()].map(readablePath);
-  const inner = await listInnerRepositories(project);
+  const carried = [...(await readCarriedChanges(worktree)).keys()].map(decodeGitPath);
+  const inner = await listNestedRepositories(project);
   const missing = inner.filter((path) => !hasGitEntry(join(worktree, path)));
   const bisected = await findBisectedCommit(project);
   const isOld = bisected !== null && bisected === (await readHead(worktree)).commit;

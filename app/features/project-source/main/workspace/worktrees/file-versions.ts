@@ -16,17 +16,17 @@ import {
   withGitSettings,
 } from '../../../../../../base/node/git';
 import {
-  answerOf,
   type CheckpointGitOptions,
-  pathIn,
-  pathInput,
+  encodeGitPaths,
+  getGitOutput,
+  joinGitPath,
   runCheckpointGit,
 } from '../checkpoints/checkpoint-git';
 
 /** Maps the names of files to their modes and content IDs. Deleted files are included. */
 export type FileVersions = ReadonlyMap<string, string>;
 
-export const contentOf = (version = ''): string => version.slice(version.indexOf(' ') + 1);
+export const getContentId = (version = ''): string => version.slice(version.indexOf(' ') + 1);
 
 /** Git arguments that list all uncommitted changes. */
 export const STATUS = [
@@ -55,7 +55,7 @@ function* parseRawDiff(output: string): PausableWork<FileVersions> {
   return versions;
 }
 
-export const parseRawList = (output: string): Promise<FileVersions> =>
+export const parseRawDiffOutput = (output: string): Promise<FileVersions> =>
   runWithPauses(parseRawDiff(output));
 
 /** Returns the files for which `isIncluded` returns true. Runs in short steps, because there may be very many files. */
@@ -79,7 +79,7 @@ export const filterFiles = <File>(
 function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
   for (const some of splitIntoChunks(names)) {
-    parts.push(pathInput(some));
+    parts.push(encodeGitPaths(some));
     yield;
   }
   return Buffer.concat(parts);
@@ -94,7 +94,7 @@ export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
     const stdin = names && (await runWithPauses(encodePaths(names)));
-    const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
+    const answer = await getGitOutput(runCheckpointGit(args, folder, { ...options, stdin }));
     // Lets this process handle other events before a long output is processed.
     await letOthersGoOn();
     return answer.replace(/\n$/, '');
@@ -127,20 +127,21 @@ function* findGone(folder: string, names: readonly string[]): PausableWork<boole
     const known = replaced.get(above);
     if (known !== undefined) return known;
     const isReplaced =
-      isUnderReplaced(above) || readFileStatusSync(pathIn(folder, above))?.isDirectory() === false;
+      isUnderReplaced(above) ||
+      readFileStatusSync(joinGitPath(folder, above))?.isDirectory() === false;
     replaced.set(above, isReplaced);
     return isReplaced;
   };
   const areGone: boolean[] = [];
   for (const name of names) {
-    areGone.push(isUnderReplaced(name) || isFolderOfFiles(pathIn(folder, name)));
+    areGone.push(isUnderReplaced(name) || isFolderOfFiles(joinGitPath(folder, name)));
     yield undefined;
   }
   return areGone;
 }
 
 /** Updates the entries of these files in git's index to match the folder. Removes files that no longer exist. */
-export async function listAsFound(
+export async function updateIndexFromFolder(
   git: Git,
   folder: string,
   names: readonly string[],
@@ -155,7 +156,7 @@ export async function listAsFound(
 }
 
 /** The commit of a new worktree, and a promise that is fulfilled when all files are copied. */
-export interface Arrival {
+export interface PendingWorktreeFiles {
   commit: string;
   whenThere?: Promise<void>;
   /**
@@ -170,7 +171,7 @@ async function compareWithCommit<Seen>(
   names: readonly string[],
   isStoring: boolean,
   look: (git: Git, versions: FileVersions) => Promise<Seen>,
-  { commit, whenThere }: Arrival = { commit: 'HEAD' },
+  { commit, whenThere }: PendingWorktreeFiles = { commit: 'HEAD' },
 ): Promise<Seen> {
   const place = await mkdtemp(join(tmpdir(), 'files-'));
   const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
@@ -180,10 +181,10 @@ async function compareWithCommit<Seen>(
   try {
     await git(['read-tree', commit]);
     await whenThere;
-    await listAsFound(git, folder, names, isStoring ? [] : ['--info-only']);
+    await updateIndexFromFolder(git, folder, names, isStoring ? [] : ['--info-only']);
     return await look(
       git,
-      await parseRawList(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
+      await parseRawDiffOutput(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
     );
   } finally {
     await rm(place, { recursive: true, force: true });
@@ -191,10 +192,10 @@ async function compareWithCommit<Seen>(
 }
 
 /** Returns the current versions of the given files. Leaves out those that are the same as in the folder's commit. */
-export const readOpenVersions = async (
+export const readUncommittedVersions = async (
   folder: string,
   names: readonly string[],
-  pendingFiles?: Arrival,
+  pendingFiles?: PendingWorktreeFiles,
 ): Promise<FileVersions> =>
   names.length > 0
     ? compareWithCommit(folder, names, false, async (_git, versions) => versions, pendingFiles)
@@ -204,7 +205,7 @@ export const readOpenVersions = async (
  * Stores the changed files as git objects. Returns their versions, and the ID of a tree that contains the commit's
  * files with these changes.
  */
-export const storeOpenVersions = (
+export const storeUncommittedVersions = (
   folder: string,
   names: readonly string[],
 ): Promise<{ versions: FileVersions; tree: string }> =>

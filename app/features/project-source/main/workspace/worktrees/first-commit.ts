@@ -1,10 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { recordStagedFiles, topLevelOf } from '../../../../../../base/node/git';
-import { findMissingIdentity } from '../../publishing/commit';
-import { BASELINE_KEY, NOBODY } from '../../starters/starter-baseline';
-import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import { getCheckoutRoot, saveStagedFiles } from '../../../../../../base/node/git';
+import { getMissingIdentityOptions } from '../../publishing/commit';
+import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
+import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { stageProject } from '../checkpoints/stage-project';
 
 /**
@@ -15,15 +15,16 @@ import { stageProject } from '../checkpoints/stage-project';
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
     runCheckpointGit(args, project, { ...options, ignoresAsUser: true });
-  const read = async (...args: string[]) => (await answerOf(git(args))).trim();
+  const read = async (...args: string[]) => (await getGitOutput(git(args))).trim();
   const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
   if (isBegun) return;
-  const stageAgain = await recordStagedFiles(topLevelOf(project), []);
+  const stageAgain = await saveStagedFiles(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
   const identity =
-    (await findMissingIdentity(project, { resolveIdentity: async () => NOBODY })) ?? [];
+    (await getMissingIdentityOptions(project, { resolveIdentity: async () => VOSTREL_IDENTITY })) ??
+    [];
   const tree = await read('write-tree');
   // Restores the user's staged files, which may include some that the commit leaves out, such as a file with secrets.
   await stageAgain();

@@ -8,7 +8,7 @@ import { listLinkedWorktrees } from './linked-worktrees';
  * Removes git's record of a worktree whose folder is missing, so that its branch can be checked out elsewhere. Doesn't
  * use `git worktree prune`, because that would also remove worktrees on disks that are only disconnected.
  */
-export async function forgetWorktree(folder: string, worktree: string): Promise<void> {
+export async function pruneLostWorktree(folder: string, worktree: string): Promise<void> {
   if (!existsSync(worktree)) {
     await run('git', ['worktree', 'remove', '--force', worktree], folder);
     return;

@@ -13,10 +13,10 @@ import {
 } from '../git-context';
 import { validateRegisteredProject } from '../project-admission';
 import { activateConversationWorktree } from './activate-worktree';
-import { bindWorktree, type ConversationBinding } from './bind-worktree';
+import { assignWorktreeToConversation, type ConversationBinding } from './bind-worktree';
 import { rememberLeftCheckout } from './checkout-history';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
-import { findWorktree } from './prepare-workspace';
+import { findWorktreeOfBranch } from './prepare-workspace';
 
 export interface MoveServices extends WorktreeServices {
   conversations: ConversationGitCalls;
@@ -77,7 +77,7 @@ export async function moveConversationToWorktree(
   const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
   if (!project.success) return project;
   // The worktree's folder may exist again, for example because its disk was reconnected.
-  const found = await findWorktree(project.resolved, branch);
+  const found = await findWorktreeOfBranch(project.resolved, branch);
   if (found && isChatWorktree(found.resolvedProjectPath)) {
     await services.registerProjectRoot(found.resolvedProjectPath);
     const context = { ...found, baseBranch: baseBranch ?? found.baseBranch };
@@ -93,7 +93,7 @@ export async function moveConversationToWorktree(
     services,
   );
   if (!creation.success) return creation;
-  return { success: true, ...(await bindWorktree(creation, binding)) };
+  return { success: true, ...(await assignWorktreeToConversation(creation, binding)) };
 }
 
 /** Moves a conversation to the project folder. Its worktree is kept with all changes. */

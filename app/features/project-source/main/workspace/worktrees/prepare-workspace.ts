@@ -41,7 +41,7 @@ async function confirmWorkspace(
 }
 
 /** Finds an existing worktree that has this branch checked out. */
-export async function findWorktree(
+export async function findWorktreeOfBranch(
   folder: string,
   branch: string | undefined,
 ): Promise<GitContext | null> {
@@ -74,7 +74,7 @@ export async function prepareExecutionWorkspace(
   const folder = project.resolved;
   if (worktree && !expectedGit) {
     const { branch, baseBranch, repair = false } = worktree;
-    const found = repair ? await findWorktree(folder, branch) : null;
+    const found = repair ? await findWorktreeOfBranch(folder, branch) : null;
     if (found) {
       await services.registerProjectRoot(found.resolvedProjectPath);
       return { success: true, git: contextToMetadata(found) };

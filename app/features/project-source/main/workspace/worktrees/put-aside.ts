@@ -11,7 +11,7 @@ interface State {
   staged: string;
 }
 
-export interface PutAside {
+export interface StashCommit {
   /** The ID of the commit, for `git stash apply`. */
   commit: string;
   takeBack(): Promise<void>;
@@ -32,7 +32,7 @@ async function commitAsStash(git: Git, { head, files, staged }: State, title: st
 }
 
 /** Keeps a user's files in a commit before they are replaced. It doesn't appear in the user's own stash. */
-export async function putAside(git: Git, state: State, title: string): Promise<PutAside> {
+export async function saveStashCommit(git: Git, state: State, title: string): Promise<StashCommit> {
   const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', PUT_ASIDE];
   const kept = (await git(list)).split('\n');
   const same = kept.find((line) => line.startsWith(`${state.files} ${state.head} `));

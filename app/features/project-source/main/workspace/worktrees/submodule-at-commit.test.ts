@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { tellWhatOthersLack } from '../../publishing/what-others-lack';
+import { describeUnavailableSubmodules } from '../../publishing/what-others-lack';
 import { removeUserFiles } from '../own-work/remove-user-files';
 import { findUserFiles } from '../own-work/user-files';
-import { takeOverState } from './take-over-state';
+import { copyCheckoutState } from './take-over-state';
 
 let source: string;
 let project: string;
@@ -18,7 +18,7 @@ const filesOf = async () => (await readdir(join(chat, 'lib'))).filter((name) => 
 /** Creates the chat's worktree as a copy of the project folder's current state. */
 async function begin(): Promise<void> {
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
-  await takeOverState(project, chat);
+  await copyCheckoutState(project, chat);
 }
 
 async function remove(): Promise<void> {
@@ -99,7 +99,7 @@ it("the warning about an unpushed submodule names the command to push it, and th
   const commit = async () => {
     await commitFile(join(chat, 'lib'), 'work.txt', 'work');
     await runGit(['commit', '-qam', 'Work'], chat);
-    return tellWhatOthersLack(chat);
+    return describeUnavailableSubmodules(chat);
   };
   expect(await commit()).toContain('To push it, with your “mine.txt”, run git -C ');
   await runGit(['reset', '-q', '--hard', 'origin/main'], join(chat, 'lib'));

@@ -6,10 +6,10 @@ import {
   runGit,
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
-import { readablePath } from '../checkpoints/checkpoint-git';
-import { listOf } from './carry-changes';
-import { gitIn, STATUS, storeOpenVersions } from './file-versions';
-import { type PutAside, putAside } from './put-aside';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
+import { listGitPaths } from './carry-changes';
+import { gitIn, STATUS, storeUncommittedVersions } from './file-versions';
+import { type StashCommit, saveStashCommit } from './put-aside';
 
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
@@ -20,23 +20,23 @@ const KEPT = 'Work in a submodule that was left out of a chat';
  * Keeps a chat's changes to a submodule before the submodule's folder is removed. They are stored in the repository of
  * the user's own submodule. Returns null if there are none.
  */
-async function keepWork(folder: string): Promise<PutAside | null> {
+async function keepWork(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
-  const names = (await listOf(folder, ...STATUS)).map((entry) => entry.slice(3));
+  const names = (await listGitPaths(folder, ...STATUS)).map((entry) => entry.slice(3));
   const head = await git(['rev-parse', 'HEAD']);
   const isReachable = await git(['for-each-ref', '--count=1', '--contains', head]);
   if (names.length === 0 && isReachable) return null;
   const staged = await git(['write-tree']);
-  const { tree } = await storeOpenVersions(folder, names);
-  return putAside(git, { head, files: tree, staged }, KEPT);
+  const { tree } = await storeUncommittedVersions(folder, names);
+  return saveStashCommit(git, { head, files: tree, staged }, KEPT);
 }
 
 /**
  * Resets a submodule to the commit that the project refers to, or removes it if the project doesn't have it. Returns
  * where its changes are kept if it was removed.
  */
-export async function putSubmoduleBack(worktree: string, name: string): Promise<PutAside | null> {
-  const path = readablePath(name);
+export async function resetSubmodule(worktree: string, name: string): Promise<StashCommit | null> {
+  const path = decodeGitPath(name);
   const folder = join(worktree, path);
   const git = gitIn(worktree);
   const commit = await runGit(['rev-parse', '--verify', '--quiet', `HEAD:${path}`], worktree).catch(

@@ -3,22 +3,27 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import {
-  branchNameOf,
-  describeLockHolder,
+  describeGitLockHolder,
+  findGitFolder,
   findUnfinishedOperation,
-  gitFolderOf,
-  indexLockOf,
+  getBranchName,
+  getIndexLockPath,
   isChatWorktree,
   readCurrentBranch,
   removeStaleLock,
   returnOnGitError,
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
-import { checkedOutBranch } from '../branch-names';
+import { readCheckedOutBranch } from '../branch-names';
 import { copyChatRecords, saveCarriedChanges } from '../own-work/carried-files';
 import { deleteChatRecords } from '../own-work/chat-records';
 import { run } from '../run';
-import { checkOutFiles, copyOpenFiles, listOpenFiles, type OpenFiles } from './carry-changes';
+import {
+  checkOutFiles,
+  copyUncommittedFiles,
+  listUncommittedFiles,
+  type UncommittedFiles,
+} from './carry-changes';
 
 const MOST_BEGINNINGS = 20;
 const PATIENCE_MS = 60_000;
@@ -34,12 +39,12 @@ export interface CheckoutHead {
 
 export async function readHead(folder: string): Promise<CheckoutHead> {
   const written = await readCurrentBranch(folder);
-  if (written) return { commit: written.commit, branch: branchNameOf(written.ref) };
+  if (written) return { commit: written.commit, branch: getBranchName(written.ref) };
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
-  if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
+  if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
   // This is reached if there is no commit yet, or if another ref is also called HEAD.
-  return { commit: commit || null, branch: await checkedOutBranch(folder) };
+  return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
 }
 
 /** Returns the old commit that `git bisect` has checked out in a folder, or null if there is none. */
@@ -57,12 +62,12 @@ const readIndexVersion = (index: string): Promise<string> =>
   );
 
 /** Waits until no git process is changing the checkout. Throws after a minute. */
-export async function waitForGit(folder: string): Promise<void> {
-  const lock = indexLockOf(folder);
+export async function waitForIndexLock(folder: string): Promise<void> {
+  const lock = getIndexLockPath(folder);
   const until = Date.now() + PATIENCE_MS;
   for (; !(await removeStaleLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
-    const who = await describeLockHolder(lock, folder);
+    const who = await describeGitLockHolder(lock, folder);
     throw new Error(`${who} is still changing the project. Wait for it to stop, then retry.`);
   }
 }
@@ -75,25 +80,25 @@ async function clear(worktree: string): Promise<void> {
 }
 
 /** The state of a checkout when copying it to a new worktree starts. */
-export interface Beginning {
+export interface CheckoutState {
   /** A text that changes whenever git writes the index file. */
   version: string;
   head: CheckoutHead;
-  open: Promise<OpenFiles>;
+  open: Promise<UncommittedFiles>;
 }
 
-const listings = new SharedRequests<OpenFiles>();
-const indexOf = (source: string) => join(gitFolderOf(source) ?? source, 'index');
+const listings = new SharedRequests<UncommittedFiles>();
+const indexOf = (source: string) => join(findGitFolder(source) ?? source, 'index');
 
 /**
  * Starts to read the state of a checkout, before the new worktree exists. Chats that start at the same time share the
  * list of uncommitted changes.
  */
-export async function beginTakeOver(checkout: string): Promise<Beginning> {
-  await waitForGit(checkout);
+export async function readCheckoutState(checkout: string): Promise<CheckoutState> {
+  await waitForIndexLock(checkout);
   const version = await readIndexVersion(indexOf(checkout));
   const head = await readHead(checkout);
-  const open = listings.ask(checkout, () => listOpenFiles(checkout));
+  const open = listings.ask(checkout, () => listUncommittedFiles(checkout));
   // Prevents an unhandled rejection. Callers that await the list still get the error.
   open.catch(() => {});
   return { version, head, open };
@@ -103,12 +108,14 @@ export async function beginTakeOver(checkout: string): Promise<Beginning> {
 async function copyState(
   source: string,
   worktree: string,
-  { head: { commit }, open }: Beginning,
+  { head: { commit }, open }: CheckoutState,
 ): Promise<Error | undefined> {
   const checkout = commit ? checkOutFiles(worktree, commit) : undefined;
   const takeAlong = async () => {
     const files = await open;
-    const whenThere = Promise.resolve(checkout).then(() => copyOpenFiles(source, worktree, files));
+    const whenThere = Promise.resolve(checkout).then(() =>
+      copyUncommittedFiles(source, worktree, files),
+    );
     const names = [...new Set([...files.gone, ...files.toCopy])];
     const submodules = files.submodules.map(({ name }) => name);
     const carried = { files: names, added: files.added, submodules };
@@ -143,19 +150,19 @@ async function copyState(
  * again. Git writes files first, then the index and HEAD, so the copy is complete if index and HEAD are still the same.
  * Returns the commit and the branch that are checked out in `sourceCheckout`.
  */
-export async function takeOverState(
+export async function copyCheckoutState(
   sourceCheckout: string,
   worktree: string,
-  initialState = beginTakeOver(sourceCheckout),
+  initialState = readCheckoutState(sourceCheckout),
 ): Promise<CheckoutHead> {
   for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
     if (count > 1) await clear(worktree);
     // Deletes notes about an earlier worktree with the same path.
     await deleteChatRecords(worktree);
-    const beginning = await (count > 1 ? beginTakeOver(sourceCheckout) : initialState);
+    const beginning = await (count > 1 ? readCheckoutState(sourceCheckout) : initialState);
     const { version, head } = beginning;
     const failure = await copyState(sourceCheckout, worktree, beginning);
-    await waitForGit(sourceCheckout);
+    await waitForIndexLock(sourceCheckout);
     const current = await readHead(sourceCheckout);
     const hasStayed =
       current.commit === head.commit &&

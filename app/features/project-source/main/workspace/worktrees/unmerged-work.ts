@@ -2,7 +2,7 @@ import { runGit } from '../../../../../../base/node/git';
 import type { UnmergedWork } from '../../../contract/branches';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { validateBranchName } from '../branch-names';
-import { hasWorkOf } from '../has-work-of';
+import { isMergedIntoBase } from '../has-work-of';
 import { resolveBranchStartPoint } from './branches';
 
 /** Returns the commits and uncommitted changes of a worktree that aren't in its base branch yet. */
@@ -21,6 +21,6 @@ export async function findUnmergedWork(
   if (!head) return work;
   const newer = ['rev-list', '--count', head, `^${base}`, ...(known ? [`^${known}`] : [])];
   const count = Number(await runGit(newer, folder));
-  const isMerged = count === 0 || (await hasWorkOf(folder, { base, head, known }));
+  const isMerged = count === 0 || (await isMergedIntoBase(folder, { base, head, known }));
   return { ...work, commitCount: isMerged ? 0 : count };
 }

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { readOpenVersions } from './file-versions';
-import { readVersionsAtSource } from './versions-at-source';
+import { readUncommittedVersions } from './file-versions';
+import { readCopiedFileVersions } from './versions-at-source';
 
 it("the version of a copied file is returned only if the file doesn't change in the meantime", async () => {
   const project = await makeFolder(onTestFinished);
@@ -20,10 +20,10 @@ it("the version of a copied file is returned only if the file doesn't change in 
     finishCopy = resolve;
   });
   const read = (whenThere?: Promise<void>) =>
-    readVersionsAtSource(project, names, { commit, whenThere });
+    readCopiedFileVersions(project, names, { commit, whenThere });
 
   const late = read(copied);
-  const versions = await readOpenVersions(project, names);
+  const versions = await readUncommittedVersions(project, names);
   expect([...versions.keys()]).toEqual(names);
   expect(await Promise.all([read(), read()])).toEqual([versions, versions]);
   await writeFile(join(project, 'begun.ts'), 'more done');

@@ -11,7 +11,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
+import { useGitStartScript } from '../../../../../../base/node/git/installed-git-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
 import {
@@ -29,7 +29,7 @@ import { buildLocalContext } from '../git-context';
 import { readCarriedChanges } from '../own-work/carried-files';
 import { listGitBranchesForProject } from './branches';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
-import { describeFiles } from './describe-files';
+import { describeFilesForAgent } from './describe-files';
 import { setupGitContextIpc } from './git-context-channels';
 import type { MoveServices } from './move-conversation';
 import {
@@ -52,7 +52,7 @@ const write = (name: string, text = name) => writeFile(join(project, name), text
 beforeAll(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   tools = await makeFolder(afterAll);
-  await useInstalledGit(tools);
+  await useGitStartScript(tools);
 });
 
 beforeEach(async () => {
@@ -185,8 +185,8 @@ describe('createOrRepairWorktree', () => {
     // A limit for the size of files makes git fail in the same way as a full disk.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
-    await useInstalledGit(folder, limited);
-    onTestFinished(() => useInstalledGit(tools));
+    await useGitStartScript(folder, limited);
+    onTestFinished(() => useGitStartScript(tools));
     await expect(create()).rejects.toThrow('The disk is full. Free some space, then try again.');
     await expectNothingMade();
   });
@@ -278,7 +278,9 @@ describe('a conversation', () => {
     const begin = async () => {
       const request = { originalProjectPath: project, carryFrom: project, createBranch: true };
       const made = await createOrRepairWorktree(request, { ...services, tellUser });
-      return made.success ? describeFiles(made.context.resolvedProjectPath, project) : made.error;
+      return made.success
+        ? describeFilesForAgent(made.context.resolvedProjectPath, project)
+        : made.error;
     };
     await git('bisect', 'start');
     expect(await begin()).toBe('');
