@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config';
-import { SlowestFirstSequencer } from './tests/longest-first.ts';
-import { STEP_TIMEOUT_MS } from './tests/patience.ts';
+import { SlowestFirstSequencer } from './tests/slowest-first.ts';
+import { STEP_TIMEOUT_MS } from './tests/step-timeout.ts';
 
 /** Replaces the default time limit of one second, which is too short on a busy computer. */
 const expect = { poll: { timeout: STEP_TIMEOUT_MS } };
@@ -20,7 +20,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{app,base,local,scripts,vostrel-sidecar-runtime}/**/*.test.ts'],
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
-          setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
+          setupFiles: ['tests/patient-waits.ts', 'tests/use-program-launcher.ts'],
           // Some tests start hundreds of processes, which takes long on a busy computer.
           testTimeout: 6 * STEP_TIMEOUT_MS,
           hookTimeout: 3 * STEP_TIMEOUT_MS,
@@ -36,7 +36,7 @@ export default defineConfig({
           include: ['app/{renderer,bridge}/**/*.test.{ts,tsx}'],
           setupFiles: [
             'tests/patient-waits.ts',
-            'app/renderer/test-patience.ts',
+            'app/renderer/test-timeouts.ts',
             'app/renderer/test-window.ts',
             'app/renderer/test-workers.ts',
           ],
@@ -52,7 +52,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/sample-pages.ts',
-          setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
+          setupFiles: ['tests/patient-waits.ts', 'tests/use-program-launcher.ts'],
           // Some tests start the application a dozen times. On a busy computer, each step may take up to PATIENCE_MS.
           testTimeout: 6 * STEP_TIMEOUT_MS,
           hookTimeout: 3 * STEP_TIMEOUT_MS,

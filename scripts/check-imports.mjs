@@ -12,7 +12,7 @@ const SCREEN = [
   'app/renderer/kit',
   'app/renderer/identity',
   'app/renderer/services',
-  'app/renderer/regions.ts',
+  'app/renderer/screen-interfaces.ts',
   'build',
 ];
 const WITH_PROMPT = ['app/renderer/attachments', 'app/renderer/quotes'];
@@ -67,7 +67,7 @@ const MAY_IMPORT = {
     'build',
   ],
   'app/renderer/services': [...WINDOW, 'vostrel-sidecar-runtime/proto/generated'],
-  'app/renderer/regions.ts': ['app/renderer/services'],
+  'app/renderer/screen-interfaces.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account', 'app/renderer/handoff'],
   // Shows the files that are attached to prompts, both while a prompt is written and afterwards.
@@ -191,7 +191,7 @@ const LAYER_EXCEPTIONS = {
     'host-actions/host-operation.ts',
   ],
   'app/features/project-source/main/workspace/worktrees/create-worktree.ts': [
-    'merged-work/follow-due-merges.ts',
+    'merged-work/apply-pending-updates.ts',
   ],
   'app/features/project-source/main/checkouts/checkout-channels.ts': [
     'github-sync/ensure-project-repository.ts',

@@ -20,8 +20,8 @@ import {
   SubmitPromptRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import WebSocket from 'ws';
-import { type ModelStep, SimulatedProviders } from './loopback-providers';
 import { measureRepositoryCalls } from './repository-call-bench';
+import { type ModelStep, SimulatedProviders } from './simulated-providers';
 
 const ANSWERS_AFTER_MS = 300;
 const ROUNDS = 15;

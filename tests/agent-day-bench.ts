@@ -9,7 +9,7 @@ import { it } from 'vitest';
 import { setGitIdentity } from '../app/features/project-source/main/project-fixture';
 import { findFreePort } from '../base/node/free-port';
 import { runGit } from '../base/node/git';
-import { BENCHMARK_PROJECTS } from './agent-day-places';
+import { BENCHMARK_PROJECTS } from './agent-day-projects';
 import {
   addPage,
   findAndRepair,
@@ -19,8 +19,8 @@ import {
   repairTest,
   type ScriptedAgent,
 } from './agent-day-scripts';
-import { type ModelRequest, type ModelStep, SimulatedProviders } from './loopback-providers';
 import { countTokens } from './provider-cache';
+import { type ModelRequest, type ModelStep, SimulatedProviders } from './simulated-providers';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };

@@ -1,5 +1,5 @@
-import type { BenchmarkProject } from './agent-day-places';
-import type { ModelStep } from './loopback-providers';
+import type { BenchmarkProject } from './agent-day-projects';
+import type { ModelStep } from './simulated-providers';
 
 /** Scripts that simulate a model in the benchmark `agent-day-bench.ts`. They react to the results of the tools. */
 

@@ -3,11 +3,11 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually } from './eventually';
+import { findProcesses } from './find-processes';
 import { connectApp } from './github/connect-app';
 import { GitHub, isGhInstalled } from './github/github';
-import { findProcesses } from './is-alive';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;

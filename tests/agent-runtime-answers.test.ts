@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
-import { AgentAtWork, getFinalAnswer } from './agent-at-work';
+import { AgentAtWork, getFinalAnswer } from './agent-with-simulated-models';
 import { eventually } from './eventually';
-import type { ModelStep } from './loopback-providers';
+import type { ModelStep } from './simulated-providers';
 
 let agent: AgentAtWork;
 afterEach(() => agent.stop());

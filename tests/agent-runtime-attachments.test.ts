@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, describe, expect, it } from 'vitest';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
-import { AgentAtWork, getFinalAnswer, type TestFile } from './agent-at-work';
-import type { Script } from './loopback-providers';
+import { AgentAtWork, getFinalAnswer, type TestFile } from './agent-with-simulated-models';
+import type { Script } from './simulated-providers';
 
 const MB = 1024 * 1024;
 

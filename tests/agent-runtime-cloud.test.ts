@@ -11,7 +11,7 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
-import { SimulatedProviders } from './loopback-providers';
+import { SimulatedProviders } from './simulated-providers';
 
 interface Projection {
   commands: {

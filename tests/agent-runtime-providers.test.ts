@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
-import { type ModelStep, SimulatedProviders } from './loopback-providers';
+import { type ModelStep, SimulatedProviders } from './simulated-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
 

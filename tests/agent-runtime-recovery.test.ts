@@ -12,7 +12,7 @@ import {
   type Script,
   SimulatedProviders,
   type StepFault,
-} from './loopback-providers';
+} from './simulated-providers';
 
 const KEY = 'sk-a-provider-key-that-nobody-may-see';
 

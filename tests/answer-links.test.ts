@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { eventually, WAIT } from './eventually';
-import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
+import { SimulatedProviders } from './simulated-providers';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };

@@ -10,8 +10,8 @@
 // The second figures leave out the time in which other programs used the processor.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
-import { serveChangesPage } from './kit-page';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
+import { serveChangesPage } from './sample-page-browser';
 
 const ROUNDS = 7;
 const SURFACE = '.diff-files';

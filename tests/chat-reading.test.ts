@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { eventually, WAIT } from './eventually';
-import { type ModelRequest, SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
+import { type ModelRequest, SimulatedProviders } from './simulated-providers';
 import { WorkingApplication } from './working-application';
 
 const CLAUDE = { provider: 'anthropic', model_id: 'anthropic_claude_opus_5_5' };

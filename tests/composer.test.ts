@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeMarkdownEscapes } from '../app/renderer/conversation/sending/literal-lines';
-import { type SamplePage, serveComposerPage } from './kit-page';
-import { findSeriousAccessibilityProblems } from './serious-findings';
+import { removeMarkdownEscapes } from '../app/renderer/conversation/sending/literal-marks';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
+import { type SamplePage, serveComposerPage } from './sample-page-browser';
 
 let site: SamplePage;
 

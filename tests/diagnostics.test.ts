@@ -7,7 +7,7 @@ import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { findProcesses } from './is-alive';
+import { findProcesses } from './find-processes';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 

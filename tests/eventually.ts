@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { STEP_TIMEOUT_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 export const WAIT = { timeout: STEP_TIMEOUT_MS, interval: 20 };
 

@@ -1,13 +1,13 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { signIn } from './signed-in-window';
+import { SimulatedProviders } from './simulated-providers';
 
 it('a new user is asked for an API key, and all chats use it after it has been entered', async () => {
   const providers = new SimulatedProviders(({ url }) => ({ text: `Good day from ${url}` }));

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type SamplePage, serveKitPage } from './kit-page';
-import { findSeriousAccessibilityProblems } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
+import { type SamplePage, serveKitPage } from './sample-page-browser';
 
 let kit: SamplePage;
 

@@ -2,7 +2,7 @@
 // median of several rounds.
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
-import { serveKitPage } from './kit-page';
+import { serveKitPage } from './sample-page-browser';
 
 const rounds = 7;
 

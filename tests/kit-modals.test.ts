@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { type SamplePage, serveKitPage } from './kit-page';
+import { type SamplePage, serveKitPage } from './sample-page-browser';
 
 let kit: SamplePage;
 let page: Page;

@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type SamplePage, serveKitPage } from './kit-page';
+import { type SamplePage, serveKitPage } from './sample-page-browser';
 
 let kit: SamplePage;
 let page: Page;

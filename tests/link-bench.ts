@@ -24,8 +24,8 @@ import {
   median,
   runPlainGit,
 } from './large-project';
+import { createRuntimeConnection } from './runtime-connection';
 import { callBridge } from './signed-in-window';
-import { createRuntimeConnection } from './started-link';
 import { recordPromptArrivals } from './watch-prompts';
 import { WorkingApplication } from './working-application';
 

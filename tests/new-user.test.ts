@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { undoFromNotification } from './sidebar-steps';
 import { type CloudClient, createCloudClient, signIn } from './signed-in-window';
 

@@ -6,7 +6,7 @@ import { it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import { createBrowserToolDefinitions } from '../app/features/browser-workspace/main/tools/tool-definitions';
-import { AgentAtWork } from './agent-at-work';
+import { AgentAtWork } from './agent-with-simulated-models';
 import { startBrowserProgram } from './browser-fixture';
 import { serveSite } from './guest-fixture';
 

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { STEP_TIMEOUT_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 // Vitest's default timeout of one second is too short for a busy computer.
 const { waitFor, waitUntil } = vi;

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { PreviewConfig } from '../app/features/browser-workspace/contract/previews';
-import { availablePort } from '../app/features/browser-workspace/main/previews/server/preview-port-reconciliation';
+import { availablePort } from '../app/features/browser-workspace/main/previews/server/preview-port-conflicts';
 import { PreviewRuntimeManager } from '../app/features/browser-workspace/main/previews/server/preview-runtime-manager';
 import { measureTime, median } from './large-project';
 

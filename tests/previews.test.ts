@@ -3,15 +3,15 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { findFreePort } from '../base/node/free-port';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
+import { findProcesses } from './find-processes';
 import { FolderChooser } from './folder-chooser';
-import { findProcesses } from './is-alive';
+import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu, showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
-import { canRunAsOtherUser, requestAsOtherUser } from './visit-as-other';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { WAIT } from './eventually';
-import { SimulatedAccounts } from './loopback-accounts';
-import { SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
+import { SimulatedAccounts } from './simulated-accounts';
+import { SimulatedProviders } from './simulated-providers';
 import { WorkingApplication } from './working-application';
 
 const KEY = 'sk-ant-key-of-the-user-1234';

@@ -1,18 +1,18 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { getPortsOfProcessTree } from '../local/cloud/deployments/app-ports';
 import {
   createPublishableProject,
   createServerFiles,
   requestLikeBrowser,
 } from '../local/cloud/deployments/deployment-fixture';
+import { getPortsOfProcessTree } from '../local/cloud/deployments/process-tree-ports';
 import type { TestCaller } from '../local/cloud/test-service';
 import { TestCloud } from './application-fixture';
 import { eventually } from './eventually';
-import { isAlive } from './is-alive';
+import { isAlive } from './find-processes';
+import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
 import { createCloudClient } from './signed-in-window';
-import { canRunAsOtherUser, requestAsOtherUser } from './visit-as-other';
 
 it('killing the cloud service ends all programs of published apps, and unfinished deployments continue afterwards', async () => {
   const cloud = await TestCloud.start();

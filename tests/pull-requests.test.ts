@@ -7,10 +7,10 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { openNewChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { type SamplePage, serveComposerPage } from './kit-page';
-import { findSeriousAccessibilityProblems } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
+import { type SamplePage, serveComposerPage } from './sample-page-browser';
 
 let site: SamplePage;
 let page: Page;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { startPromptRecording } from './heard-prompts';
+import { startPromptRecording } from './recorded-prompts';
 import { showChat } from './sidebar-steps';
 
 /** The number of random actions. Most of them consist of several keys. */

@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { it, onTestFinished } from 'vitest';
 import { openBrowser } from './browser';
 import { WAIT } from './eventually';
-import { findProcesses } from './is-alive';
+import { findProcesses } from './find-processes';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 

@@ -1,15 +1,15 @@
 import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
   startUnfinishedCommit,
 } from '../base/node/git/unfinished-commit-fixture';
 import { removeFolder } from '../base/node/remove-folder-fixture';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;

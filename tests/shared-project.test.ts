@@ -2,9 +2,9 @@ import { readdir } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
 import { TestApplication } from './application-fixture';
 import { WAIT } from './eventually';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 

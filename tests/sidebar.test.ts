@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
+import { clickRetry } from './click-retry';
 import { eventually, WAIT } from './eventually';
-import { findSeriousAccessibilityProblems } from './serious-findings';
 import { undoFromNotification } from './sidebar-steps';
-import { clickRetry } from './try-again';
 import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;

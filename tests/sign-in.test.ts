@@ -5,10 +5,10 @@ import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
+import { findAccessibilityProblems } from './accessibility-problems';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { RequestRecorder } from './request-recorder';
-import { findAccessibilityProblems } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { createCloudClient } from './signed-in-window';
 

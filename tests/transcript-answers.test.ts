@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type SamplePage, serveTranscriptPage } from './kit-page';
-import { findSeriousAccessibilityProblems } from './serious-findings';
+import { findSeriousAccessibilityProblems } from './accessibility-problems';
+import { type SamplePage, serveTranscriptPage } from './sample-page-browser';
 
 let site: SamplePage;
 

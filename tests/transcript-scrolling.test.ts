@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { eventually } from './eventually';
-import { type SamplePage, serveScrollingPage } from './kit-page';
-import { STEP_TIMEOUT_MS } from './patience';
+import { type SamplePage, serveScrollingPage } from './sample-page-browser';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 let site: SamplePage;
 

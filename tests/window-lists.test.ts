@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page, Route } from 'playwright-core';
 import { afterEach, expect, it } from 'vitest';
-import { findAccessibilityProblems } from './serious-findings';
+import { findAccessibilityProblems } from './accessibility-problems';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
 

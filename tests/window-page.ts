@@ -12,7 +12,7 @@ import { startCloudService } from '../local/cloud/cloud-service';
 import { connectTestRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
-import { STEP_TIMEOUT_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 type Profile = 'host' | 'collaborator';
 type Call = <Answer = unknown>(method: string, path: string, body?: unknown) => Promise<Answer>;

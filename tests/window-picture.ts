@@ -5,10 +5,10 @@ import { it, onTestFailed, onTestFinished } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
 import { WAIT } from './eventually';
-import { type ModelRequest, type ModelStep, SimulatedProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { callBridge, createCloudClient, signIn } from './signed-in-window';
+import { type ModelRequest, type ModelStep, SimulatedProviders } from './simulated-providers';
 
 /** Creates the pictures for the README: the real application with a scripted model. */
 

@@ -9,7 +9,7 @@ import {
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { findProcesses } from './is-alive';
+import { findProcesses } from './find-processes';
 import { openNewChat } from './sidebar-steps';
 import {
   addCollaborator,

@@ -4,7 +4,7 @@ import { type Environment, SETTING } from '../../base/common/setting-names';
 import { reportDeclinedQuit } from '../../base/node/start-script-messages';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
-import { collectLaunchLinks, type LaunchLinks } from './sign-in/opening-links';
+import { collectLaunchLinks, type LaunchLinks } from './sign-in/launch-links';
 import { loadStartupEnv } from './startup-environment';
 import { getMainWindowOptions } from './window/main-window-options';
 import { createWindowPositionStore, type WindowPositionStore } from './window/window-position';

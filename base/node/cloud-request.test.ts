@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { expect, it, onTestFinished } from 'vitest';
-import { STEP_TIMEOUT_MS } from '../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../tests/step-timeout';
 import { sendToCloud } from './cloud-request';
 
 /**

@@ -10,7 +10,7 @@ import {
   canRunAsOtherUser,
   requestAsOtherUser,
   sendRequestsAsOtherUser,
-} from '../../tests/visit-as-other';
+} from '../../tests/requests-as-other-user';
 import { getNodeOptionsWithVisitorGuard, setVisitorGuardScript } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import type { CloudContext } from '../cloud/area';
 import { createGitTokens } from '../cloud/git-host/git-tokens';
+import type { CloudContext } from '../cloud/service-module';
 import { Credentials } from './credentials';
 
 it('the output of a command contains none of the user’s credentials', async () => {

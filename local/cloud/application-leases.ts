@@ -1,7 +1,7 @@
 import type { Hono } from 'hono';
 import { stream } from 'hono/streaming';
-import { type CloudEnvironment, CloudError } from './area';
-import { refuseOtherUsers } from './caller-checks';
+import { refuseOtherUsers } from './request-checks';
+import { type CloudEnvironment, CloudError } from './service-module';
 
 const SHUTDOWN_DELAY_MS = 60_000;
 const HEARTBEAT_MS = 30_000;

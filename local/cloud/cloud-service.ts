@@ -5,7 +5,12 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { type CloudEnvironment, CloudError } from './area';
+import { createOwnerProof, openDataFolder } from './data-folder';
+import { createErrorResponse } from './error-response';
+import type { GitHubApp } from './github/github-app';
+import { createInjectedFaults } from './injected-faults';
+import { delayWritesWhileLocked } from './locked-database';
+import { receiveBody } from './request-body';
 import {
   allowPageOrigins,
   isForbiddenRequestSource,
@@ -14,15 +19,10 @@ import {
   readRequestSource,
   refuseForeignOrigins,
   requireAccessToken,
-} from './caller-checks';
-import { createOwnerProof, openDataFolder } from './data-folder';
-import { createErrorResponse } from './failure-answer';
-import { createInjectedFaults } from './faults';
-import type { GitHubApp } from './github/github-app';
-import { delayWritesWhileLocked } from './locked-database';
-import { listenOnStoredPort } from './own-port';
-import { receiveBody } from './request-body';
-import { createServiceModules } from './service-areas';
+} from './request-checks';
+import { type CloudEnvironment, CloudError } from './service-module';
+import { createServiceModules } from './service-modules';
+import { listenOnStoredPort } from './stored-port';
 import { handleWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';

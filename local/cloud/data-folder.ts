@@ -6,7 +6,7 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../base/node/private-file';
-import { readStoredPort } from './own-port';
+import { readStoredPort } from './stored-port';
 import { openDatabase, refuseEmptyDatabase } from './tables/open-database';
 
 /** Thrown if another process of the service is already using the data folder. */

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { MiddlewareHandler } from 'hono';
 import type Database from 'libsql';
 import { ForcedSingleFlight } from '../../base/common/single-flight';
-import { CloudError } from './area';
+import { CloudError } from './service-module';
 
 /**
  * How long a write waits if another program has locked the database. It is short because it blocks the whole service.

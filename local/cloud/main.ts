@@ -9,15 +9,15 @@ import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { createOwnerProof, DataFolderInUse, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
-import { isOwnProgram } from './is-own-program';
 import { isDatabaseLockedError } from './locked-database';
-import { readStoredPort } from './own-port';
+import { isOwnProgram } from './program-owner';
 import {
   getInheritedSockets,
   RETRY_EXIT_CODE,
   refuseConnections,
   restartAfterCrash,
-} from './port-keeper';
+} from './restart-after-crash';
+import { readStoredPort } from './stored-port';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)

@@ -1,7 +1,7 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import type { z } from 'zod';
-import { type CloudEnvironment, CloudError } from './area';
-import { NestedTooDeeplyError, parseUntrustedJson } from './read-json';
+import { NestedTooDeeplyError, parseUntrustedJson } from './parse-untrusted-json';
+import { type CloudEnvironment, CloudError } from './service-module';
 
 /**
  * Receives the whole request body before any route runs. This can take minutes. If a route checked permissions or read

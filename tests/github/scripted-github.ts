@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SETTING } from '../../base/common/setting-names';
-import { runGit } from '../../base/node/git/patient-git-fixture';
+import { runGit } from '../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 
 /** What the simulated `gh` does when it is called: it prints text, clones a repository if requested, and exits. */

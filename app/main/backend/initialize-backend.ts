@@ -22,11 +22,11 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { SessionStorage } from '../session/session-storage';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import type { Backend, BackendConfig } from './backend';
-import type { ComputerSetupTracker } from './desktop-setup';
+import type { ComputerSetupTracker } from './computer-setup';
 import type { DesktopTools } from './desktop-tools';
 import type { HostActionLinkOptions } from './host-actions/host-action-link';
 import { createHostActionCredentialRequest } from './host-actions/request-host-action-credential';
-import type { PermissionPrompts } from './permissions';
+import type { PermissionPrompts } from './permission-prompts';
 
 const DEVELOPMENT_STARTUP_TIMEOUT_MS = 30_000;
 const PACKAGED_STARTUP_TIMEOUT_MS = 60_000;

@@ -13,7 +13,7 @@ import type { Backend } from './backend';
 import { combineDesktopToolGroups, type DesktopToolDefinition } from './desktop-tools';
 import { setupMainBackendIpc } from './main-backend-ipc';
 import { normalizeSidecarPermissionPrompt } from './normalize-permission-prompt';
-import { createPermissionPrompts, type PermissionPrompts } from './permissions';
+import { createPermissionPrompts, type PermissionPrompts } from './permission-prompts';
 import { mapBackendStatus } from './runtime-availability';
 
 let shell: FakeShell;

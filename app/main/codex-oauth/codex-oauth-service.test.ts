@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { findFreePort } from '../../../base/node/free-port';
-import { SimulatedAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
 import { FakeOpener } from '../../shell/fake/system';
 import { CodexOAuthService } from './codex-oauth-service';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
-import { findProcesses } from '../../../tests/is-alive';
+import { findProcesses } from '../../../tests/find-processes';
 import { CollectorProcess } from './collector-process';
 import { getCollectorRestartDelayMs } from './diagnostics-runtime';
 

@@ -10,7 +10,7 @@ import {
   type TestService,
 } from '../../../local/cloud/test-service';
 import { eventually } from '../../../tests/eventually';
-import { findProcesses } from '../../../tests/is-alive';
+import { findProcesses } from '../../../tests/find-processes';
 import { resolveAccountId } from '../../shared/access-token';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import { DiagnosticsApiClient } from './diagnostics-api-client';

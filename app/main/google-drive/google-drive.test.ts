@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-broker';
-import { SimulatedAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { googleDriveChannels } from '../../shared/channels/google-drive';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
 import { createFakeShell } from '../../shell/fake';

@@ -1,5 +1,5 @@
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { askUser, type PermissionPrompts } from '../backend/permissions';
+import { askUser, type PermissionPrompts } from '../backend/permission-prompts';
 import { buildDrivePermissionPrompt, readDriveToolCall } from './approval-prompt';
 import type { ApprovedAccount, GoogleDriveService } from './google-drive-service';
 

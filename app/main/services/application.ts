@@ -4,7 +4,7 @@ import {
   type CloudServiceFailure,
   watchForCloudServiceFailure,
 } from '../application/cloud-service-failure';
-import { keepCloudServiceInUse } from '../application/cloud-service-lease';
+import { keepCloudServiceInUse } from '../application/keep-cloud-service-in-use';
 import type { Service } from './service';
 import type { Updates } from './updates';
 

@@ -11,13 +11,14 @@ import type { CloudServiceFailure } from '../application/cloud-service-failure';
 import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
+import { type ComputerSetupTracker, trackComputerSetup } from '../backend/computer-setup';
 import { type ConversationClient, createConversationClient } from '../backend/conversation-client';
-import { type ComputerSetupTracker, trackComputerSetup } from '../backend/desktop-setup';
 import {
   combineDesktopToolGroups,
   type DesktopToolGroup,
   type DesktopTools,
 } from '../backend/desktop-tools';
+import { findPrivatePullRequest } from '../backend/find-private-pull-request';
 import { setupBackendWakeRecovery } from '../backend/host-actions/wake-recovery';
 import {
   createRuntimeEnvironmentGetter,
@@ -25,8 +26,7 @@ import {
   initializeBackend,
 } from '../backend/initialize-backend';
 import { setupMainBackendIpc } from '../backend/main-backend-ipc';
-import { findPrivatePullRequest } from '../backend/observe-private-pull-request';
-import { createPermissionPrompts, type PermissionPrompts } from '../backend/permissions';
+import { createPermissionPrompts, type PermissionPrompts } from '../backend/permission-prompts';
 import { createHostCommandService } from '../backend/prompts/host-command-service';
 import { PromptContextService } from '../backend/prompts/prompt-context-service';
 import { emitMockedRuntimeReady } from '../development/mocked-runtime';

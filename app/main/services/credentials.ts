@@ -22,10 +22,10 @@ import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { createAccountPaths } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
+import { createDetectedSignInFiles } from '../credentials/detected-sign-in-files';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
-import { createSignInDetectionEnvironmentGetter } from '../credentials/machine/runtime-credential-environment';
-import { createDetectedSignInFiles } from '../credentials/machine-state-files';
+import { createSignInDetectionEnvironmentGetter } from '../credentials/machine/sign-in-detection-environment';
 import {
   createProviderCredentialStore,
   type ProviderCredentialStore,

@@ -8,9 +8,9 @@ import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
-import { applyPendingUpdates } from '../../features/project-source/main/merged-work/follow-due-merges';
+import { applyPendingUpdates } from '../../features/project-source/main/merged-work/apply-pending-updates';
+import { canCommitsLeaveComputer } from '../../features/project-source/main/publishing/external-remotes';
 import { renewCredentialHelper } from '../../features/project-source/main/publishing/managed-remote';
-import { canCommitsLeaveComputer } from '../../features/project-source/main/publishing/other-host';
 import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -28,8 +28,8 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDraftGenerator } from '../backend/draft-generators';
-import { createHostPermissionRequester } from '../backend/host-approval-request';
-import type { PermissionPrompts } from '../backend/permissions';
+import { createHostPermissionRequester } from '../backend/host-permission-requester';
+import type { PermissionPrompts } from '../backend/permission-prompts';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { Conversations } from './backend';

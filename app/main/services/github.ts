@@ -23,7 +23,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { ProjectClient } from './project-client';
 import type { AgentRepositories } from './repositories';
-import { readRuntimeIdentityProof } from './runtime-proof';
+import { readRuntimeIdentityProof } from './runtime-identity-proof';
 import type { Service } from './service';
 
 export interface GitHub {

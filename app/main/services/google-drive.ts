@@ -3,7 +3,7 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
-import type { PermissionPrompts } from '../backend/permissions';
+import type { PermissionPrompts } from '../backend/permission-prompts';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { setupGoogleDriveIpc } from '../google-drive/google-drive-channels';
 import { GoogleDriveCredentialStore } from '../google-drive/google-drive-credential-store';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { BrowserWorkspaceService } from '../../features/browser-workspace/main/browser-workspace-service';
-import type { ProjectChats } from '../../features/project-source/main/checkouts/bring-chats-along';
 import { setupProjectCheckoutIpc } from '../../features/project-source/main/checkouts/checkout-channels';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
+import type { ProjectChats } from '../../features/project-source/main/checkouts/moved-project-chats';
 import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
 import type { ForgeCustodyClient } from '../../features/project-source/main/custody/forge-custody-client';
 import { setupFilePreviewIpc } from '../../features/project-source/main/files/file-preview';
@@ -26,7 +26,7 @@ import {
   createProjectRootRegistry,
   type ProjectRootRegistry,
 } from '../../features/project-source/main/roots/project-root-registry';
-import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
+import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-check';
 import { createStarterSource } from '../../features/project-source/main/starters/materialize-starter';
 import type { CommitDrafts } from '../../features/project-source/main/workspace/actions/draft-commit';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';

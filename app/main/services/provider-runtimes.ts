@@ -1,5 +1,5 @@
 import { SETTING } from '../../../base/common/setting-names';
-import type { ComputerSetupTracker } from '../backend/desktop-setup';
+import type { ComputerSetupTracker } from '../backend/computer-setup';
 import { setupProviderRuntimes } from '../provider-runtimes/setup-provider-runtimes';
 import type { Service } from './service';
 

@@ -14,8 +14,8 @@ import type { GetManagedGitConnection } from '../../features/project-source/main
 import { setRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-application';
 import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-session';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
-import { runCommandAndUpdateProjectFolder } from '../../features/project-source/main/merged-work/follow-agent-merge';
-import { prepareForAgentCommand } from '../../features/project-source/main/pull-requests/ready-for-agent';
+import { runCommandAndUpdateProjectFolder } from '../../features/project-source/main/merged-work/agent-merge';
+import { prepareForAgentCommand } from '../../features/project-source/main/pull-requests/prepare-for-agent-command';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';

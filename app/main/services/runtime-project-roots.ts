@@ -2,7 +2,7 @@ import { messageOf } from '../../../base/common/message-of';
 import { canonicalPathKey } from '../../../base/node/canonical-path';
 import { registerDesktopProjectPath } from '../../features/project-source/main/roots/project-root-authorization';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
-import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-fence';
+import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-check';
 
 interface RuntimeLink {
   isReady(): boolean;

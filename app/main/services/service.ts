@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { DesktopShell } from '../../shell';
 import type { DiagnosticsHarness } from '../diagnostics/diagnostics-harness';
-import type { LaunchLinks } from '../sign-in/opening-links';
+import type { LaunchLinks } from '../sign-in/launch-links';
 import type { MainWindow } from '../window/main-window';
 
 /** The objects and settings that all services can use. */

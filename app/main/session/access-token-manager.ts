@@ -5,7 +5,7 @@ import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { SESSION_EXPIRED } from '../../shared/user-messages';
 import { redactUrl } from '../release-configuration';
-import { createAccessTokenHolder } from './current-access-token';
+import { createAccessTokenHolder } from './access-token-holder';
 import { createRetrySchedule } from './retry-schedule';
 import { exchangeRefreshToken, type TemporaryRefreshFailure } from './token-exchange';
 

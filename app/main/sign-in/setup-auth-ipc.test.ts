@@ -3,7 +3,7 @@ import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import { createFakeShell } from '../../shell/fake';
 import { parseDeepLink } from './deep-link';
 import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';
-import { collectLaunchLinks } from './opening-links';
+import { collectLaunchLinks } from './launch-links';
 import { type AuthIpcOptions, setupAuthIpc } from './setup-auth-ipc';
 
 beforeEach(() => {

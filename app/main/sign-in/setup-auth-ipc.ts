@@ -8,8 +8,8 @@ import type { OAuthTicketPayload } from '../session/desktop-session-supervisor';
 import type { WindowGetter } from '../window/send-to-renderer';
 import { createBrowserLogin } from './browser-login';
 import { parseDeepLink } from './deep-link';
+import type { LaunchLinks } from './launch-links';
 import { registerLinkScheme } from './link-scheme';
-import type { LaunchLinks } from './opening-links';
 import { createPendingLink } from './pending-link';
 import { createPendingLoginErrorStore } from './pending-login-error';
 

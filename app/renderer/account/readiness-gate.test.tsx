@@ -8,12 +8,12 @@ import {
   getDefaultsForIncludedCredits,
   getDefaultsForNewCodexSubscription,
   needsIncludedCredits,
-} from '../services/readiness/first-defaults';
+} from '../services/readiness/initial-preferences';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
 import { createSessionSnapshot } from '../services/session/session-fixture';
 import type { UserPreferences } from '../services/session/user-preferences';
-import { defaultUserPreferences } from './preferences/preferences-owner';
+import { defaultUserPreferences } from './preferences/preferences-store';
 import { UserPreferencesScope } from './preferences/user-preferences';
 import { ReadinessGate } from './readiness-gate';
 

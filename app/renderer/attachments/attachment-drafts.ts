@@ -1,13 +1,13 @@
 import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
 import { succeeds } from '../../../base/common/succeeds';
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
-import { runWhenIdle } from '../kit/idle-moments';
+import { runWhenIdle } from '../kit/run-when-idle';
 import type { AccountDraft } from '../services/cloud/account-query-client';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { ChosenFileContents } from './chosen-bytes';
+import { ChosenFileContents } from './chosen-file-contents';
 import { type ChosenFile, ChosenFiles, getUploadedFile } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';

@@ -12,7 +12,7 @@ import {
 import { formatFileSize } from '../kit/file-size';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { attachmentFileKind } from './attachment-file-kind';
-import { useImageUrl } from './use-image-address';
+import { useImageUrl } from './use-image-url';
 import './chips.css';
 import './composer-attachment-chip.css';
 

@@ -3,8 +3,8 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { cloudApi } from '../services/cloud/cloud-api';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { ComposerAttachment } from './composer-attachment';
+import { downloadVerifiedAttachment } from './download-verified-attachment';
 import type { AttachmentListing } from './resolve-attachment';
-import { downloadVerifiedAttachment } from './verified-content';
 
 const CONFIRM_INTERVAL_MS = 250;
 const RETRY_MS = 1000;

@@ -3,7 +3,7 @@ import {
   type ComposerChat,
   type ComposerDraftKey,
   useComposerDraftKey,
-} from '../conversation/composer-place';
+} from '../conversation/composer-draft-key';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';

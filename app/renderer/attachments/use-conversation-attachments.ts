@@ -8,9 +8,9 @@ import { usePlatform } from '../services/platform/platform-provider';
 import type { PlatformService } from '../services/platform/platform-service';
 import type { AttachmentResolution, AttachmentSource } from './composer-attachment';
 import { ConversationAttachments } from './conversation-attachments';
+import { downloadVerifiedAttachment } from './download-verified-attachment';
 import { loadQueuedAttachments } from './load-queued-attachments';
 import { resolveAttachment } from './resolve-attachment';
-import { downloadVerifiedAttachment } from './verified-content';
 
 /** Identifies the stored content of a file that an agent has created. */
 export interface ArtifactReference {

@@ -15,17 +15,17 @@ import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AlertSources, type AttachmentProblem, buildChatAlerts } from './chat-alerts';
 import type { ChatPageProps } from './chat-page-props';
-import { MissingProviderNotice } from './missing-provider';
+import { MissingProviderNotice } from './missing-provider-notice';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import { TurnStatusRow } from './turn-status/turn-status-row';
 import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerAvailability } from './use-composer-gate';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
-import { useFocusComposerAfterRemoval } from './use-focus-after-press';
+import { useFocusComposerAfterRemoval } from './use-focus-composer-after-removal';
 import { useGitBar } from './use-git-bar';
 import { useRestoreRemovedPromptsOffer } from './use-removed-prompts';
-import { useRepeatPromptOffer } from './use-repeat-offer';
+import { useRepeatPromptOffer } from './use-repeat-prompt-offer';
 import { getSuggestedNextActions } from './visible-rows';
 
 interface ChatControlsProps extends ReturnType<typeof useComposerAvailability> {

@@ -6,7 +6,7 @@ import type {
   FileViewer,
   SettingsSectionLink,
   SetupKickoff,
-} from '../regions';
+} from '../screen-interfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';

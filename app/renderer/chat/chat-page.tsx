@@ -3,7 +3,7 @@ import { ChatLanding } from '../composer/landing/chat-landing';
 import { NoProviderNotice } from '../composer/landing/no-provider-notice';
 import { UiLibraryControl } from '../composer/ui-library/ui-library-control';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
-import { withLatestAnswerText } from '../conversation/rows/growing-answer';
+import { withLatestAnswerText } from '../conversation/rows/answer-text-changes';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatestConversationState } from '../conversation/rows/use-newest-state';
 import { classNames } from '../kit';
@@ -24,11 +24,11 @@ import {
 } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
-import { usePublishedChatActions } from './use-chat-reach';
 import { type ChatSession, useChatSession } from './use-chat-session';
 import { useCloudPreviewRefresh } from './use-cloud-preview';
 import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
+import { usePublishedChatActions } from './use-published-chat-actions';
 import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
 

@@ -1,6 +1,6 @@
 import { ArrowDown, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useCallback } from 'react';
-import { withLatestAnswerText } from '../conversation/rows/growing-answer';
+import { withLatestAnswerText } from '../conversation/rows/answer-text-changes';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { Icon, WorkingIndicator } from '../kit';
 import { ChatViewportLatestButton } from '../transcript/scrolling/chat-latest-button';

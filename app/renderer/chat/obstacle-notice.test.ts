@@ -7,7 +7,7 @@ import {
   shared,
   sleeping,
   stubDeviceIdentity,
-} from '../conversation/runtime/place-fixture';
+} from '../conversation/runtime/placement-fixture';
 import { listSendObstacles, type SendConditions } from '../conversation/sending/send-obstacles';
 import { createObstacleNotice, type ObstacleRemedies } from './obstacle-notice';
 

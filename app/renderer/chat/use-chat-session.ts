@@ -2,7 +2,7 @@ import { useCallback, useMemo, useState } from 'react';
 import type { AuthUser } from '../../shared/channels/auth';
 import { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import { createTemporaryPromptRows } from '../conversation/sending/preparing-rows';
-import type { Viewer } from '../conversation/thread/author-of-prompt';
+import type { Viewer } from '../conversation/thread/find-prompt-author';
 import { useChatThread } from '../conversation/thread/use-chat-thread';
 import { useChatConnection } from '../conversation/use-chat-connection';
 import { useChatController } from '../conversation/use-chat-controller';
@@ -13,7 +13,7 @@ import type { ChatPageProps } from './chat-page-props';
 import { findFinishedDocument } from './finished-document';
 import { useComposerParts } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
-import { useRestorePrompt } from './use-put-back-prompt';
+import { useRestorePrompt } from './use-restore-prompt';
 import { useSubmissionInputs } from './use-submission';
 import { useTranscriptView } from './use-transcript-view';
 

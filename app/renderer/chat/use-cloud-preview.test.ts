@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import { createPlacement } from '../conversation/runtime/place-fixture';
+import { createPlacement } from '../conversation/runtime/placement-fixture';
 import { useCloudPreviewRefresh } from './use-cloud-preview';
 
 /** Creates an answer in which the agent has started the app with these tool calls. */

@@ -10,8 +10,8 @@ import { deriveComposerState } from './composer-state';
 import { createObstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
+import { useIsComposerReplaced } from './use-is-composer-replaced';
 import { useNewChatHostStatus } from './use-new-chat-host';
-import { useIsComposerReplaced } from './use-question-in-place';
 
 const nothing = () => () => {};
 

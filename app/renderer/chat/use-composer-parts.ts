@@ -17,7 +17,7 @@ import { useContextPills } from '../quotes/use-context-pills';
 import { isFallbackToRehearsalModel } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
 import { getCreditAccess, getModelAccess } from './credit-access';
-import { useSeparateDraftsForNewChat } from './use-drafts-apart';
+import { useSeparateDraftsForNewChat } from './use-separate-drafts';
 
 interface ComposerPartsInputs
   extends Pick<

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { listToolCalls } from '../conversation/rows/timeline-block';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatest } from '../kit/use-latest';
-import type { DeploymentTool } from '../regions';
+import type { DeploymentTool } from '../screen-interfaces';
 
 const TOOLS: readonly DeploymentTool[] = [
   'publish_current_workspace',

@@ -4,7 +4,7 @@ import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../conversation/sending/submission-inputs';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDeferredSnapshot } from '../services/use-late-snapshot';
+import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
 import { recordTurnSendClick } from '../transcript/turn-timing';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 import { createPreparingTurn, getLatestPrompt, updateLatestTurn } from './latest-user-turn';

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { hostFiles } from '../services/cloud/host-operations/host-files';
-import { openLinkedFolder } from '../services/links/open-if-folder';
+import { openLinkedFolder } from '../services/links/open-linked-folder';
 import { joinPath, pathBaseName } from '../services/links/project-path';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { usePlatform } from '../services/platform/platform-provider';

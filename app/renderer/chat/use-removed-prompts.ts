@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ChatAlert } from './chat-alerts';
-import { queuedPrompts } from './marked-prompts';
+import { queuedPrompts } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers the user to restore queued prompts that another person in a shared chat has removed. */

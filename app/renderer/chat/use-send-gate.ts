@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
 import { waitForSendGate } from '../conversation/sending/send-gate';
 import { getSendDelayReason, type SendConditions } from '../conversation/sending/send-obstacles';
-import { useConditionPromise } from '../conversation/use-arrival';
+import { useConditionPromise } from '../conversation/use-condition-promise';
 import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
 import { createSnapshotStore } from '../services/snapshot-store';
 

@@ -9,8 +9,8 @@ import { refreshProjectCheckout } from '../services/placement/refresh-project-ch
 import type { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
 import type { ChatPageProps } from './chat-page-props';
 import type { useComposerParts } from './use-composer-parts';
-import { usePageAnnotations } from './use-page-marking';
-import type { useRestorePrompt } from './use-put-back-prompt';
+import { usePageAnnotations } from './use-page-annotations';
+import type { useRestorePrompt } from './use-restore-prompt';
 import { useSendGate } from './use-send-gate';
 
 interface SubmissionSetting {

@@ -1,6 +1,6 @@
 import { renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import type { ComposerChat } from '../conversation/composer-place';
+import type { ComposerChat } from '../conversation/composer-draft-key';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import { ignoreSecondPressOutside } from '../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../kit/ignore-second-press';
 import { useFocusAfterRemoval } from '../kit/use-focus-after-removal';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';

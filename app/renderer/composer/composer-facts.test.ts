@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ComposerConditions, getComposerStatus } from './composer-facts';
-import { getKeyAction, type PromptKey } from './composer-keys';
+import { getKeyAction, type PromptKey } from './composer-key-actions';
 import {
   getAttachButtonLabel,
   getComposerPlaceholder,
   getVoiceButtonLabel,
-} from './composer-words';
+} from './composer-labels';
 
 const idle: ComposerConditions = {
   hasText: false,

@@ -1,9 +1,9 @@
 import { type ChangeEvent, type ClipboardEvent, type DragEvent, useMemo, useState } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useLatest } from '../kit/use-latest';
+import { appendPastedText } from './add-to-draft';
 import type { ChatInputProps, FilesSelectedOptions } from './chat-input-props';
 import { classifyClipboard, pastedTextToFile } from './clipboard-files';
-import { appendPastedText } from './joined-draft';
 import type { DraftText } from './use-draft-text';
 
 interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAttachment'> {

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDeferredSnapshot } from '../services/use-late-snapshot';
+import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
 import type { PromptField } from './editor/prompt-field';
 
 export interface DraftText {

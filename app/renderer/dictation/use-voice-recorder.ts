@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { toast } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
-import { useIsVoiceInputAvailable } from '../services/voice-offer';
+import { useIsVoiceInputAvailable } from '../services/voice-input-availability';
 import {
   createVoiceRecorder,
   isVoiceRecordingSupported,

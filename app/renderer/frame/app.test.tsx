@@ -7,7 +7,7 @@ import { sessionChannels } from '../../shared/channels/session';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ThemeRoot } from '../kit';
-import type { ChatActions } from '../regions';
+import type { ChatActions } from '../screen-interfaces';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { reply, stubService } from '../services/cloud/service-fixture';
 import { PlatformProvider } from '../services/platform/platform-provider';

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
-import { DraftStore } from '../composer/settings/open-drafts';
+import { DraftStore } from '../composer/settings/draft-store';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
 import { useAccountDraft } from '../services/cloud/account-query-client';
@@ -17,16 +17,16 @@ import { useWorkspace } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
 import { createUpdateStatus } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
-import { useOpenChatState } from './use-chat-news';
 import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
+import { useOpenChatState } from './use-open-chat-state';
 import { usePublishFailureActions } from './use-publish-help';
 import { useRefreshKeys } from './use-refresh-keys';
 import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
-import { useDictationAvailability } from './use-voice-decision';
+import { useDictationAvailability } from './use-voice-input-offer';
 
 /** The window of a signed-in user. Holds the current selection, and passes each screen its properties. */
 export function App() {

@@ -2,18 +2,18 @@ import { type ReactNode, use, useSyncExternalStore } from 'react';
 import { ChatPage } from '../chat/chat-page';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
-import { DraftStore } from '../composer/settings/open-drafts';
+import { DraftStore } from '../composer/settings/draft-store';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import type { FindBarProps } from '../conversation/find/find-viewport';
-import { usePreloadedTurns } from '../conversation/thread/use-newest-turns';
+import { usePreloadedTurns } from '../conversation/thread/use-preloaded-turns';
 import { ErrorBanner } from '../kit';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
-import { PanelPlaceholder } from '../rail/panel/panel-place';
+import { PanelPlaceholder } from '../rail/panel/panel-placeholder';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
-import { PageSwitcher } from './late-page';
-import { ActiveCheckoutProvider } from './open-checkout';
+import { ActiveCheckoutProvider } from './active-checkout-provider';
+import { PageSwitcher } from './page-switcher';
 
 interface HomePageProps {
   header: ReactNode;

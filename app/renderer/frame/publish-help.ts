@@ -2,7 +2,7 @@ import type { NewChatDefaults } from '../projects/setup-chat';
 import { saveSetupKickoff } from '../projects/setup-kickoff-outbox';
 import { buildPublishRepairPrompt } from '../rail/publishing/remedies/repair-prompt';
 import type { PublishHelp } from '../rail/publishing/remedies/use-publish-failure-remedy';
-import type { SettingsSectionLink } from '../regions';
+import type { SettingsSectionLink } from '../screen-interfaces';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';

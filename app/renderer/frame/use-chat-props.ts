@@ -3,8 +3,8 @@ import type { useProviderConfig } from '../account/use-provider-config';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { getPreviewUrl } from '../rail/browser/browser-workspace-controller';
 import type { Workspace } from './selection/use-workspace';
-import type { useOpenChatState } from './use-chat-news';
-import { usePendingSetupPrompt } from './use-held-kickoff';
+import type { useOpenChatState } from './use-open-chat-state';
+import { usePendingSetupPrompt } from './use-pending-kickoff';
 import type { useSidePanel } from './use-side-panel';
 
 type GivenByFrame = 'headerSlot' | 'chatOverlay';

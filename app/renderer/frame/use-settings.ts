@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { SettingsSectionLink } from '../regions';
+import type { SettingsSectionLink } from '../screen-interfaces';
 import { onOpenSettingsShortcut } from '../services/platform/main-process';
 import type { ReconnectRequest, SettingsSectionId } from '../settings/settings-page-props';
 import { openPage, returnToChat } from './selection/selection';

@@ -2,12 +2,12 @@ import { withDeadline } from '../../../base/common/deadline';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import type { ConversationRecord } from '../../features/project-source/contract/conversation-record';
 import { showMessageIfSlow } from '../kit';
-import { formatCount } from '../kit/counted';
+import { formatCount } from '../kit/format-count';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../services/placement/conversation-placement';
 import { platformService } from '../services/platform/platform-service';
-import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../services/work-under-way';
+import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../services/running-agents';
 import { runtimeHandoffClient } from './runtime-handoff-client';
 
 const GIT_TIMEOUT_MS = 5000;

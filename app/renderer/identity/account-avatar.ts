@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
+import { retryUntilSuccess } from '../services/retry-until-success';
 import { readApiError } from '../services/session/api-error';
 import { apiFetch } from '../services/session/api-fetch';
-import { retryUntilSuccess } from '../services/try-until-done';
 
 const RETRY_MS = 10_000;
 

@@ -1,6 +1,6 @@
 import { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from '../kit';
 import { authSession } from '../services/session/auth-session';
-import { avatarColorStyle, initialsOf } from './avatar-look';
+import { avatarColorStyle, initialsOf } from './avatar-colors-and-initials';
 
 export type PersonAvatarProps = Omit<AvatarProps, 'children'> & {
   /** A name or an email address. */

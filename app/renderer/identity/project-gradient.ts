@@ -11,7 +11,7 @@ import light3 from './artwork/light-3.svg';
 import light4 from './artwork/light-4.svg';
 import light5 from './artwork/light-5.svg';
 import light6 from './artwork/light-6.svg';
-import { hashText } from './text-hash';
+import { hashText } from './hash-text';
 
 const pictures = {
   1: { light: light1, dark: dark1 },

@@ -1,4 +1,4 @@
-import { parseServiceTimestamp } from './short-age';
+import { parseServiceTimestamp } from './format-age';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;

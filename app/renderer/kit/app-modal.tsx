@@ -5,7 +5,7 @@ import { classNames } from './class-names';
 import { focusModal } from './modal-focus';
 import { ModalLayer } from './modal-layer';
 import { useMotionPresence } from './motion-presence';
-import { useOverlayFocus } from './use-surface';
+import { useOverlayFocus } from './use-overlay-focus';
 import { runOnceWindowHasFocus } from './window-focus';
 
 export type AppModalProps = {

@@ -3,7 +3,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type ButtonHTMLAttributes, type MouseEvent, type Ref, useId, useRef } from 'react';
 import { classNames } from './class-names';
 import { ControlHint } from './control-hint';
-import { getFocusableDisabledAttributes, hasKeyboardFocus } from './refusing-attributes';
+import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
 
 export type ButtonVariant = 'default' | 'secondary' | 'outline' | 'ghost' | 'link' | 'danger';
 export type ButtonSize = 'xs' | 'sm' | 'default' | 'lg' | 'icon-xs' | 'icon-sm' | 'icon';

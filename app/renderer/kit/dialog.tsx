@@ -13,7 +13,7 @@ import { flushSync } from 'react-dom';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
 import { focusModal } from './modal-focus';
-import { useOverlayFocus } from './use-surface';
+import { useOverlayFocus } from './use-overlay-focus';
 import { runOnceWindowHasFocus } from './window-focus';
 
 const DialogOpen = createContext(false);

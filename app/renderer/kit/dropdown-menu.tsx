@@ -4,8 +4,8 @@ import { type ComponentProps, createContext, useContext, useMemo } from 'react';
 import { classNames } from './class-names';
 import { DisabledControlHint } from './disabled-control-hint';
 import { handleMenuNavigation } from './menu-focus';
-import { useCloseOnOutsideClick } from './use-closing-press';
-import { useOverlayFocus } from './use-surface';
+import { useCloseOnOutsideClick } from './use-close-on-outside-click';
+import { useOverlayFocus } from './use-overlay-focus';
 
 const Menu = createContext({ open: false, close() {} });
 

@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, type ReactNode, useMemo } from 'react';
-import { hasLongLine } from './code-colours';
 import { type CodeWords, getWordsBetween } from './code-words';
+import { hasLongLine } from './highlight-cache';
 import { useCodeWords } from './use-code-words';
 
 /** The maximum length of code that can be shown in color without blocking the page. */

@@ -8,7 +8,6 @@ export { AppModal } from './app-modal';
 export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './avatar';
 export { Badge } from './badge';
 export type { BannerAction } from './banner-action';
-export { getTextDirectionClass } from './both-ways';
 export {
   ClaudeLogo,
   GeminiLogo,
@@ -85,12 +84,13 @@ export {
 export { SearchInput } from './search-input';
 export { Separator } from './separator';
 export { ShortcutTooltip } from './shortcut-tooltip';
+export { showMessageIfSlow } from './show-message-if-slow';
 export { Skeleton } from './skeleton';
 export { Slider } from './slider';
 export { Switch } from './switch';
 export { TabIndicator } from './tab-indicator';
 export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs';
-export { showMessageIfSlow } from './tell-if-late';
+export { getTextDirectionClass } from './text-direction';
 export { Textarea } from './textarea';
 export { type ThemeMode, ThemeRoot, useTheme } from './theme';
 export { Toaster, toast } from './toaster';

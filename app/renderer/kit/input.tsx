@@ -1,8 +1,8 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
-import { ignoreDoubleClickOutside } from './keep-second-press';
-import { getFocusableDisabledAttributes, hasKeyboardFocus } from './refusing-attributes';
+import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
+import { ignoreDoubleClickOutside } from './ignore-second-press';
 
 export function Input({
   className,

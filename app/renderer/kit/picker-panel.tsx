@@ -3,9 +3,9 @@ import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
 import { classNames } from './class-names';
 import { handleMenuNavigation, handleMenuTyping } from './menu-focus';
 import { parsePlacement } from './placement';
-import { useCloseOnOutsideClick } from './use-closing-press';
+import { useCloseOnOutsideClick } from './use-close-on-outside-click';
 import { useLatest } from './use-latest';
-import { useOverlayFocus } from './use-surface';
+import { useOverlayFocus } from './use-overlay-focus';
 
 export type PickerPanelProps = {
   open: boolean;

@@ -2,7 +2,7 @@ import { Popover as Primitive } from 'radix-ui';
 import { useComposedRefs, useControllableState } from 'radix-ui/internal';
 import { type ComponentProps, createContext, useContext } from 'react';
 import { classNames } from './class-names';
-import { useOverlayFocus } from './use-surface';
+import { useOverlayFocus } from './use-overlay-focus';
 
 const PopoverOpen = createContext(false);
 

@@ -1,8 +1,8 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
-import { ignoreDoubleClickOutside } from './keep-second-press';
-import { getFocusableDisabledAttributes, hasKeyboardFocus } from './refusing-attributes';
+import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
+import { ignoreDoubleClickOutside } from './ignore-second-press';
 import { useCaretAtEnd } from './use-caret-at-end';
 
 /** A text field that grows with its content. Its minimum height is `rows`. */

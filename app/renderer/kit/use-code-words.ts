@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
-import { highlightCache } from './code-colours';
 import type { CodeWords } from './code-words';
-import { runWhenIdle } from './idle-moments';
+import { highlightCache } from './highlight-cache';
+import { runWhenIdle } from './run-when-idle';
 
 /**
  * Returns the words of the code for syntax highlighting. Null until they are known and the page is idle, and for code

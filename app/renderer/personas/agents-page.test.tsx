@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { AgentsPage } from './agents-page';
 import { personasClient, type ReviewerPersona } from './personas-client';
-import { emptyPersonaForm } from './personas-desk';
+import { emptyPersonaForm } from './personas-store';
 
 const persona = (id: string, changes: Partial<ReviewerPersona> = {}): ReviewerPersona => ({
   ...emptyPersonaForm,

@@ -4,7 +4,7 @@ import { Button, ConfirmDialog, classNames, Icon, IconButton, Switch } from '../
 import { PersonaDetail, PersonaSourceBadge } from './persona-detail';
 import { PersonaEditor } from './persona-editor';
 import type { ReviewerPersona } from './personas-client';
-import { PersonasStore } from './personas-desk';
+import { PersonasStore } from './personas-store';
 import './agents-page.css';
 
 const filters = { all: 'All', builtin: 'Built-in', custom: 'Custom', cloned: 'Cloned' };

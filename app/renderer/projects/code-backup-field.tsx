@@ -2,8 +2,8 @@ import { useEffect, useId, useState } from 'react';
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { Badge, RadioGroup, RadioGroupItem } from '../kit';
 import { getCodeBackupsApi } from '../services/platform/main-process';
+import { retryUntilSuccess } from '../services/retry-until-success';
 import { isServiceOnThisComputer } from '../services/session/window-settings';
-import { retryUntilSuccess } from '../services/try-until-done';
 import { type CodeBackupChoice, getCodeBackupChoice } from './code-backup-choice';
 
 const AGAIN_MS = 5000;

@@ -1,5 +1,5 @@
 import type { Project } from '../services/cloud/projects/project';
-import { reloadProjectIfLinked } from '../services/placement/linked-to-repository';
+import { reloadProjectIfLinked } from '../services/placement/refresh-linked-project';
 import { getCodeBackupsApi } from '../services/platform/main-process';
 
 const NOT_CREATED = 'The GitHub repository could not be created.';

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../kit';
-import { useLastValue } from '../kit/use-last-shown';
-import type { AddProjectFlow } from './project-adding';
+import { useLastValue } from '../kit/use-last-value';
+import type { AddProjectFlow } from './add-project-flow';
 import { SetupEnvironmentModal } from './setup-environment-modal';
 import { StartProjectModal } from './start-project-modal';
 

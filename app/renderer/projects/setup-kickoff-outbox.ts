@@ -1,4 +1,4 @@
-import type { SetupKickoff } from '../regions';
+import type { SetupKickoff } from '../screen-interfaces';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { parseStoredRecord } from '../services/navigation/window-storage';
 

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { AddProjectFlow } from './project-adding';
+import { AddProjectFlow } from './add-project-flow';
 import { ProjectDialogs } from './project-dialogs';
 import { StartProjectModal } from './start-project-modal';
 

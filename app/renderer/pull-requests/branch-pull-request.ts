@@ -4,7 +4,7 @@ import {
   asText,
   type Fields,
   parseEntries,
-} from '../services/cloud/host-operations/answer-fields';
+} from '../services/cloud/host-operations/response-fields';
 import {
   type HostOperationRequest,
   runHostOperation,

@@ -8,7 +8,7 @@ import {
   type Fields,
   parseChoice,
   parseEntries,
-} from '../services/cloud/host-operations/answer-fields';
+} from '../services/cloud/host-operations/response-fields';
 import { retryTransientHostOperation } from '../services/cloud/host-operations/retry-host-operation';
 import type { runHostOperation } from '../services/cloud/host-operations/run-host-operation';
 

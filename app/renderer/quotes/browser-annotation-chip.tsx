@@ -1,7 +1,7 @@
 import { LoaderCircle, SquareMousePointer, TriangleAlert, X } from 'lucide-react';
 import { useState } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import { useObjectUrl } from '../attachments/use-image-address';
+import { useObjectUrl } from '../attachments/use-image-url';
 import { annotationTargetLabel } from '../conversation/pills/annotation-target-label';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
 import { classNames, Icon, Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from '../kit';

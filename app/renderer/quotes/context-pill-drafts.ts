@@ -1,14 +1,14 @@
-import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
 import {
   addAnnotation,
   type ComposerPills,
   changeAnnotationComment,
   getStorablePills,
   NO_PILLS,
-} from '../conversation/pills/held-pills';
+} from '../conversation/pills/composer-pills';
+import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
 import type { AccountDraft } from '../services/cloud/account-query-client';
-import type { UnsentTexts } from '../services/kept-texts/kept-texts';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
+import type { UnsentTexts } from '../services/kept-texts/unsent-texts';
 import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
 
 type Places = ReadonlyMap<string, ComposerPills>;

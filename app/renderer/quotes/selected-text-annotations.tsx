@@ -11,7 +11,7 @@ import {
   PopoverTrigger,
   Textarea,
 } from '../kit';
-import { ignoreDoubleClickOutside } from '../kit/keep-second-press';
+import { ignoreDoubleClickOutside } from '../kit/ignore-second-press';
 import { useLatest } from '../kit/use-latest';
 import { useHoverPopover } from './use-hover-popover';
 import '../attachments/chips.css';

@@ -11,8 +11,8 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { type ChatSelection, readChatSelection } from '../conversation/pills/chat-selection';
+import { shortenComment } from '../conversation/pills/composer-pills';
 import type { SelectedTextPill } from '../conversation/pills/context-pill';
-import { shortenComment } from '../conversation/pills/held-pills';
 import { selectedTextPillFrom } from '../conversation/pills/selected-text-pill';
 import { Button, classNames, Icon } from '../kit';
 import { useLatest } from '../kit/use-latest';

@@ -3,13 +3,8 @@ import {
   type ComposerChat,
   type ComposerDraftKey,
   useComposerDraftKey,
-} from '../conversation/composer-place';
+} from '../conversation/composer-draft-key';
 import { buildAssistantResponseContext } from '../conversation/pills/assistant-response-pill';
-import type {
-  BrowserAnnotationPill,
-  ContextPill,
-  SelectedTextPill,
-} from '../conversation/pills/context-pill';
 import {
   addAnnotation,
   addSelectedText,
@@ -17,7 +12,12 @@ import {
   changeAnnotation,
   changeAnnotationComment,
   changeSelectedTextComment,
-} from '../conversation/pills/held-pills';
+} from '../conversation/pills/composer-pills';
+import type {
+  BrowserAnnotationPill,
+  ContextPill,
+  SelectedTextPill,
+} from '../conversation/pills/context-pill';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { ContextPillDrafts } from './context-pill-drafts';

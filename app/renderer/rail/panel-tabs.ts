@@ -8,7 +8,7 @@ import {
   getPreviewUrl,
   isStoppedPreview,
 } from './browser/browser-workspace-controller';
-import { PreviewRevisionClaims } from './browser/revision-claims';
+import { PreviewRevisionClaims } from './browser/preview-revision-claims';
 import { isSameSite } from './browser/same-site';
 import type { RightRailOwner } from './state/rail-owner';
 import type { RightRailTabId } from './state/rail-state';

@@ -10,7 +10,7 @@ import {
   ListChecksIcon,
   ShieldUserIcon,
 } from '../kit';
-import type { RightRailBodyProps } from '../regions';
+import type { RightRailBodyProps } from '../screen-interfaces';
 import type { ProjectSurface } from '../services/placement/project-surface';
 import { WorkingAgentsBadge } from './background/working-agents-badge';
 import { PublishActivityBadge } from './publishing/publish-activity-badge';

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
-import type { ChatActions, PromptPassage, RailViewer } from '../regions';
+import type { ChatActions, PromptPassage, RailViewer } from '../screen-interfaces';
 import {
   type Conversation,
   rootConversationId,

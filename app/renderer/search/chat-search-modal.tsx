@@ -11,17 +11,17 @@ import {
   useState,
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
-import { ignoreSecondPressOutside } from '../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../kit/ignore-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { getDistinctProjectName, type Project } from '../services/cloud/projects/project';
 import { setSearchTarget } from '../services/navigation/search-target';
-import { type FoundChat, groupSearchResults, SHORTEST_QUERY } from './found-items';
 import {
   ChatSearchProgress,
   ChatSearchResultRow,
   ProjectSearchResultRow,
 } from './search-result-rows';
+import { type FoundChat, groupSearchResults, SHORTEST_QUERY } from './search-results';
 import { useChatSearch, useRemovedChatAndProjectIds } from './use-chat-search';
 import { useRunningChats } from './use-running-chats';
 import './chat-search-modal.css';

@@ -5,7 +5,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { getSearchTarget } from '../services/navigation/search-target';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 import { ChatSearchModal, getSearchHint } from './chat-search-modal';
-import { findProjects, groupSearchResults } from './found-items';
+import { findProjects, groupSearchResults } from './search-results';
 
 const hit = (id: string, kind: 'title' | 'message', snippet?: string) => ({
   conversation_id: id,

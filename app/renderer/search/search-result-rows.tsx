@@ -2,13 +2,13 @@ import { Folder, LoaderCircle } from 'lucide-react';
 import type { HTMLAttributes, ReactNode } from 'react';
 import { BusyRing } from '../identity/busy-ring';
 import { chatStatusIcon } from '../identity/chat-status-icon';
-import { getRelativeDayName } from '../identity/day-word';
-import { parseServiceTimestamp } from '../identity/short-age';
+import { parseServiceTimestamp } from '../identity/format-age';
+import { getRelativeDayName } from '../identity/relative-day-name';
 import { Icon, Skeleton } from '../kit';
-import { TextWithMatches } from '../kit/marked-text';
+import { TextWithMatches } from '../kit/text-with-matches';
 import type { Project } from '../services/cloud/projects/project';
-import { getSystemTerms } from '../services/platform/system-words';
-import type { FoundChat } from './found-items';
+import { getSystemTerms } from '../services/platform/system-terms';
+import type { FoundChat } from './search-results';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const wholeTime = new Intl.DateTimeFormat(undefined, {

@@ -5,7 +5,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
-import { SHORTEST_QUERY } from './found-items';
+import { SHORTEST_QUERY } from './search-results';
 
 const TYPING_MS = 120;
 const MOST_RECENT = 20;

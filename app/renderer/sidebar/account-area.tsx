@@ -1,5 +1,5 @@
 import { useAccountNudges } from '../account/nudges/use-account-nudges';
-import type { SettingsSectionLink } from '../regions';
+import type { SettingsSectionLink } from '../screen-interfaces';
 import { SidebarAccountFooter } from './account-footer';
 import { AccountNotices } from './notices/account-notices';
 

@@ -1,5 +1,5 @@
 import type { AuthUser } from '../../shared/channels/auth';
-import { getFirstLetters } from '../identity/avatar-look';
+import { getFirstLetters } from '../identity/avatar-colors-and-initials';
 
 export interface AccountLabels {
   compactLabel: string;

@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
-import { useLastValue } from '../kit/use-last-shown';
+import { useLastValue } from '../kit/use-last-value';
 import type { SidebarAction } from './sidebar-action';
 
 function ActionItem<Subject>({

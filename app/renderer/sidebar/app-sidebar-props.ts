@@ -1,5 +1,5 @@
 import type { CreateProjectOptions } from '../projects/create-project-options';
-import type { SettingsSectionLink } from '../regions';
+import type { SettingsSectionLink } from '../screen-interfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 import type { AppRoute } from '../services/navigation/app-route';

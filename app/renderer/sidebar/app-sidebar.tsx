@@ -3,32 +3,32 @@ import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
 import { ProjectDialogs } from '../projects/project-dialogs';
-import { useAddProjectFlow } from '../projects/use-project-adding';
+import { useAddProjectFlow } from '../projects/use-add-project-flow';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 import { runsOnHostComputer } from '../services/placement/can-use-project-here';
-import { onChatLeft } from '../services/placement/left-here';
+import { onChatLeft } from '../services/placement/leave-announcements';
 import { useAuth } from '../services/session/auth-provider';
 import { AccountArea } from './account-area';
-import { SidebarActionList } from './action-list';
 import { ActionMenu } from './action-menu';
 import { changeProject } from './actions/change-project';
 import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
 import type { AppSidebarProps } from './app-sidebar-props';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
-import { useWatchedChats } from './attention/use-followed-chats';
+import { useWatchedChats } from './attention/use-watched-chats';
 import { useCollapsedProjects } from './collapsed-groups';
-import { requestAndDetectSavedCopy, SIDEBAR_REQUESTS } from './data/noting-copies';
+import { requestAndDetectSavedCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
 import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
 import { animateConversationRemoval } from './rows/use-conversation-reorder-animation';
 import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
+import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
 import { useLatestCallback } from './use-latest-callback';
-import { emptyWorkspaceState, useReportProjects } from './use-workspace-reports';
+import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
 /** Adds the details to the project that depend on this computer, such as its folder. They come from the loaded list. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {

@@ -5,7 +5,7 @@ import type { AuthStatus } from '../services/session/auth-session';
 import { errorForLog, logStructured } from '../services/session/structured-log';
 import { LoginPage } from './login-page';
 import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
-import { SessionUnavailableScreen } from './session-away-screen';
+import { SessionUnavailableScreen } from './session-unavailable-screen';
 
 type Surface = 'splash' | 'recovery' | 'login' | 'app';
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { retryUntilSuccess } from '../services/retry-until-success';
 import { authApi, type LoginProviders } from '../services/session/auth-api';
 import { errorForLog, logStructured } from '../services/session/structured-log';
 import { API_BASE_URL } from '../services/session/window-settings';
-import { retryUntilSuccess } from '../services/try-until-done';
 
 interface ProviderList extends LoginProviders {
   isLoaded: boolean;

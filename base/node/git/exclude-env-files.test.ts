@@ -7,7 +7,7 @@ import {
   ignoreEnvFilesNamedInText,
   takeExcludedFilesMessage,
 } from './exclude-env-files';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 
 it.each([
   ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment';
+import { installGitStartScript } from './git-start-script-fixture';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
@@ -20,8 +21,7 @@ import {
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
-import { installGitStartScript } from './installed-git-fixture';
-import { runGit as runPatientGit } from './patient-git-fixture';
+import { runGit as runPatientGit } from './run-git-fixture';
 
 let folder: string;
 

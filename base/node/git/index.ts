@@ -3,6 +3,11 @@ export {
   belongsToCheckout,
   readCheckoutFolders,
 } from './checkout-folders';
+export {
+  isCollaboratorWorktree,
+  markCollaboratorWorktree,
+  unmarkCollaboratorWorktree,
+} from './collaborator-worktree';
 export { type ConfiguredProgram, findConfiguredPrograms } from './configured-programs';
 export {
   commitWithoutNewEnvFiles,
@@ -45,11 +50,6 @@ export {
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';
-export {
-  isCollaboratorWorktree,
-  markCollaboratorWorktree,
-  unmarkCollaboratorWorktree,
-} from './guest-worktree';
 export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
 export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
-import { runGit } from './patient-git-fixture';
 import { restageLeftoverFiles } from './restage-files';
+import { runGit } from './run-git-fixture';
 
 const COMMIT = `
   import { runGit, commitWithoutNewEnvFiles } from './index';

@@ -4,10 +4,9 @@ import type { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
 import { createChatGptConnection } from './chatgpt-connection';
 import type { ChatGptSignIns } from './chatgpt-sign-in';
-import { createMissingApiKeyError } from './missing-key';
+import { createMissingApiKeyError } from './missing-key-error';
 import type { AgentModel, ModelSelection } from './model';
 import { fetchProviderModelName } from './model-name';
-import { createRetryingModel } from './patient-model';
 import {
   createModelUnavailableError,
   createTurnError,
@@ -17,6 +16,7 @@ import { ProviderFailure, toProviderFailure } from './provider-failure';
 import { createProviderModel } from './provider-model';
 import { isProvider, PROVIDERS } from './providers';
 import { createRehearsalModel } from './rehearsal-model';
+import { createRetryingModel } from './retrying-model';
 
 export interface ChosenModel {
   model: AgentModel;

@@ -8,8 +8,8 @@ import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { generateTextWithModel } from './ask-for-text';
-import { chooseReplacementModel } from './choose-for-guest';
 import { chooseModel, type ModelAccess } from './choose-model';
+import { chooseReplacementModel } from './choose-model-for-collaborator';
 import { readModelSelection } from './model';
 
 const TIMEOUT_MS = 45_000;

@@ -11,7 +11,7 @@ import {
   type ProviderRequest,
 } from './provider-request';
 import type { ProviderName } from './providers';
-import { removeReasoning, removeTrailingReasoning } from './thoughts';
+import { removeReasoning, removeTrailingReasoning } from './remove-reasoning';
 
 // Prevents the client library from logging warnings about each request.
 globalThis.AI_SDK_LOG_WARNINGS = false;

@@ -4,8 +4,8 @@ import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
 import type { ChatGptConnection } from './chatgpt-connection';
 import { sendsProgressMessages } from './model-family';
-import { createStreamingFetch } from './provider-connection';
 import { getProviderUrl, type ProviderName } from './providers';
+import { createStreamingFetch } from './streaming-fetch';
 
 /** A model with the name that its provider uses. */
 export interface NamedModel {

@@ -11,11 +11,11 @@ import type {
   ToolAnswer,
   ToolCallContext,
 } from './agent-tool';
-import { DESCRIBED_ARGUMENTS, describeBrowserCall } from './browser-call-words';
 import { isInside, ToolRefusal } from './contained-path';
-import { convertDesktopResult, type LastPageDescriptions } from './desktop-answer';
+import { DESCRIBED_ARGUMENTS, describeBrowserCall } from './describe-browser-call';
 import { convertDesktopToolArguments } from './desktop-tool-arguments';
-import { KnownPageElements } from './told-elements';
+import { convertDesktopResult, type LastPageDescriptions } from './desktop-tool-result';
+import { KnownPageElements } from './known-page-elements';
 
 const TIMEOUT_MS = 300_000;
 

@@ -10,19 +10,19 @@ import {
 } from './agent-tool';
 import { createDiff, type FileDiff } from './changed-files';
 import { openFileInside, ToolRefusal } from './contained-path';
-import type { PreviousFileContents } from './former-contents';
-import { describeSimilarLines } from './nearest-lines';
+import type { PreviousFileContents } from './previous-file-contents';
 import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
+import { countLines, createLineRangeAnswer, lineRangeInput } from './read-line-range';
 import type { SeenFiles } from './seen-files';
 import { ALL_LINES, findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
+import { describeSimilarLines } from './similar-lines';
 import {
   createTextDecoder,
   decodeStoredText,
   type Encoding,
   encodeChangedText,
   toUnixLineEndings,
-} from './text-form';
-import { countLines, createLineRangeAnswer, lineRangeInput } from './text-window';
+} from './text-encoding';
 
 const PIECE_BYTES = 256 * 1024;
 

@@ -3,8 +3,8 @@ import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { TurnRepositoryOptions } from '../turns/turn-repository';
 import type { AgentTool, ToolAnswer, ToolCallContext } from './agent-tool';
-import { convertDesktopResult } from './desktop-answer';
 import { convertDesktopToolArguments } from './desktop-tool-arguments';
+import { convertDesktopResult } from './desktop-tool-result';
 
 export const PUBLISH_TOOL = 'publish_current_workspace';
 

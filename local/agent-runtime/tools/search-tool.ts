@@ -1,13 +1,13 @@
 import { z } from 'zod';
 import { defineTool, MAX_ANSWER_LENGTH } from './agent-tool';
+import { type SearchOutput, searchWithRipgrep } from './run-ripgrep';
 import {
   type ChosenMatches,
   countMatches,
   type FileMatches,
   limitMatchesPerFile,
-} from './choose-matches';
-import { type SearchOutput, searchWithRipgrep } from './search-program';
-import { createTextDecoder, toUnixLineEndings } from './text-form';
+} from './search-match-limits';
+import { createTextDecoder, toUnixLineEndings } from './text-encoding';
 
 const LONGEST_EXCERPT = 300;
 const SHOWN_BEFORE = 100;

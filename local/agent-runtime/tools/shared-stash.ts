@@ -12,7 +12,7 @@ import {
 import type { ToolAnswer } from './agent-tool';
 import { isInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
-import { splitShellCommands } from './secret-of-call';
+import { splitShellCommands } from './secret-file-in-call';
 
 /**
  * The ref that an agent uses instead of `git stash`. Every worktree has its own. It isn't a branch, because branches

@@ -10,10 +10,10 @@ import {
   type ToolCallContext,
 } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import type { ShellCommand } from './project-task';
-import type { ShellCommands } from './project-tasks';
-import { prepareFolderForGit } from './ready-for-git';
-import { findSecretFileInCall } from './secret-of-call';
+import { prepareFolderForGit } from './prepare-for-git';
+import { findSecretFileInCall } from './secret-file-in-call';
+import type { ShellCommand } from './shell-command';
+import type { ShellCommands } from './shell-commands';
 
 /**
  * How long to wait for a command, unless the agent has set a time limit. After that, it continues in the background.

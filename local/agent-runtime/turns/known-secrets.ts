@@ -1,13 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { classifyFileRead } from '../../../base/common/guest-permissions';
+import { classifyFileRead } from '../../../base/common/collaborator-permissions';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { getCheckoutRoot, hasGitEntry, runGit } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
-import { SecretFileFinder } from '../tools/files-of-secrets';
-import { decodeStoredText } from '../tools/text-form';
-import { parseSecretValues } from '../tools/values-of-secrets';
-import type { WorkingFolder } from './working-place';
+import { SecretFileFinder } from '../tools/secret-file-finder';
+import { parseSecretValues } from '../tools/secret-values';
+import { decodeStoredText } from '../tools/text-encoding';
+import type { WorkingFolder } from './working-folder';
 
 /** The minimum length of a secret. Shorter values are words such as "true", or numbers such as ports. */
 const SHORTEST = 8;

@@ -14,20 +14,20 @@ import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/clo
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
-import { chooseModelForCollaborator } from '../models/choose-for-guest';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
+import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
 import { addTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
 import { createDeploymentEnvironmentTool } from '../tools/deployment-environment-tool';
-import { planningTools } from '../tools/outlook-tools';
+import { planningTools } from '../tools/planning-tools';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { ShellCommands } from '../tools/project-tasks';
 import { createPublishTool, PUBLISH_TOOL } from '../tools/publish-tool';
 import { createPublishedOutputTool } from '../tools/published-output-tool';
 import { restoreSetAsideChanges } from '../tools/shared-stash';
+import type { ShellCommands } from '../tools/shell-commands';
 import { createTaskBoardTools } from '../tools/task-board-tools';
 import { createAgentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
@@ -41,10 +41,9 @@ import {
 import { readConversation } from './conversation-record';
 import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
-import { StreamedAnswer } from './live-answer';
-import { ContextCompactor } from './memory/context-room';
+import { ContextCompactor } from './memory/context-compactor';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
-import { describeMissingCommits } from './newer-work';
+import { describeMissingCommits } from './missing-commits';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
@@ -56,12 +55,13 @@ import {
   markAsSubagentResult,
 } from './prompt-text';
 import { RepeatedStepError } from './repeated-steps';
+import { StreamedAnswer } from './streamed-answer';
 import { runWithCollaboratorAccess } from './tool-calls';
-import { createTurnCollaborator, type TurnCollaborator } from './turn-guest';
+import { createTurnCollaborator, type TurnCollaborator } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
-import { WorkingFolder } from './working-place';
+import { WorkingFolder } from './working-folder';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
 type TurnSteering = Extract<ServiceToRuntime, { type: 'turn.steer' }>;

@@ -1,12 +1,12 @@
 import type { Context } from 'hono';
+import type { ConversationStore } from '../conversations/conversation-store';
+import { requireParticipant } from '../request-checks';
 import {
   type CloudContext,
   type CloudEnvironment,
   CloudError,
   type CloudServiceModule,
-} from '../area';
-import { requireParticipant } from '../caller-checks';
-import type { ConversationStore } from '../conversations/conversation-store';
+} from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 
 /** Matches an avatar as it is stored: the data URL that the settings page has created from a file. */

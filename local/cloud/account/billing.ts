@@ -1,4 +1,4 @@
-import { CloudError, type CloudServiceModule } from '../area';
+import { CloudError, type CloudServiceModule } from '../service-module';
 
 const WALLET_READ_FOR = 60_000;
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import type { CloudContext, CloudServiceModule } from '../area';
 import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
 import { readBody } from '../request-body';
+import type { CloudContext, CloudServiceModule } from '../service-module';
 import { createStatements } from '../statements';
 
 const shortText = z.string().max(5000).nullable();

@@ -2,14 +2,14 @@ import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
+import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
 import {
   type CloudContext,
   type CloudEnvironment,
   CloudError,
   type CloudServiceModule,
-} from '../area';
-import { requireParticipant } from '../caller-checks';
-import { readBody } from '../request-body';
+} from '../service-module';
 import { type AttachmentRow, createAttachmentStore } from './attachment-store';
 import { createUploadAddressSigner } from './upload-tickets';
 

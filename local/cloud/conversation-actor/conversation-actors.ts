@@ -1,24 +1,24 @@
 import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import { type ActorState, isUserPrompt } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
-import { hasPermissionRequest } from './asked-units';
 import { createCancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
+import { createConversationNotifier } from './conversation-notifier';
 import { registerMessageRoutes } from './message-routes';
+import { hasPermissionRequest } from './permission-requests';
 import { storeReceivedCommand } from './receive-command';
 import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
+import { createRuntimeAssignments } from './runtime-assignments';
 import { createRuntimeMessageHandler } from './runtime-messages';
 import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
 import { type ConnectedRuntime, createRuntimeSessions } from './runtime-sessions';
-import { createRuntimeAssignments } from './serving-runtimes';
 import { type BatchOutcome, runAndStoreBatch } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { createConversationNotifier } from './watchers';
-import { getTurnAuthorId } from './whose-turn';
+import { getTurnAuthorId } from './turn-author';
 
 export interface ActorTiming {
   /** How long a turn waits for its disconnected runtime before it counts as lost. */

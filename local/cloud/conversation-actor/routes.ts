@@ -1,17 +1,17 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
-import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { findAuthorOfHostMessage } from './host-speaks-for';
+import { findAuthorOfHostMessage } from './host-message-author';
 import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
 import { checkpoint, serializeSelectedCommands, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
-import { createRetryCommand, type RetriedTurn } from './repeated-turn';
+import { createRetryCommand, type RetriedTurn } from './retry-command';
 
 export interface ActorRouteServices {
   context: CloudContext;

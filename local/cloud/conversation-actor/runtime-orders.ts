@@ -1,8 +1,8 @@
 import type { PastTurn } from '../../runtime-link';
 import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
-import { buildTurnHistory } from './past-turns';
 import type { ConnectedRuntime } from './runtime-sessions';
+import { buildTurnHistory } from './turn-history';
 
 const MAX_HISTORY_TURNS = 100;
 

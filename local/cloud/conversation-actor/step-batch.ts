@@ -1,4 +1,4 @@
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import {
   type ActorEvent,
   type ActorState,
@@ -7,9 +7,9 @@ import {
   type RuntimeOrder,
 } from './actor';
 import type { ActorStore } from './actor-store';
+import type { ConversationChange } from './conversation-notifier';
 import type { CommandRecord } from './records';
-import type { HostConnection } from './serving-runtimes';
-import type { ConversationChange } from './watchers';
+import type { HostConnection } from './runtime-assignments';
 
 /** What to do with a command or another change: run a step of the actor, or only return an existing record. */
 export type JobDecision =

@@ -1,6 +1,6 @@
-import type { CloudContext } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
+import type { CloudContext } from '../service-module';
 import type { AccountStore, PublicProfile } from '../sign-in/accounts';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 

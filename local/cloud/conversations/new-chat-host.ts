@@ -1,7 +1,7 @@
-import { CloudError } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
+import { CloudError } from '../service-module';
 import type { ConversationRow } from './conversation-store';
 
 /** Returns a function that checks whether the computer with a given checkout is connected. */

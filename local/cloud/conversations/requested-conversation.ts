@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
-import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { requireParticipant } from '../request-checks';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /** Creates functions that find the conversation in a request, and check whether the caller may read or change it. */

@@ -1,20 +1,20 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { AccessNotifier } from '../access-changes';
+import type { AccessNotifier } from '../access-notifier';
+import type { ConversationActors } from '../conversation-actor';
+import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import { emailAddress } from '../request-fields';
 import {
   type CloudContext,
   type CloudEnvironment,
   CloudError,
   type CloudServiceModule,
-} from '../area';
-import { requireParticipant } from '../caller-checks';
-import type { ConversationActors } from '../conversation-actor';
-import { readBody } from '../request-body';
-import { emailAddress } from '../request-fields';
+} from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
+import { createChatInvitations } from './chat-invitations';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
-import { createChatInvitations } from './guest-list';
 import { createInvitationSender, type InvitationRequest } from './invitation-emails';
 import { createShareLinks } from './share-links';
 

@@ -1,5 +1,5 @@
-import type { CloudContext } from '../area';
 import { type ConversationActors, getRequestTurnId } from '../conversation-actor';
+import type { CloudContext } from '../service-module';
 import { type Delegation, type DelegationStore, getResultCommandId } from './delegation-store';
 
 const RETRY_DELAY_MS = 10_000;

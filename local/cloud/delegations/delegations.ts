@@ -2,20 +2,20 @@ import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import {
-  type CloudContext,
-  type CloudEnvironment,
-  CloudError,
-  type CloudServiceModule,
-} from '../area';
-import { requireParticipant } from '../caller-checks';
-import {
   type CommandState,
   type ConversationActors,
   createCancelCommand,
 } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody, readQuery } from '../request-body';
+import { requireParticipant } from '../request-checks';
 import { optional } from '../request-fields';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import { createDelegationResultSender } from './delegation-results';
 import { createDelegationStore, type Delegation } from './delegation-store';
 

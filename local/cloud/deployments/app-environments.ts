@@ -5,8 +5,8 @@ import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { MAX_SECRETS } from '../../../base/node/redaction';
+import { decryptText, encryptText } from '../encrypted-text';
 import { retryWhileLocked } from '../locked-database';
-import { decryptText, encryptText } from '../sealed-text';
 import {
   DATA_FOLDER_VARIABLE,
   type DeclaredVariable,
@@ -14,7 +14,7 @@ import {
 } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { createLiveAddressReplacer } from './own-address';
+import { createLiveAddressReplacer } from './live-address-replacer';
 import { removeFoldersOfDeletedProjects } from './remove-folder';
 
 export type AppValues = Record<string, string>;

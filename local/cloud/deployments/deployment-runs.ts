@@ -4,6 +4,7 @@ import { getProjectFiles } from '../../../base/node/project/project-files';
 import { retryWhileLocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import type { AppOutput } from './app-output';
+import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { buildVersion } from './build-version';
 import {
   findBuiltFiles,
@@ -13,13 +14,12 @@ import {
 } from './built-files';
 import type { createRepositoryFinder } from './commit-source';
 import { adviseOnDefaultAddress } from './default-address';
+import { describeDeploymentFailure } from './deployment-failure';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
-import { prepareFirstPageCheck } from './first-page';
-import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './live-sites';
-import { adviseOnLostSessions } from './lost-sessions';
+import { prepareFirstPageCheck } from './first-page-check';
+import { adviseOnLostSessions } from './lost-session-advice';
 import { replaceVersion } from './replace-version';
-import { describeDeploymentFailure } from './run-failure';
 import { RunLog } from './run-log';
 import { type Site, startVersion } from './site';
 import { adviseOnUnstartedServer } from './unstarted-server';

@@ -3,30 +3,30 @@ import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import type { Context } from 'hono';
 import { z } from 'zod';
+import type { ProjectStore } from '../projects/project-store';
+import { readBody, readQuery } from '../request-body';
 import {
   type CloudContext,
   type CloudEnvironment,
   CloudError,
   type CloudServiceModule,
   type ProjectRole,
-} from '../area';
-import type { ProjectStore } from '../projects/project-store';
-import { readBody, readQuery } from '../request-body';
+} from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 import { createAppEnvironments } from './app-environments';
 import { createAppOutput } from './app-output';
+import { createAppRunner } from './app-runner';
 import { createRepositoryFinder } from './commit-source';
 import { createDeploymentRecord } from './deployment-record';
 import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
-import { createAppRunner } from './live-sites';
-import { watchWindowRequests } from './quiet-requests';
 import { startVersion } from './site';
 import { createAppLabel, parseAppLabel } from './site-label';
 import { createVersionCommands } from './version-commands';
 import { createVersionFolders } from './version-folders';
+import { watchWindowRequests } from './window-requests';
 
 interface DeploymentServices {
   context: CloudContext;

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { AppRunner } from './app-runner';
 import type { Deployment } from './deployment-store';
-import type { AppRunner } from './live-sites';
+import { ResourceConflict } from './resource-conflict';
 import type { RunLog } from './run-log';
 import type { Site } from './site';
-import { ResourceConflict } from './taken-place';
 import type { OnOutput } from './version-commands';
 
 interface NewVersion {

@@ -7,16 +7,16 @@ import { findApp } from '../../../base/node/project/find-app';
 import { getProgramEnvironment } from '../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
-import { isOwnProgram } from '../is-own-program';
-import { getPortsOfProcessTree } from './app-ports';
+import { isOwnProgram } from '../program-owner';
 import { getFilesOfBuild } from './built-files';
-import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './forward';
-import { FailedStartDetector } from './lost-start';
-import { respondWithFile } from './page-files';
+import { FailedStartDetector } from './failed-start-detector';
 import { createPrivateFileCheck } from './private-files';
+import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertNotNextDevServer } from './refuse-next-dev';
+import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
+import { createResponseChecks } from './response-checks';
+import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
-import { createResponseChecks } from './withheld-answers';
 
 /** A published version that responds to requests. */
 export interface Site {

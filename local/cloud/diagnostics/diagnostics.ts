@@ -1,11 +1,11 @@
 import type { Context } from 'hono';
+import { readBody } from '../request-body';
 import {
   type CloudContext,
   type CloudEnvironment,
   CloudError,
   type CloudServiceModule,
-} from '../area';
-import { readBody } from '../request-body';
+} from '../service-module';
 import { consentChange, createLogConsentStore } from './consents';
 import { createSharedLogStore } from './shared-logs';
 

@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import { type CloudContext, CloudError, type CloudServiceModule } from '../area';
-import { requireParticipant } from '../caller-checks';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 import { createGitServer } from './git-listener';
 import { createGitRequestHandler } from './git-requests';

@@ -1,6 +1,6 @@
-import type { AccessNotifier } from '../access-changes';
-import { type CloudContext, CloudError } from '../area';
+import type { AccessNotifier } from '../access-notifier';
 import type { ProjectStore } from '../projects/project-store';
+import { type CloudContext, CloudError } from '../service-module';
 import type { RepositoryStore } from './repositories';
 
 export interface HostedProjectServices {

@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { forgeRemoteUrl } from '../../../base/common/forge-remote';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { isSameRepositoryName } from '../../../base/common/repository-name';
-import { type Caller, type CloudContext, CloudError } from '../area';
+import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { GetRepositoryCredential } from '../github/repository-credential';
 import type { ProjectStore } from '../projects/project-store';
+import { type Caller, type CloudContext, CloudError } from '../service-module';
 import type { GitTokens } from './git-tokens';
 import type { RepositoryStore } from './repositories';
 

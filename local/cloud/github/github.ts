@@ -1,13 +1,18 @@
 import { z } from 'zod';
-import { type Caller, type CloudContext, CloudError, type CloudServiceModule } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import { createExpiringStore } from '../sign-in/short-lived';
-import { createGitHubClient, type GitHubTokens } from './ask-github';
-import { createGitHubConnectionRequiredError, createGitHubConnections } from './connections';
+import {
+  type Caller,
+  type CloudContext,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
+import { createExpiringStore } from '../sign-in/expiring-store';
 import type { GitHubApp } from './github-app';
+import { createGitHubClient, type GitHubTokens } from './github-client';
+import { createGitHubConnectionRequiredError, createGitHubConnections } from './github-connections';
 import {
   createRepositoryCredentials,
   credentialBody,

@@ -8,14 +8,14 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { CloudContext, CloudServiceModule } from '../area';
-import { requireParticipant } from '../caller-checks';
 import type {
   ConversationActors,
   ConversationDirectory,
   RuntimeSession,
 } from '../conversation-actor';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import type { CloudContext, CloudServiceModule } from '../service-module';
 import { createMessageServer, MessageServerMissing } from './message-server';
 import type { ProjectSources } from './project-source';
 

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { describe, expect, it } from 'vitest';
-import type { CloudEnvironment } from '../area';
-import { createErrorResponse } from '../failure-answer';
+import { createErrorResponse } from '../error-response';
+import type { CloudEnvironment } from '../service-module';
 import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { classifyPrompt } from './model-routing';
 import { createModelModule } from './models';

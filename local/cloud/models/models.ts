@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError, type CloudServiceModule } from '../area';
 import { readBody } from '../request-body';
+import { type CloudEnvironment, CloudError, type CloudServiceModule } from '../service-module';
 import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 import { CLASSIFIER, chooseModel, listAccessibleModels, listEligibleModels } from './model-routing';

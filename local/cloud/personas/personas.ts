@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { type CloudContext, CloudError, type CloudServiceModule } from '../area';
 import { readBody } from '../request-body';
+import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
 import { createStatements } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
 

@@ -1,8 +1,8 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { createInvitationNotFoundError, createProjectMemberManager } from './project-members';
 import type { ProjectServices } from './projects';
 import type { RequestedProjectFinder } from './requested-project';

@@ -1,8 +1,8 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { Checkout, CheckoutFacts } from './checkout-store';
 import type { ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';

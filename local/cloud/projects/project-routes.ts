@@ -1,9 +1,9 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../area';
 import { createCheckoutPresenceCheck } from '../conversations/new-chat-host';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { Checkout } from './checkout-store';
 import { checkoutFacts, repositoryIdentity, updateProjectRepository } from './project-folders';
 import { createProjectRecord } from './project-record';

@@ -1,8 +1,8 @@
-import type { AccessNotifier } from '../access-changes';
-import type { CloudContext, CloudServiceModule } from '../area';
+import type { AccessNotifier } from '../access-notifier';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { ConversationModule } from '../conversations/conversations';
+import type { CloudContext, CloudServiceModule } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 import { registerMembershipRoutes } from './membership-routes';
 import { registerFolderRoutes } from './project-folders';

@@ -1,5 +1,10 @@
 import type { Context } from 'hono';
-import { type CloudContext, type CloudEnvironment, CloudError, type ProjectRole } from '../area';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type ProjectRole,
+} from '../service-module';
 import type { ProjectRow, ProjectStore } from './project-store';
 
 /** Creates functions that find the project in a request, and check whether the caller may read or change it. */

@@ -1,5 +1,5 @@
-import type { CloudContext } from '../area';
-import { stringifyWithCache, wrapJsonText } from '../json-text';
+import { stringifyWithCache, wrapJsonText } from '../json-cache';
+import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
   createProtocolError,

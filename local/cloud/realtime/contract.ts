@@ -1,4 +1,4 @@
-import type { CloudServiceModule } from '../area';
+import type { CloudServiceModule } from '../service-module';
 
 /** The realtime channels. Messages published on a channel reach everyone who may read it. */
 export interface Realtime {

@@ -1,10 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { containsMatch, normalizeCharacters } from '../../../base/common/search-pattern';
-import { type CloudContext, CloudError, type CloudServiceModule } from '../area';
 import type { ConversationRecordBuilder } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
+import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
 import { createCandidateMessageFinder, type Message } from './candidate-messages';
 import { createMessagePattern, createSnippet } from './text-match';
 

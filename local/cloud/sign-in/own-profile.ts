@@ -1,8 +1,8 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
 import { AVATAR_DATA_URL } from '../account/avatars';
-import { type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { AccountStore } from './accounts';
 
 /**

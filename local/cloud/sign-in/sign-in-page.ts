@@ -2,14 +2,14 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import type { Hono } from 'hono';
 import { succeeds } from '../../../base/common/succeeds';
-import { type CloudEnvironment, CloudError } from '../area';
-import { refuseOtherUsers } from '../caller-checks';
+import { refuseOtherUsers } from '../request-checks';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { createServicePageHeaders } from '../service-page';
 import { type AccountStore, type LoginProvider, PROFILE_NAMES } from './accounts';
+import type { ExpiringStore } from './expiring-store';
 import { type ProfileChoice, renderExpiredPage, renderProfilePage } from './profile-page';
 import { writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager } from './sessions';
-import type { ExpiringStore } from './short-lived';
 import type { DesktopKeys, SignInTickets } from './tickets';
 
 /** A sign-in that was started and is waiting for the user to choose a profile. */

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import Database from 'libsql';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService } from '../test-service';
+import { MIGRATION_STEPS } from './migration-steps';
 import { openDatabase } from './open-database';
-import { MIGRATION_STEPS } from './steps';
 
 // A database from the last build without migration steps.
 const EARLIER_BUILD = readFileSync(join(import.meta.dirname, 'earlier-build.sql'), 'utf8');

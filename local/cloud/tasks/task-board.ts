@@ -1,5 +1,5 @@
-import { type CloudContext, CloudError } from '../area';
 import type { ProjectStore } from '../projects/project-store';
+import { type CloudContext, CloudError } from '../service-module';
 import { getTaskStatusForPullRequest, type PullRequestState } from './pull-request-moves';
 import { createTaskRecord } from './task-record';
 import type { LinkedPullRequest, Task, TaskStore } from './task-store';

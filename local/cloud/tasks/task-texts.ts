@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { CloudError } from '../area';
 import { optional } from '../request-fields';
+import { CloudError } from '../service-module';
 import type { TaskTexts } from './task-store';
 
 const LONGEST_TITLE = 200;

@@ -1,6 +1,5 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { CloudContext, CloudEnvironment, CloudServiceModule } from '../area';
 import {
   createPullRequestStore,
   type PullRequest,
@@ -10,8 +9,9 @@ import type { ProjectStore } from '../projects/project-store';
 import { createRequestedProjectFinder } from '../projects/requested-project';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import { findPullRequestToLink } from './named-pull-request';
-import { createPullRequestReportHandler, observations } from './observed-pull-requests';
+import type { CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
+import { findPullRequestToLink } from './pull-request-to-link';
+import { createPullRequestReportHandler, observations } from './reported-pull-requests';
 import { createTaskBoard } from './task-board';
 import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
 import { textFields, validateTaskTexts } from './task-texts';

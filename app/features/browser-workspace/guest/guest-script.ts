@@ -5,8 +5,8 @@
 import { getGuestPageConnection } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
 import { setUpAnnotations } from './annotations/provide-annotations';
-import { setUpMutationAuthorizer } from './mutation-authoriser';
-import { trackEditedFields } from './written-fields';
+import { trackEditedFields } from './edited-fields';
+import { setUpMutationAuthorizer } from './mutation-authorizer';
 
 const endpoint = getGuestPageConnection();
 setUpMutationAuthorizer(endpoint);

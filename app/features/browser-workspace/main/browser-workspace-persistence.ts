@@ -10,7 +10,7 @@ import { discardUnfinishedWrites } from '../../../../base/node/verified-file';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { persistCloudPreviewReferences } from './cloud-preview-references';
 import { createPreviewUrlMatcher } from './preview-addresses';
-import { readSavedPreviewConfig, readSavedPreviewRuntime } from './previews/saved-preview';
+import { readSavedPreviewConfig, readSavedPreviewRuntime } from './previews/read-saved-preview';
 import { createBlankCopyOfTab } from './workspace-records';
 
 const VERSION = 1;

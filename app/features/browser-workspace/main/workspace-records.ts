@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { resetTabToBlank } from './guest/tab-state';
-import { createDefaultPreviewState } from './previews/saved-preview';
+import { createDefaultPreviewState } from './previews/read-saved-preview';
 import type { WorkspaceIdentity } from './workspace-identity';
 
 export function createBrowserWorkspaceRecord(

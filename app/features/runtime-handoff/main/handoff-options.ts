@@ -3,8 +3,8 @@ import type { ForgeCustodyCapability } from '../../project-source/main/custody/f
 import type { GitHubCommands } from '../../project-source/main/custody/github/github-commands';
 import type { GetManagedGitConnection } from '../../project-source/main/custody/managed-connection';
 import type { PortablePreviewConfig } from '../contract/runtime-handoff';
+import type { AccountOptions } from './handoff-account';
 import type { CloudLocalCheckout } from './local-checkout';
-import type { AccountOptions } from './move-account';
 
 export interface RepositoryLink {
   projectId: string;

@@ -1,5 +1,5 @@
+import type { HandoffAccount } from './handoff-account';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
-import type { HandoffAccount } from './move-account';
 import { readForgeCredential } from './source/forge-credential';
 import { prepareManagedRepository } from './source/managed-repository';
 import { createVostrelGitSourceHost } from './source/source-host';

@@ -26,11 +26,10 @@ import {
   readHandoffStatus,
   runtimeHandoffErrorMessage,
 } from './call-handoff-service';
+import { captureHandoffAccount, type HandoffAccount } from './handoff-account';
+import { HandoffBasis } from './handoff-basis';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import { openVostrelGitWorkspace } from './managed-source';
-import { captureHandoffAccount, type HandoffAccount } from './move-account';
-import { HandoffBasis } from './move-ground';
-import { cancelHandoff, type UnfinishedHandoffs } from './open-moves';
 import {
   assertProjectSecretsUnchanged,
   collectProjectSecrets,
@@ -41,6 +40,7 @@ import { type GitHubPreparation, prepareHandoffGitHub } from './source/prepare-g
 import { saveCurrentBranchAndPush } from './source/save-branch';
 import type { HandoffWorkspace } from './source/workspace';
 import { type HandoffSourceState, statePath, writeHandoffRecord } from './source-state';
+import { cancelHandoff, type UnfinishedHandoffs } from './unfinished-handoffs';
 
 const PREPARE_RETRY_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
 const IN_PROGRESS = 'A cloud move is already in progress for this checkout.';

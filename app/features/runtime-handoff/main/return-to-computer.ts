@@ -24,10 +24,10 @@ import {
   RECOVERY_REQUEST_TIMEOUT_MS,
   readHandoffStatus,
 } from './call-handoff-service';
+import { captureHandoffAccount, type HandoffAccount } from './handoff-account';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import type { LocalCheckoutHandle } from './local-checkout';
 import { openVostrelGitWorkspace } from './managed-source';
-import { captureHandoffAccount, type HandoffAccount } from './move-account';
 import {
   installProjectSecrets,
   type ProjectSecretFile,

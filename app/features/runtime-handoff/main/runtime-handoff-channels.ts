@@ -6,8 +6,8 @@ import { type HandoffReadinessAnswer, RUNTIME_HANDOFF_IPC } from '../contract/ru
 import { fetchRuntimeHandoffReadiness } from './call-handoff-service';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { type CheckoutsBeingHandedOver, moveChatToCloud } from './move-to-cloud';
-import { UnfinishedHandoffs } from './open-moves';
 import { returnChatToComputer } from './return-to-computer';
+import { UnfinishedHandoffs } from './unfinished-handoffs';
 
 async function readReadiness({
   apiBaseUrl,

@@ -4,7 +4,7 @@ import {
   type RuntimeHandoffStatus,
 } from '../../../shared/runtime-handoff';
 import { callHandoffService, getHandoffApiPath, getHandoffStatus } from './call-handoff-service';
-import type { HandoffAccount } from './move-account';
+import type { HandoffAccount } from './handoff-account';
 
 const LOCAL_SAVE_POLL_MS = 500;
 const LOCAL_SAVE_TIMEOUT_MS = 300_000;

@@ -5,7 +5,7 @@ import {
   findSandboxWakeFailure,
 } from '../../../shared/runtime-handoff';
 import { callHandoffService, getHandoffApiPath } from './call-handoff-service';
-import type { HandoffAccount } from './move-account';
+import type { HandoffAccount } from './handoff-account';
 
 const TIMEOUT_MS = 120_000;
 

@@ -4,7 +4,7 @@ import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionDecision } from '../../../shared/permission-prompt';
 import type { ChannelRegistry } from '../../../shell';
 import type { Backend } from '../backend';
-import type { PermissionPrompts } from '../permissions';
+import type { PermissionPrompts } from '../permission-prompts';
 import { createFailureResult } from './channel-results';
 
 export interface PermissionChannelOptions {

@@ -9,11 +9,11 @@ import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-st
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
 import { createAccountPaths } from '../account-paths';
-import { createDetectedSignInFiles } from '../machine-state-files';
+import { createDetectedSignInFiles } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
 import { canReuseMachineDetection } from './reuse-detection';
-import { createSignInDetectionEnvironmentGetter } from './runtime-credential-environment';
+import { createSignInDetectionEnvironmentGetter } from './sign-in-detection-environment';
 
 let home: string;
 let catalog: Server;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { toast } from '../../kit';
-import type { SettingsSectionLink } from '../../regions';
+import type { SettingsSectionLink } from '../../screen-interfaces';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import {
   getWindowStorage,

@@ -6,7 +6,7 @@ import { reply, type SentRequest, stubService } from '../../services/cloud/servi
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
-import { defaultUserPreferences } from './preferences-owner';
+import { defaultUserPreferences } from './preferences-store';
 import { readUnsavedPreferences, storeUnsavedPreferences } from './unsaved-defaults';
 import { UserPreferencesScope, useUserPreferences } from './user-preferences';
 

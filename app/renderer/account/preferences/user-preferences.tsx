@@ -12,7 +12,7 @@ import { isDesktopApplication } from '../../services/platform/main-process';
 import { useAuth } from '../../services/session/auth-provider';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import type { UserPreferencesState } from '../../services/session/user-preferences';
-import { createPreferencesStore } from './preferences-owner';
+import { createPreferencesStore } from './preferences-store';
 
 export const UserPreferencesContext = createContext<UserPreferencesState | null>(null);
 

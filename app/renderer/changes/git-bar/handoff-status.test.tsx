@@ -2,7 +2,7 @@ import { cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { getHandoffNotice, HandoffStatus } from './handoff-status';
-import { useOpenPreviewAutomatically } from './use-preview-opening';
+import { useOpenPreviewAutomatically } from './use-automatic-preview';
 
 afterEach(cleanup);
 

@@ -13,7 +13,7 @@ import { useGitContext } from '../git-context/git-context-provider';
 import { rewordGitError } from '../git-context/reword-git-error';
 import { GitContextBar } from './git-context-bar';
 import { getHandoffNotice, HandoffStatus } from './handoff-status';
-import { useOpenPreviewAutomatically } from './use-preview-opening';
+import { useOpenPreviewAutomatically } from './use-automatic-preview';
 
 /** The button that restores a chat's missing worktree. */
 export interface WorktreeRepairAction {

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
-import { reloadProjectIfLinked } from '../../services/placement/linked-to-repository';
+import { reloadProjectIfLinked } from '../../services/placement/refresh-linked-project';
 import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { platformService } from '../../services/platform/platform-service';
 import { AGENT_RESOLVES_CONFLICTS } from '../git-context/use-git-actions';

@@ -14,7 +14,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { type CheckoutPlace, useChangeSource } from '../source/change-source';
-import { createGitActionViewStore, type GitActionViewStore } from './action-view-owner';
+import { createGitActionViewStore, type GitActionViewStore } from './git-action-view-store';
 
 interface GitContextValue {
   /** Null while it is being read, and if no checkout is open. */

@@ -9,7 +9,7 @@ import { platformService } from '../../services/platform/platform-service';
 import type { ActionViewUpdate, ChangeSource } from '../source/change-source';
 import { useWorkingTreeDiff } from '../working-tree/use-working-tree-diff';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
-import { createGitActionViewStore } from './action-view-owner';
+import { createGitActionViewStore } from './git-action-view-store';
 import { GitContextRefreshProvider, getCheckoutPlace, useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
 import { useGitActions } from './use-git-actions';

@@ -10,7 +10,7 @@ import { useOptionalUserPreferences } from '../../account/preferences/user-prefe
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { useChangeSource } from '../source/change-source';
-import { COMMIT_NOTICE_DELAY_MS, notifyIfHostMustApprove } from '../source/while-host-is-asked';
+import { COMMIT_NOTICE_DELAY_MS, notifyIfHostMustApprove } from '../source/host-approval-notice';
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';

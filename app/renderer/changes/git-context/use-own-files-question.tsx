@@ -5,7 +5,7 @@ import type {
 } from '../../../features/project-source/contract/git-actions';
 import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
-import { useLastValue } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-value';
 
 /** The number of file names that are listed. More would be hard to read. */
 const MAX_NAMES = 60;

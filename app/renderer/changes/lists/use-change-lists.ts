@@ -1,6 +1,6 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
-import { createFileChangeBatcher, type FileChangeBatch } from '../source/gather-change-news';
+import { createFileChangeBatcher, type FileChangeBatch } from '../source/batch-file-changes';
 import {
   type CheckoutChanges,
   changeLists,

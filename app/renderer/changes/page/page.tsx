@@ -7,8 +7,8 @@ import '../../styles/index.css';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import { ChangesPanel } from '../panel/changes-panel';
 import { CodeDiffPanel } from '../working-tree/code-diff-panel';
-import { createSampleCheckout } from './checkout-stand-in';
-import { conversationWithRequest, simulateCloudService } from './pull-request-stand-in';
+import { createSampleCheckout } from './sample-checkout';
+import { conversationWithRequest, simulateCloudService } from './sample-pull-request';
 import './page.css';
 
 /**

@@ -1,7 +1,7 @@
 import { GitBranch } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
-import { formatCount } from '../../kit/counted';
+import { formatCount } from '../../kit/format-count';
 import {
   type CommittedChangeSet,
   countChangedPaths,

@@ -1,7 +1,7 @@
 import { Check, FilePen, GitCommitHorizontal, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Icon, type IconGlyph, Skeleton } from '../../kit';
-import { formatCount } from '../../kit/counted';
+import { formatCount } from '../../kit/format-count';
 import {
   type CommittedChangeSet,
   countChangedPaths,

@@ -1,5 +1,5 @@
 import { type CSSProperties, useLayoutEffect, useRef, useState } from 'react';
-import { useVirtualizedRows } from '../../kit/use-windowed-rows';
+import { useVirtualizedRows } from '../../kit/use-virtualized-rows';
 import { FilePath } from '../../transcript/files/file-path';
 import type { FileChangeEntry } from '../lists/change-sets';
 import { fileSelectionKey } from '../lists/use-file-diff';

@@ -3,8 +3,8 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { Icon, PanelSkeleton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
-import type { RightRailBodyProps } from '../../regions';
-import { useStoredDraft } from '../../services/kept-texts/use-kept-text';
+import type { RightRailBodyProps } from '../../screen-interfaces';
+import { useStoredDraft } from '../../services/kept-texts/use-stored-draft';
 import { GitActionResult } from '../git-context/git-action-result';
 import {
   type GitActionConsent,

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { useChangeLists } from '../lists/use-change-lists';
 import { type ChangeSource, createChangeSource } from '../source/change-source';

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { Button, ErrorBanner, Icon, PanelSkeleton } from '../../kit';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { type CommitMessage, CommitMessageField } from '../git-context/commit-message-field';
 import { GitActionResult } from '../git-context/git-action-result';
 import type {

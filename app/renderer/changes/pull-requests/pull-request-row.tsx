@@ -2,7 +2,7 @@ import { PersonAvatar } from '../../identity/person-avatar';
 import { GitHubLogo, Icon, ShortcutTooltip, Skeleton } from '../../kit';
 import { getGitHubUrl } from './github-url';
 import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
-import { formatTimeAgo } from './view/age-text';
+import { formatTimeAgo } from './view/format-time-ago';
 import { getPullRequestStateClass, pullRequestStateIcon } from './view/pull-request-state-icon';
 
 interface PullRequestChangeRowProps {

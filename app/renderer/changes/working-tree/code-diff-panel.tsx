@@ -7,13 +7,13 @@ import {
   useState,
 } from 'react';
 import { ConfirmDialog, DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
-import { useLastValue } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-value';
 import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
 import { createRevertConfirmation } from './revert-question';
 import { findMatches } from './search-matches';
-import { usePausableWork } from './use-in-pieces';
+import { usePausableWork } from './use-pausable-work';
 import {
   useWorkingTreeDiff,
   type WorkingTreeDiffState,

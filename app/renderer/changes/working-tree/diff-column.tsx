@@ -1,11 +1,11 @@
 import { type CSSProperties, memo, useRef, useSyncExternalStore } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
-import { TextWithMatches } from '../../kit/marked-text';
+import { TextWithMatches } from '../../kit/text-with-matches';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import { ROW_HEIGHT } from './card-layout';
 import { type DiffRow, isHunk } from './diff-columns';
 import { getRowText, getSelectedText, ROW_ATTRIBUTE, selectionStore } from './diff-selection';
-import type { FileColors } from './use-file-colours';
+import type { FileColors } from './use-file-colors';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 

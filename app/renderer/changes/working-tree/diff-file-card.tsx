@@ -7,8 +7,8 @@ import { diffStatusLetter } from '../diff/parse-unified-diff';
 import { type DiffCard, getVisibleRowRange, HEADER_HEIGHT, type ScrollWindow } from './card-layout';
 import { DiffColumn } from './diff-column';
 import type { DiffColumns } from './diff-columns';
-import { useGradualRendering } from './use-drawing-steps';
-import { useFileColors } from './use-file-colours';
+import { useFileColors } from './use-file-colors';
+import { useGradualRendering } from './use-render-steps';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 

@@ -17,7 +17,7 @@ import {
 import { buildDiffColumns, type DiffRow, isHunk } from './diff-columns';
 import { getSelectedText } from './diff-selection';
 import { findMatches } from './search-matches';
-import { readFileTexts } from './use-file-colours';
+import { readFileTexts } from './use-file-colors';
 import { parseWorkingTreeDiff, type WorkingTreeDiffFile } from './working-tree-diff';
 
 const shown = (row: DiffRow) => (row ? (isHunk(row) ? '@' : `${row.kind[0]}${row.text}`) : '.');

@@ -1,4 +1,4 @@
-import { formatCount } from '../../kit/counted';
+import { formatCount } from '../../kit/format-count';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 

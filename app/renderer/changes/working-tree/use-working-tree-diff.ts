@@ -8,7 +8,7 @@ import {
 } from '../../services/navigation/window-storage';
 import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
-import { notifyIfHostMustApprove } from '../source/while-host-is-asked';
+import { notifyIfHostMustApprove } from '../source/host-approval-notice';
 import type { DiffViewMode } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loader';

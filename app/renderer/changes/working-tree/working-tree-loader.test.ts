@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runWithoutPauses } from '../../../../base/common/pausable-work';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
+import { createFileChangeBatcher } from '../source/batch-file-changes';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { createTestCheckout } from '../source/checkout-fixture';
-import { createFileChangeBatcher } from '../source/gather-change-news';
 import {
   joinWorkingTreeDiff,
   mergeWorkingTreeDiff,

@@ -3,8 +3,8 @@ import { messageOf } from '../../../../base/common/message-of';
 import { runWithPauses } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
+import { createFileChangeBatcher, type FileChangeBatch } from '../source/batch-file-changes';
 import type { ChangeSource } from '../source/change-source';
-import { createFileChangeBatcher, type FileChangeBatch } from '../source/gather-change-news';
 import {
   mergeWorkingTreeDiff,
   parseWorkingTreeDiff,

@@ -2,8 +2,8 @@ import { showInvisibleCharacters } from '../../../../base/common/invisible-chara
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';
+import { showInvisiblePatchCharacters } from './invisible-patch-characters';
 import { type CardAction, PermissionRequestCard } from './permission-request-card';
-import { showInvisiblePatchCharacters } from './visible-patch';
 
 interface PermissionPromptCardProps {
   prompt: PermissionPrompt;

@@ -1,7 +1,7 @@
 import { Check, Hand, X } from 'lucide-react';
 import { type HTMLAttributes, type ReactNode, useRef } from 'react';
 import { Button, classNames, GlideMenu, HighlightedCode, Icon } from '../../kit';
-import { useIgnoreEarlyClicks } from '../../kit/use-time-to-read';
+import { useIgnoreEarlyClicks } from '../../kit/use-ignore-early-clicks';
 import './permission-request-card.css';
 
 export interface CardAction {

@@ -6,7 +6,7 @@ import { backendChannels } from '../../../shared/channels/backend';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from '../../conversation/permissions/open-question';
-import { waitUntilClickable } from '../../kit/until-read-fixture';
+import { waitUntilClickable } from '../../kit/wait-until-clickable-fixture';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { stubBridge } from '../../services/session/session-fixture';
 import { PermissionPromptCard } from './permission-prompt-card';

@@ -4,7 +4,7 @@ import { Icon } from '../../kit';
 import { MarkdownContent } from '../../transcript/markdown/markdown-content';
 import { useTranscriptActions } from '../../transcript/messages/transcript-actions';
 import { ChatLatestButton } from '../../transcript/scrolling/chat-latest-button';
-import { useThrottledValue } from './use-calm-value';
+import { useThrottledValue } from './use-throttled-value';
 
 const TEXT_PACE = { everyMs: 250 };
 const NEAR_END = 24;

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, LoaderCircle, Square } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
-import { withLatestAnswerText } from '../../conversation/rows/growing-answer';
+import { withLatestAnswerText } from '../../conversation/rows/answer-text-changes';
 import { useLatestConversationState } from '../../conversation/rows/use-newest-state';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import {
@@ -13,7 +13,7 @@ import {
 } from '../../kit';
 import { TurnOutput } from './turn-output';
 import { getTurnStatus, type TurnStatus, type TurnStatusFacts } from './turn-status';
-import { useThrottledValue } from './use-calm-value';
+import { useThrottledValue } from './use-throttled-value';
 import './turn-status-row.css';
 
 const ACTIVITY_PACE = { everyMs: 1200, fadeMs: 140 };

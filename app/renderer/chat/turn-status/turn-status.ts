@@ -1,6 +1,6 @@
 import type { AssistantTranscriptRow, TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../../conversation/sending/submission-inputs';
-import { latestActivityLabel } from '../../transcript/messages/turn-view';
+import { latestActivityLabel } from '../../transcript/messages/create-turn-view';
 import { currentActivityLabel } from '../../transcript/turn/current-activity-label';
 import { ongoingVerb } from '../../transcript/turn/tool-verb';
 

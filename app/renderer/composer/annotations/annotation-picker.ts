@@ -3,13 +3,13 @@ import type {
   BrowserAnnotationPickRequest,
   BrowserAnnotationResult,
 } from '../../../features/browser-workspace/contract/annotations';
+import { MAX_ANNOTATIONS } from '../../conversation/pills/composer-pills';
 import {
   type BrowserAnnotationPill,
   type ContextPill,
   isAnnotation,
   MAX_CONTEXT_PILLS,
 } from '../../conversation/pills/context-pill';
-import { MAX_ANNOTATIONS } from '../../conversation/pills/held-pills';
 import type { PromptAttachment } from '../../conversation/sending/submission-inputs';
 import type { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { createSnapshotStore } from '../../services/snapshot-store';

@@ -1,11 +1,11 @@
 import type { JSONContent } from '@tiptap/core';
-import { LITERAL_MARK } from '../../../../base/common/sent-text';
+import { LITERAL_MARK } from '../../../../base/common/sent-prompt-text';
 import { insertAfterUrls } from '../../../../base/common/unspaced-scripts';
 import {
   escapeInlineMarkdown,
   escapeMarkdownLineStart,
-} from '../../conversation/sending/literal-lines';
-import { getLinkOrImage, writeLinkOrImage } from './reference-of';
+} from '../../conversation/sending/literal-marks';
+import { getLinkOrImage, writeLinkOrImage } from './link-references';
 
 /**
  * Preserves characters that the user typed as plain text, as in `Map<T>`, `snake_case` and `C:\temp`.

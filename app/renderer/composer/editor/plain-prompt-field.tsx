@@ -1,5 +1,5 @@
 import { useImperativeHandle, useRef } from 'react';
-import { isComposing } from '../../kit/is-composing';
+import { isComposing } from '../../kit/input-method-keys';
 import { useCaretAtEnd } from '../../kit/use-caret-at-end';
 import type { PromptFieldProps } from './prompt-field';
 

@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
-import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 
 /**
  * Parses and writes the markdown blocks of a prompt. Only one notation is recognized for each type of block, such as

@@ -1,6 +1,6 @@
 import { Editor } from '@tiptap/core';
 import { afterAll, expect, it } from 'vitest';
-import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import { copy, pasteIntoPrompt } from './prompt-clipboard';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';

@@ -4,11 +4,11 @@ import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import {
   escapeMarkdownLineStart,
   removeMarkdownEscapes,
-} from '../../conversation/sending/literal-lines';
-import { getMarksAtEdge } from './beside-marks';
+} from '../../conversation/sending/literal-marks';
+import { getLinkOrImage } from './link-references';
+import { getMarksAtEdge } from './mark-edges';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { normalizeLineBreaks } from './prompt-markdown';
-import { getLinkOrImage } from './reference-of';
 
 /** Creates a slice whose first and last paragraphs merge with the lines into which it is pasted. */
 function createMergingSlice(content: Fragment): Slice {

@@ -8,7 +8,7 @@ import {
   type RenderContext,
 } from '@tiptap/core';
 import { StarterKit } from '@tiptap/starter-kit';
-import { endMarksAtEdge } from './beside-marks';
+import { endMarksAtEdge } from './mark-edges';
 import { writeBlocks, writeCodeBlock } from './prompt-blocks';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
 import { addMarkdownTypingRules } from './typing-rules';

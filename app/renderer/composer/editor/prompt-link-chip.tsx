@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { classNames, GitHubLogo, Icon } from '../../kit';
 import { classifySmartLink, type SmartLink } from '../../services/links/smart-link';
 import { useLinkFavicon } from '../../services/links/use-link-favicon';
-import { getLinkOrImage, getLinkOrImageName } from './reference-of';
+import { getLinkOrImage, getLinkOrImageName } from './link-references';
 
 const ICON_SIZE = 14;
 

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import { createPromptMarkdownConverter } from './prompt-markdown';
-import { PASTED_TEXTS } from './prompt-texts-fixture';
+import { PASTED_TEXTS } from './sample-texts-fixture';
 
 const { read, write } = createPromptMarkdownConverter(promptEditorExtensions);
 const paragraph = (text: string) => ({

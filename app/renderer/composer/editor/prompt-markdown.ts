@@ -1,13 +1,13 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
-import { simplifyLinkTargets } from '../../../../base/common/sent-text';
+import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
 import {
   insertAfterUrls,
   MARKED_UNSPACED,
   WORD_LETTER,
 } from '../../../../base/common/unspaced-scripts';
-import { removeMarkdownEscapes } from '../../conversation/sending/literal-lines';
+import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
   escapeLiteralCharacters,
   escapeMarkedCharacters,

@@ -1,9 +1,9 @@
 import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
-import { simplifyLinkTargets } from '../../../../base/common/sent-text';
+import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
+import { getLinkOrImage, isBareAddress, writeMarkdownLink } from './link-references';
 import { PromptLinkChip } from './prompt-link-chip';
-import { getLinkOrImage, isBareAddress, writeMarkdownLink } from './reference-of';
 
 /** Links and images, which are single, indivisible units in the editor. */
 

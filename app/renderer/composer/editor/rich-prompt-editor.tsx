@@ -3,18 +3,18 @@ import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { getTextDirectionClass } from '../../kit/both-ways';
-import { runWhenIdle } from '../../kit/idle-moments';
-import { isComposing } from '../../kit/is-composing';
+import { isComposing } from '../../kit/input-method-keys';
+import { runWhenIdle } from '../../kit/run-when-idle';
+import { getTextDirectionClass } from '../../kit/text-direction';
 import { useLatest } from '../../kit/use-latest';
-import { onBeforePageUnload } from '../../services/before-leaving';
-import { startNewLine } from './begin-line';
-import { getMarksAtEdge } from './beside-marks';
-import { createDebouncedText, type DebouncedText } from './idle-text';
+import { onBeforePageUnload } from '../../services/on-before-page-unload';
+import { createDebouncedText, type DebouncedText } from './debounced-text';
+import { getMarksAtEdge } from './mark-edges';
 import { copy, pasteIntoPrompt } from './prompt-clipboard';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
 import type { CaretPlace, PromptFieldProps } from './prompt-field';
+import { startNewLine } from './start-new-line';
 
 const STRUCTURES = ['listItem', 'blockquote', 'codeBlock', 'heading'];
 

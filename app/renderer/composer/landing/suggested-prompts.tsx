@@ -10,7 +10,7 @@ import {
   SparklesIcon,
   useAnimatedIconHover,
 } from '../../kit';
-import { useStoredDraft } from '../../services/kept-texts/use-kept-text';
+import { useStoredDraft } from '../../services/kept-texts/use-stored-draft';
 import { parseAnswers, WebsiteBriefForm } from './website-brief-form';
 import './landing.css';
 

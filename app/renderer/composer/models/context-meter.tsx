@@ -1,6 +1,6 @@
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
 import type { ContextUsage } from '../settings/context-usage';
-import { describeContextUsage } from './context-fill';
+import { describeContextUsage } from './context-usage-description';
 import './context-meter.css';
 
 const Bar = ({ percent }: { percent: number }) => (

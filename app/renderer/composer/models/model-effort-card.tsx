@@ -4,7 +4,7 @@ import type {
   CatalogModel,
   ModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { getEffortPosition } from './effort-step';
+import { getEffortPosition } from './effort-position';
 
 interface ModelEffortCardProps {
   provider: string;

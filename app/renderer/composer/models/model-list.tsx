@@ -5,7 +5,7 @@ import { handleMenuNavigation, handleMenuTyping } from '../../kit/menu-focus';
 import { modelProviderOf } from '../../services/cloud/credentials/model-selection';
 import type { ModelGroup } from './model-groups';
 import { createModelRows, type ModelChoice } from './model-rows';
-import { calculateModelsPanelPosition } from './models-panel-place';
+import { calculateModelsPanelPosition } from './models-panel-position';
 import { getRowsHeight, type PickerRow, WindowedRows } from './windowed-rows';
 
 const PANEL_FRAME = 10;

@@ -5,7 +5,7 @@ import {
   modelLabel,
   modelProviderOf,
 } from '../../services/cloud/credentials/model-selection';
-import { getEffortPosition } from './effort-step';
+import { getEffortPosition } from './effort-position';
 import { type ModelPickerChoices, ModelPickerContent } from './model-picker-content';
 import { SelectorTrigger, TriggerChevron } from './selector-trigger';
 import './model-picker.css';

@@ -12,7 +12,7 @@ import {
 } from '../../services/cloud/credentials/model-selection';
 import { ApiResponseError } from '../../services/session/api-error';
 import { logStructured } from '../../services/session/structured-log';
-import { type AutoAvailabilityCheck, CLASSIFIER, getAutoModelStatus } from './auto-access';
+import { type AutoAvailabilityCheck, CLASSIFIER, getAutoModelStatus } from './auto-model-access';
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
 import {

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Icon, PickerItem } from '../../kit';
-import { useVirtualizedRows } from '../../kit/use-windowed-rows';
+import { useVirtualizedRows } from '../../kit/use-virtualized-rows';
 import './windowed-rows.css';
 
 export interface PickerRow {

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { waitUntilClickable } from '../../kit/until-read-fixture';
+import { waitUntilClickable } from '../../kit/wait-until-clickable-fixture';
 import { EnvVarRequestCard } from './env-var-request-card';
 
 afterEach(cleanup);

@@ -1,7 +1,7 @@
 import { KeyRound, Lock } from 'lucide-react';
 import { type ChangeEvent, type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Badge, Button, Icon, Input, Textarea } from '../../kit';
-import { useIgnoreEarlyClicks } from '../../kit/use-time-to-read';
+import { useIgnoreEarlyClicks } from '../../kit/use-ignore-early-clicks';
 import { ENV_SECRET_LINE_BREAK_ERROR, getEnvSecretError } from './env-secret-error';
 import './env-var-request-card.css';
 

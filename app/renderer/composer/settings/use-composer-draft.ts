@@ -8,7 +8,7 @@ import {
 } from 'react';
 import { useAccountDraft } from '../../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
-import { DraftStore } from './open-drafts';
+import { DraftStore } from './draft-store';
 
 interface ComposerDraftInputs {
   projectId: string | null;

@@ -10,7 +10,7 @@ import { classNames } from '../../kit';
 import { ComposerTrayCard } from './composer-tray-card';
 import { PlanStepRow } from './plan-step-row';
 import { QueuedMessageRow } from './queued-message-row';
-import { usePlanVisibility } from './use-plan-exit';
+import { usePlanVisibility } from './use-plan-visibility';
 import './composer-tray.css';
 
 interface ComposerTrayProps {

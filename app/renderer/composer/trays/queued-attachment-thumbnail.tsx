@@ -1,6 +1,6 @@
 import { Image } from 'lucide-react';
 import { useState } from 'react';
-import { useImageUrl } from '../../attachments/use-image-address';
+import { useImageUrl } from '../../attachments/use-image-url';
 import { Icon } from '../../kit';
 import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 

@@ -1,5 +1,5 @@
 import { findMatchRanges } from '../../../../base/common/search-pattern';
-import { createQueryPattern } from './sought-text';
+import { createQueryPattern } from './query-pattern';
 
 /** Elements that begin a new line. A word never continues across their borders. */
 const BLOCKS: ReadonlySet<string> = new Set(

@@ -1,6 +1,6 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
-import { scheduleRemoval } from '../../services/leaving-rows';
+import { scheduleRemoval } from '../../services/pending-removals';
 import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
 import { askToArchive, type Confirm, mayStillArchive } from './ask-to-archive';

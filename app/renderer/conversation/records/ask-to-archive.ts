@@ -1,6 +1,6 @@
 import { showMessageIfSlow } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../../services/work-under-way';
+import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../../services/running-agents';
 
 const NOTICE_DELAY_MS = 300;
 

@@ -6,7 +6,7 @@ import { queuedCommandIds } from '../actor/command-queue';
 import { mergeCommandRecords } from '../actor/merge-command-record';
 import { addAutoModel, buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
-import { findInheritedAutoModels } from './kept-auto-models';
+import { findInheritedAutoModels } from './inherited-auto-models';
 import { findRetryChains, type RetryChains } from './retry-chains';
 import { addSteeringPrompts, placeSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';

@@ -2,7 +2,7 @@ import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import { getAttachmentNames, requestTurnIdOf } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
-import { parseTimestamp } from './epoch-of';
+import { parseTimestamp } from './parse-timestamp';
 import type { UserTranscriptRow } from './transcript-row';
 
 const rowCache = new WeakMap<ActorCommand, UserTranscriptRow>();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type ChatRuntimeFacts, resolveChatRuntimeAccess } from './chat-runtime-access';
-import { createPlacement, type PlaceFacts, shared, stubDeviceIdentity } from './place-fixture';
+import { createPlacement, type PlaceFacts, shared, stubDeviceIdentity } from './placement-fixture';
 
 beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());

@@ -1,5 +1,5 @@
 import type { LocalRuntimeStatus } from './local-runtime-status';
-import { describeMissingRequirement } from './missing-link-message';
+import { describeMissingRequirement } from './missing-requirement-message';
 
 /** Whether the agent runtime on this computer accepts prompts, and what the composer says about it. */
 export interface LocalRuntimeReadiness {

@@ -11,7 +11,7 @@ import { fetchConversationMetadataQuery } from '../records/conversation-metadata
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import { getRuntimePlacement } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
-import { useOnValueChange } from './use-news';
+import { useOnValueChange } from './use-on-value-change';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 

@@ -1,7 +1,7 @@
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import { getAttachmentNames } from '../actor/actor-command';
+import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
-import { excludeAnnotationScreenshots } from '../pills/shown-files';
 
 /**
  * Returns a command with the files and context items that an edited prompt keeps. If the user edits another person's

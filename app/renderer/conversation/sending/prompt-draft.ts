@@ -4,7 +4,7 @@ import { getAttachmentNames } from '../actor/actor-command';
 import { type ContextPill, hasSubstantiveContextPill } from '../pills/context-pill';
 import { parseContextPills } from '../pills/parse-context-pills';
 import { serializeContextPill } from '../pills/serialize-context-pill';
-import { removeMarkdownEscapes } from './literal-lines';
+import { removeMarkdownEscapes } from './literal-marks';
 import type { AutoChoice, PromptAttachment, SubmissionInputs } from './submission-inputs';
 
 /** A prompt as the user has submitted it, before any preparation. */

@@ -8,7 +8,7 @@ import {
 import { logStructured } from '../../services/session/structured-log';
 import { wouldQueueLocally } from '../actor/command-queue';
 import type { TranscriptRow } from '../rows/transcript-row';
-import { type OutgoingPrompt, storeOutgoingPrompt } from './leaving-prompt';
+import { type OutgoingPrompt, storeOutgoingPrompt } from './outgoing-prompt';
 import type { PromptOrigin } from './pending-prompts';
 import { type CommandOptions, prepareCommand } from './prepare-command';
 import { createTemporaryPromptRows } from './preparing-rows';

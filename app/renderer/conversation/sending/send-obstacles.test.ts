@@ -7,7 +7,7 @@ import {
   shared,
   sleeping,
   stubDeviceIdentity,
-} from '../runtime/place-fixture';
+} from '../runtime/placement-fixture';
 import {
   getSendBlockReason,
   getSendDelayReason,

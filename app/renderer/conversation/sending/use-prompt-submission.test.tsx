@@ -13,7 +13,7 @@ import { getBootstrapCache } from '../thread/bootstrap-cache';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
 import { type SendOutcome, SimulatedActor } from './actor-fixture';
-import { escapeMarkdownLineStart } from './literal-lines';
+import { escapeMarkdownLineStart } from './literal-marks';
 import { ConversationOpener, type OpeningPage } from './open-conversation';
 import { PendingPrompts, type Presence } from './pending-prompts';
 import type { SubmissionInputs } from './submission-inputs';

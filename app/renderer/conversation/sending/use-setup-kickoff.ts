@@ -1,5 +1,5 @@
 import { useEffect, useReducer, useRef } from 'react';
-import type { SetupKickoff } from '../../regions';
+import type { SetupKickoff } from '../../screen-interfaces';
 import type { PromptSubmissionOperations } from './use-prompt-submission';
 
 export interface SetupKickoffInputs {

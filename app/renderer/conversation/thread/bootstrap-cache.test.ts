@@ -3,11 +3,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { reply, stubService } from '../../services/cloud/service-fixture';
+import { offlineReadCache } from '../../services/session/offline-read-store';
 import {
   delayRequestsUntilRendered,
   waitUntilPageRendered,
-} from '../../services/session/page-drawing';
-import { offlineReadCache } from '../../services/session/read-store';
+} from '../../services/session/page-rendering';
 import {
   command,
   control,

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import { reply, stubService } from '../../services/cloud/service-fixture';
-import { offlineReadCache } from '../../services/session/read-store';
+import { offlineReadCache } from '../../services/session/offline-read-store';
 import { command, frame, projection, record, snapshot } from '../actor/actor-records-fixture';
 import { getBootstrapCache } from './bootstrap-cache';
 import { ConversationLoader, type LoaderStatus } from './conversation-loader';

@@ -8,7 +8,7 @@ import type { ConversationWriteToken } from '../records/conversation-metadata';
 import type { ConversationBootstrapCache, ProjectionSignal } from './chat-thread';
 import type { ConversationThread } from './conversation-thread';
 import { createLatestProjectionReader } from './latest-projection';
-import { LoadProblems } from './load-trouble';
+import { LoadProblems } from './load-problems';
 import { OlderTurns } from './older-turns';
 import { SyncRequests } from './sync-requests';
 

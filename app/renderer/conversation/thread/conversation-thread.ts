@@ -5,7 +5,7 @@ import {
   actorProjectionReducer,
   createConversationActorState,
 } from '../actor/actor-projection-reducer';
-import { parseTimestamp } from '../rows/epoch-of';
+import { parseTimestamp } from '../rows/parse-timestamp';
 import type { ConversationThreadStore } from './chat-thread';
 import type { PendingSubmission } from './pending-submissions';
 

@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
-import { onBeforePageUnload } from '../../services/before-leaving';
 import type {
   ActorCommandRecord,
   ActorProjection,
 } from '../../services/cloud/actors/actor-records';
+import { onBeforePageUnload } from '../../services/on-before-page-unload';
 import { writeOfflineProjection } from '../../services/session/offline-read-cache';
 import { readCachedConversation } from '../records/conversation-metadata';
 import { readConversationBootstrap } from './conversation-bootstrap';

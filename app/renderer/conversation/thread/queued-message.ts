@@ -1,7 +1,7 @@
 import { getAttachmentNames, isDeferredInterrupt } from '../actor/actor-command';
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { parseContextPills } from '../pills/parse-context-pills';
-import { parseTimestamp } from '../rows/epoch-of';
+import { parseTimestamp } from '../rows/parse-timestamp';
 import type { QueuedMessageView } from './chat-thread';
 
 const isSteered = (entry: ActorCommandEntry) =>

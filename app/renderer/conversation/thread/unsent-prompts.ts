@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { PERMANENT_QUERIES } from '../../services/cloud/account-query-client';
 import { classifySubmissionError } from '../../services/cloud/errors/submission-failure';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
-import { recoverOutgoingPrompts } from '../sending/leaving-prompt';
+import { recoverOutgoingPrompts } from '../sending/outgoing-prompt';
 import { assistantErrorText } from '../sending/submission-error';
 import type { PendingSubmission } from './pending-submissions';
 

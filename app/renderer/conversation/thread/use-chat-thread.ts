@@ -5,10 +5,10 @@ import { isTerminalCommandState, requestTurnIdOf } from '../actor/actor-command'
 import { hasAnswerText } from '../rows/apply-answer-preview';
 import { listPromptsInRow } from '../rows/steering-prompts';
 import { useAnswerPreview } from '../rows/use-answer-preview';
-import { useAuthorResolver, type Viewer } from './author-of-prompt';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 import type { ChatThread } from './chat-thread';
 import { restorePendingPrompts } from './conversation-thread';
+import { useAuthorResolver, type Viewer } from './find-prompt-author';
 import { usePendingSubmissions } from './pending-submissions';
 import { listQueuedMessageViews } from './queued-message';
 import { resolveStoppableCommandId } from './stoppable-command';

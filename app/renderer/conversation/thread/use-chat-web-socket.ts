@@ -8,8 +8,8 @@ import { conversationTransportPool as pool } from '../../services/realtime/conve
 import { submitPromptToRuntime } from '../../services/realtime/prompt-submission';
 import { isWireRecord } from '../../services/realtime/realtime-event-type';
 import type { ChatController } from '../chat-controller';
+import { ConversationConnection } from './conversation-connection';
 import { bindConversationEvents, type ConversationHandlers } from './conversation-events-binding';
-import { ConversationConnection } from './followed-conversation';
 
 export interface ChatConnection
   extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { listQueuedCommands } from '../actor/command-queue';
+import { differsOnlyInAnswerText } from '../rows/answer-text-changes';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
-import { differsOnlyInAnswerText } from '../rows/growing-answer';
 import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 import type { PendingSubmission } from './pending-submissions';

@@ -1,7 +1,7 @@
 import { type ReactNode, use, useState } from 'react';
 import { PermissionPromptOverlay } from '../../chat/permissions/permission-prompt-overlay';
 import { Toaster } from '../../kit';
-import { useReturnFocusAfter } from '../../kit/use-focus-after';
+import { useReturnFocusAfter } from '../../kit/use-return-focus-after';
 import { AgentsPage } from '../../personas/agents-page';
 import { FirstProjectLanding } from '../../projects/first-project-landing';
 import type { AppRoute } from '../../services/navigation/app-route';
@@ -28,14 +28,14 @@ import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
 import { UpdatePill } from '../updates/update-pill';
 import type { UpdateStatusStore } from '../updates/update-status';
-import { useClearTextSelection } from '../use-selection-end';
+import { useClearTextSelection } from '../use-clear-text-selection';
 import {
   AppShellLayout,
   type SidebarVisibility,
   SidebarVisibilityContext,
 } from './app-shell-layout';
-import { WindowControls } from './chrome-cluster';
-import { Pausable, PersistentPage } from './kept-page';
+import { Pausable, PersistentPage } from './persistent-page';
+import { WindowControls } from './window-controls';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];

@@ -20,7 +20,7 @@ import {
   SIDEBAR_WIDTH,
   writeSidebarCollapsed,
   writeSidebarWidth,
-} from './sidebar-geometry';
+} from './sidebar-storage';
 
 const WIDTH_PROPERTY = '--app-sidebar-width';
 /** The pixels by which an arrow key resizes the sidebar. */

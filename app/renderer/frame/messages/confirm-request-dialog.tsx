@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../../kit';
-import { useLastValue } from '../../kit/use-last-shown';
-import { useOpenAfterTyping } from '../../kit/use-typing-rest';
+import { useLastValue } from '../../kit/use-last-value';
+import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
 import type { ConfirmationService } from './confirmation';
 
 export function ConfirmRequestDialog({ confirmation }: { confirmation: ConfirmationService }) {

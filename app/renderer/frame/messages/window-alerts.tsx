@@ -1,7 +1,7 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
 import { AppModal, Button, splitConfirmTitle } from '../../kit';
-import { useLastValue } from '../../kit/use-last-shown';
-import { useOpenAfterTyping } from '../../kit/use-typing-rest';
+import { useLastValue } from '../../kit/use-last-value';
+import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
 import { waitingAlerts } from '../../services/show-alert';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { DraftStore } from '../../composer/settings/open-drafts';
+import type { DraftStore } from '../../composer/settings/draft-store';
 import {
   applyExternalTitle,
   CONVERSATION_METADATA,
@@ -13,7 +13,7 @@ import {
 } from '../../conversation/records/conversation-metadata';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { wasDeletedInThisWindow } from '../../services/cloud/deleted-here';
+import { wasDeletedInThisWindow } from '../../services/cloud/deletions-in-this-window';
 import type { Project } from '../../services/cloud/projects/project';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';

@@ -15,7 +15,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { canUseProjectHere } from '../../services/placement/can-use-project-here';
 import { deleteConversationWithBrowser } from '../../services/placement/close-browser';
-import { announceChatLeft } from '../../services/placement/left-here';
+import { announceChatLeft } from '../../services/placement/leave-announcements';
 import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {

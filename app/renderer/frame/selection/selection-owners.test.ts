@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BROWSER_WORKSPACE_IPC } from '../../../features/browser-workspace/contract/browser-workspace';
-import { DraftStore } from '../../composer/settings/open-drafts';
+import { DraftStore } from '../../composer/settings/draft-store';
 import {
   readCachedConversation,
   storeConversationMetadata,
@@ -16,7 +16,7 @@ import { draftSessionProjectId } from '../../services/navigation/chat-session-ke
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
 import { readSelectedProjectId } from '../../services/navigation/selected-project';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
-import { onChatLeft } from '../../services/placement/left-here';
+import { onChatLeft } from '../../services/placement/leave-announcements';
 import { authSession } from '../../services/session/auth-session';
 import { stubBridge } from '../../services/session/session-fixture';
 import { waitingAlerts } from '../../services/show-alert';

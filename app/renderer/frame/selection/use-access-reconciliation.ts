@@ -1,11 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { DraftStore } from '../../composer/settings/open-drafts';
+import { DraftStore } from '../../composer/settings/draft-store';
 import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import { toast } from '../../kit';
 import { useAccountDraft } from '../../services/cloud/account-query-client';
 import type { Project } from '../../services/cloud/projects/project';
-import { onProjectLeft } from '../../services/placement/left-here';
+import { onProjectLeft } from '../../services/placement/leave-announcements';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import {

@@ -28,7 +28,7 @@ import {
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { getSystemTerms } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-terms';
 import { getChatFolder, openFolder } from '../../sidebar/actions/open-folder';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
 import { HeaderActions } from './header-actions';

@@ -11,9 +11,9 @@ import {
   Icon,
   ShortcutTooltip,
 } from '../../kit';
-import { useLastValue } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-value';
 import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
-import type { ShareTarget } from '../../projects/sharing/shared-thing';
+import type { ShareTarget } from '../../projects/sharing/share-target';
 import type { Publishing } from '../../rail/publishing/publishing-context';
 import { getPublishDisabledReason, VERSION_IN_PROGRESS } from '../../rail/publishing/run-texts';
 import { ShareButton } from './share-button';

@@ -3,7 +3,7 @@ import { Search, X } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
 import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
 import { AppModal, Button, Icon, iconSizes } from '../../kit';
-import { chooseFirstOnEnter } from '../../kit/choose-first';
+import { chooseFirstOnEnter } from '../../kit/choose-first-on-enter';
 import { isFailing } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';

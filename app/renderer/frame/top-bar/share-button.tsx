@@ -1,9 +1,9 @@
 import { useId, useState } from 'react';
 import { Button, Popover, PopoverContent, PopoverTrigger } from '../../kit';
+import { createChatShareTarget } from '../../projects/sharing/chat-share-target';
+import { createProjectShareTarget } from '../../projects/sharing/project-share-target';
 import { ShareDetails } from '../../projects/sharing/share-details';
-import { createChatShareTarget } from '../../projects/sharing/shared-conversation';
-import { createProjectShareTarget } from '../../projects/sharing/shared-project';
-import type { ShareTarget } from '../../projects/sharing/shared-thing';
+import type { ShareTarget } from '../../projects/sharing/share-target';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 

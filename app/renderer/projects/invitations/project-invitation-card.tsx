@@ -1,8 +1,8 @@
 import { Folder } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
+import { parseServiceTimestamp } from '../../identity/format-age';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { formatRelativeTime } from '../../identity/relative-time';
-import { parseServiceTimestamp } from '../../identity/short-age';
 import { Button, classNames, Icon } from '../../kit';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
 import type { ProjectInvitations } from './use-project-invitations';

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useId } from 'react';
 import { AppModal, IconButton } from '../../kit';
 import { ShareDetails } from './share-details';
-import type { ShareTarget } from './shared-thing';
+import type { ShareTarget } from './share-target';
 
 interface InviteCollaboratorsModalProps {
   open: boolean;

@@ -2,7 +2,7 @@ import { Ellipsis, Mail, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, classNames, Icon, PickerItem, PickerPanel } from '../../kit';
-import type { InviteRosterEntry } from './shared-thing';
+import type { InviteRosterEntry } from './share-target';
 
 interface InviteRosterRowProps {
   entry: InviteRosterEntry;

@@ -13,7 +13,7 @@ import { userRealtimeChannel } from '../../services/realtime/user-realtime-chann
 import { InviteRosterRow } from './invite-roster-row';
 import { RecipientField, type Recipients } from './recipient-field';
 import { addRecipients, splitEmailList } from './recipients';
-import type { InviteRosterEntry, ShareTarget } from './shared-thing';
+import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
-import { useLastValue } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-value';
 import type { Project } from '../../services/cloud/projects/project';
 import { InviteCollaboratorsModal } from './invite-collaborators-modal';
-import { createProjectShareTarget } from './shared-project';
+import { createProjectShareTarget } from './project-share-target';
 
 export interface ShareProjectModalProps {
   /** Null while the dialog is closed. */

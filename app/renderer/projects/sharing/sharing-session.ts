@@ -2,7 +2,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { inviteErrorText } from './invite-error-text';
 import { isValidInviteEmail } from './recipients';
-import type { InviteRosterEntry, ShareTarget, Sharing } from './shared-thing';
+import type { InviteRosterEntry, ShareTarget, Sharing } from './share-target';
 
 interface SharingState {
   /** Null until it is loaded. */

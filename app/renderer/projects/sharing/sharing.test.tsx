@@ -3,18 +3,22 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import {
+  allowlistDeliveryLabel,
+  createChatShareTarget,
+  inviteSendFailureText,
+} from './chat-share-target';
+import {
+  createProjectShareTarget,
+  getProjectShareHints,
+  projectLink,
+} from './project-share-target';
+import {
   addRecipients,
   joinRecipientList,
   parseTypedRecipients,
   splitEmailList,
 } from './recipients';
 import { ShareDetails } from './share-details';
-import {
-  allowlistDeliveryLabel,
-  createChatShareTarget,
-  inviteSendFailureText,
-} from './shared-conversation';
-import { createProjectShareTarget, getProjectShareHints, projectLink } from './shared-project';
 import { SharingChecks } from './sharing-checks';
 
 const project = {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { preloadConversation } from '../../conversation/thread/preload-conversation';
 import { EmptyState, PanelSkeleton, RailListSection } from '../../kit';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { isActiveStatus } from './activity-status';
 import { getTitleAndCommand } from './activity-texts';
 import { BackgroundActivityPage } from './background-activity-page';

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { observeSize } from '../../kit';
-import { useScrollWithNewText } from '../../kit/use-followed-end';
-import { useVirtualizedRows } from '../../kit/use-windowed-rows';
+import { useScrollWithNewText } from '../../kit/use-scroll-with-new-text';
+import { useVirtualizedRows } from '../../kit/use-virtualized-rows';
 import { CopyButton } from '../../transcript/copy-button';
 import { type BackgroundTaskEntry, getTaskLog, isRunningTask } from './background-tasks';
 import { getVisibleLogText, splitLogIntoRows } from './log-rows';

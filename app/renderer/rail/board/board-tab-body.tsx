@@ -1,4 +1,4 @@
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { useTaskStore } from './task-store-context';
 import { TasksBoard } from './tasks-board';
 

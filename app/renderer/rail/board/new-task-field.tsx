@@ -1,6 +1,6 @@
 import { useState, useSyncExternalStore } from 'react';
 import { Textarea } from '../../kit';
-import { newTaskQueue } from './new-tasks';
+import { newTaskQueue } from './new-task-queue';
 import { type NewTask, taskDrafts } from './task-drafts';
 
 interface NewTaskFieldProps {

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Input, Textarea } from '../../kit';
-import { ignoreDoubleClickOutside } from '../../kit/keep-second-press';
+import { ignoreDoubleClickOutside } from '../../kit/ignore-second-press';
 import type { Task, TaskPatch } from './task';
 import { taskDrafts } from './task-drafts';
 import {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parseTask } from './read-tasks';
+import { parseTask } from './parse-tasks';
 import { createServiceTask } from './task-fixture';
 import { taskPullRequestReferences } from './task-pull-requests';
 

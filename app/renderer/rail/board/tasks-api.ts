@@ -1,7 +1,7 @@
 import type { TaskPullRequestObservationRecord } from '../../../shared/background-task';
 import { apiPath } from '../../services/cloud/request';
 import { apiJson, jsonRequest } from '../../services/session/api-fetch';
-import { parseArchivedTask, parseReconciliation, parseTask, parseTaskList } from './read-tasks';
+import { parseArchivedTask, parseReconciliation, parseTask, parseTaskList } from './parse-tasks';
 import type { Task, TaskPatch, TaskStatus } from './task';
 import type { NewTask } from './task-drafts';
 

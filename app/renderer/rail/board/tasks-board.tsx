@@ -11,16 +11,16 @@ import {
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
 import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-place';
-import { useReturnFocusAfter } from '../../kit/use-focus-after';
-import { UnsavedTaskText } from './lost-edit';
+import { useReturnFocusAfter } from '../../kit/use-return-focus-after';
 import { NewTaskField } from './new-task-field';
-import { newTaskQueue } from './new-tasks';
+import { newTaskQueue } from './new-task-queue';
 import { TASK_STATUSES, type TaskStatus } from './task';
 import { TaskDetailsDrawer } from './task-details-drawer';
 import { taskDrafts } from './task-drafts';
 import { TaskStatusColumn } from './task-status-column';
 import type { TaskStore } from './task-store';
 import { useTaskBoard } from './task-store-context';
+import { UnsavedTaskText } from './unsaved-task-text';
 import './tasks-board.css';
 
 interface HeaderActionsProps {

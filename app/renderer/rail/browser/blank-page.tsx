@@ -10,7 +10,7 @@ import { Button, EmptyState } from '../../kit';
 import { getVisibleLogText } from '../background/log-rows';
 import { useBrowser } from '../panel-tabs-context';
 import { getPreviewUrl } from './browser-workspace-controller';
-import type { useTabRequest } from './use-attempt';
+import type { useTabRequest } from './use-tab-request';
 
 /** Must not begin with a word that the rehearsal model, a built-in simulation of an AI, treats as a command. */
 const ASK_FOR_PREVIEW =

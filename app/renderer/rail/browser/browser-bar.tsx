@@ -7,7 +7,7 @@ import { Button, Icon, ShortcutTooltip } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { normalizeAddressInput } from './address-input';
 import type { BrowserWorkspaceController } from './browser-workspace-controller';
-import type { useTabRequest } from './use-attempt';
+import type { useTabRequest } from './use-tab-request';
 
 interface BarButtonProps extends Pick<ComponentProps<typeof Button>, 'aria-pressed'> {
   label: string;

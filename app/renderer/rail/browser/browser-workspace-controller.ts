@@ -9,7 +9,7 @@ import {
 } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { PreviewStateChange } from '../../../features/browser-workspace/contract/previews';
 import type { getBrowserWorkspacesApi } from '../../services/platform/main-process';
-import { waitUntilPageRendered } from '../../services/session/page-drawing';
+import { waitUntilPageRendered } from '../../services/session/page-rendering';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { isDraft } from './browser-place';
 import { isSameSite } from './same-site';

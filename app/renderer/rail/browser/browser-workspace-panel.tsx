@@ -1,20 +1,20 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { canShowPage } from '../../../features/browser-workspace/contract/browser-workspace';
-import { PAGE_NOT_RESPONDING_MESSAGE } from '../../../features/browser-workspace/contract/page-notices';
+import { PAGE_NOT_RESPONDING_MESSAGE } from '../../../features/browser-workspace/contract/page-messages';
 import { Button, EmptyState, ErrorBanner } from '../../kit';
 import { hasUserInteracted } from '../../kit/window-focus';
-import type { PageAnnotationControl } from '../../regions';
+import type { PageAnnotationControl } from '../../screen-interfaces';
 import { useBrowser } from '../panel-tabs-context';
+import { AnnotateButton } from './annotate-button';
 import { BlankPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
-import { WrongPreviewNotice } from './foreign-page-notice';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
-import { AnnotateButton } from './marking-button';
 import { MovedPagesNotice } from './moved-pages-notice';
-import { RefusedRequestBanner } from './refused-by-browser';
-import { useTabRequest } from './use-attempt';
+import { RefusedRequestBanner } from './refused-request-banner';
+import { useTabRequest } from './use-tab-request';
+import { WrongPreviewNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {

@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { Button, EmptyState } from '../../kit';
 import { useValueUntilPageLeft } from '../../kit/left-page';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
 import { usePublishedDeploymentId } from './use-published-version';

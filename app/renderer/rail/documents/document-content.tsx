@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
-import { openLinkedFolder } from '../../services/links/open-if-folder';
+import { openLinkedFolder } from '../../services/links/open-linked-folder';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { showAlert } from '../../services/show-alert';
 import { scrollToHeading } from '../../transcript/markdown/heading-id';

@@ -1,7 +1,7 @@
 import { File } from 'lucide-react';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { getSystemTerms } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-terms';
 
 interface UnrenderedFileProps {
   name: string;

@@ -1,5 +1,5 @@
 import { type PreviewKind, previewKindFor } from '../../identity/preview-kind';
-import type { FileMetadata, WireframeReference } from '../../regions';
+import type { FileMetadata, WireframeReference } from '../../screen-interfaces';
 import type { AttachmentRecord } from '../../services/cloud/attachments/attachment-records';
 import { parseLinkTarget } from '../../services/links/link-target';
 import { pathBaseName } from '../../services/links/project-path';

@@ -1,4 +1,4 @@
-import type { FileViewer } from '../../regions';
+import type { FileViewer } from '../../screen-interfaces';
 import { hostFiles } from '../../services/cloud/host-operations/host-files';
 import { joinPath } from '../../services/links/project-path';
 import type { PlatformService } from '../../services/platform/platform-service';

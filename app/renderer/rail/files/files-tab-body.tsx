@@ -1,7 +1,7 @@
 import { Check, Copy, Download, X } from 'lucide-react';
 import { type Ref, useEffect, useMemo, useRef } from 'react';
 import { classNames, EmptyState, Icon, IconButton } from '../../kit';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { joinPath } from '../../services/links/project-path';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { CodeFilePanel, type CodeFilePanelHandle } from '../../transcript/files/code-file-panel';

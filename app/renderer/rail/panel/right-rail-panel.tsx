@@ -12,8 +12,8 @@ import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-p
 import { useValueUntilPageLeft } from '../../kit/left-page';
 import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
-import { PANEL_WIDTH_PROPERTY, PanelResizeHandle } from './panel-grip';
 import { PanelHeader } from './panel-header';
+import { PANEL_WIDTH_PROPERTY, PanelResizeHandle } from './panel-resize-handle';
 import { ToolFrame, type ToolInputs } from './tool-frame';
 import { ToolPicker } from './tool-picker';
 import './right-rail-panel.css';

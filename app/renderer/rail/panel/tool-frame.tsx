@@ -1,6 +1,6 @@
 import { type ReactNode, Suspense, useState } from 'react';
 import { keepClearOfMessages, PanelSkeleton } from '../../kit';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 
 export type ToolInputs = Omit<RightRailBodyProps, 'onHeaderActionsChange'>;

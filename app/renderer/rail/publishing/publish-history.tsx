@@ -12,7 +12,7 @@ import {
   DropdownMenuTrigger,
   Icon,
 } from '../../kit';
-import type { RailViewer } from '../../regions';
+import type { RailViewer } from '../../screen-interfaces';
 import {
   type DeploymentRun,
   isDeploymentActive,

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit';
-import { useScrollWithNewText } from '../../kit/use-followed-end';
-import { useLastValue } from '../../kit/use-last-shown';
+import { useLastValue } from '../../kit/use-last-value';
+import { useScrollWithNewText } from '../../kit/use-scroll-with-new-text';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { BusyRing } from '../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../kit';
-import type { RailViewer } from '../../regions';
+import type { RailViewer } from '../../screen-interfaces';
 import { type DeploymentRun, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { RequiredEnvironmentInputForm } from './environment/required-environment-input-form';
 import { PublishHistory, type RunHandlers } from './publish-history';

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { RightRailBodyProps } from '../../regions';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import type { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';

@@ -1,8 +1,8 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { ConfirmDialog, PanelSkeleton } from '../../kit';
-import { useLastValue } from '../../kit/use-last-shown';
-import type { RightRailBodyProps } from '../../regions';
+import { useLastValue } from '../../kit/use-last-value';
+import type { RightRailBodyProps } from '../../screen-interfaces';
 import { isDeploymentActive, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import { useBrowser } from '../panel-tabs-context';

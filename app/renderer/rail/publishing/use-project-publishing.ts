@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
-import type { DeploymentTool } from '../../regions';
+import type { DeploymentTool } from '../../screen-interfaces';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import type { ProjectSurface } from '../../services/placement/project-surface';

@@ -16,7 +16,7 @@ import {
   readRightRailState,
   rightRailScopeKey,
   rightRailStorageKey,
-} from './stored-rail';
+} from './right-rail-storage';
 
 const WRITE_DELAY_MS = 200;
 const LAST_CHAT_KEY = 'vostrel.right-rail.last-chat.v1';

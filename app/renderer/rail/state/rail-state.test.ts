@@ -8,7 +8,7 @@ import {
   type RightRailTabId,
   rightRailReducer,
 } from './rail-state';
-import { readRightRailState, rightRailScopeKey, rightRailStorageKey } from './stored-rail';
+import { readRightRailState, rightRailScopeKey, rightRailStorageKey } from './right-rail-storage';
 
 const WINDOW_WIDTH = 1200;
 

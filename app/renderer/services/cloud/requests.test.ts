@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { offlineReadCache } from '../session/read-store';
+import { offlineReadCache } from '../session/offline-read-store';
 import type { ActorCommand } from './actors/actor-records';
 import { cloudApi } from './cloud-api';
 import { reply, type SentRequest, stubService } from './service-fixture';

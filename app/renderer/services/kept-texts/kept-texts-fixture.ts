@@ -1,5 +1,5 @@
-import type { TextKind } from './kept-texts';
 import { getUnsentTexts } from './texts-of-account';
+import type { TextKind } from './unsent-texts';
 
 const KINDS: Record<TextKind, true> = {
   brief: true,

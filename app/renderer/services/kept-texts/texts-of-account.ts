@@ -1,7 +1,7 @@
 import { authSession } from '../session/auth-session';
-import { migrateFormerTexts } from './former-texts';
-import { UnsentTexts } from './kept-texts';
-import { getTextStorage } from './text-keeper';
+import { migrateFormerTexts } from './migrate-former-texts';
+import { getTextStorage } from './text-storage';
+import { UnsentTexts } from './unsent-texts';
 
 const openTexts = new Map<string, UnsentTexts>();
 const pendingReads = new Map<string, Promise<void>>();

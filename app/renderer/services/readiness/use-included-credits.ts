@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
-import { getDefaultsForIncludedCredits, needsIncludedCredits } from './first-defaults';
+import { getDefaultsForIncludedCredits, needsIncludedCredits } from './initial-preferences';
 
 /** Makes the included credits the default for an account without credentials of its own. Does this only once. */
 export function useIncludedCreditsDefault(

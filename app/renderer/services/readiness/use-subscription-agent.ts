@@ -1,7 +1,10 @@
 import { useEffect, useRef } from 'react';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
-import { getDefaultsForNewCodexSubscription, isCodexSubscriptionConnected } from './first-defaults';
+import {
+  getDefaultsForNewCodexSubscription,
+  isCodexSubscriptionConnected,
+} from './initial-preferences';
 
 /**
  * Makes Codex the default agent after the user has connected a subscription for it. The user can choose another agent

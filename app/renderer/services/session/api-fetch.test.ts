@@ -4,7 +4,7 @@ import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authChannels } from '../../../shared/channels/auth';
 import { apiFetch, apiJson } from './api-fetch';
 import { authSession } from './auth-session';
-import { delayRequestsUntilRendered } from './page-drawing';
+import { delayRequestsUntilRendered } from './page-rendering';
 import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 
 const DEVICE = {

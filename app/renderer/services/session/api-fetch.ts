@@ -5,7 +5,7 @@ import { readApiError, TransientAuthenticationError } from './api-error';
 import { authSession } from './auth-session';
 import { loadDeviceIdentity } from './device-identity';
 import { fetchWithOfflineCache } from './offline-read-cache';
-import { waitUntilPageRendered } from './page-drawing';
+import { waitUntilPageRendered } from './page-rendering';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 

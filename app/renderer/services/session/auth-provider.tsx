@@ -5,7 +5,7 @@ import { authApi } from './auth-api';
 import { type AuthState, authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
 import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
-import { useReportUserToServices } from './use-tell-outside-services';
+import { useReportUserToServices } from './use-report-user-to-services';
 
 const actions = {
   /** Opens the sign-in page in the browser. In the application, the result arrives later as a change of the session. */

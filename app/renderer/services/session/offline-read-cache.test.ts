@@ -6,7 +6,7 @@ import {
   saveOfflineProjectCopy,
   writeOfflineProjection,
 } from './offline-read-cache';
-import type { OfflineReadCache } from './read-store';
+import type { OfflineReadCache } from './offline-read-store';
 import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
 import { API_BASE_URL } from './window-settings';
 
@@ -90,7 +90,7 @@ describe('fetchWithOfflineCache for a read request', () => {
   it('throws an error that says what to do if there is no saved copy', async () => {
     goOffline();
     await expect(fetchPath('/projects', reply([]))).rejects.toThrow(
-      'This data is not saved on this device. Connect to the internet to fetchPath it.',
+      'This data is not saved on this device. Connect to the internet to load it.',
     );
   });
 

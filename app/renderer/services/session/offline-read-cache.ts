@@ -17,7 +17,7 @@ import {
   offlineCacheKey,
   removeQueryString,
 } from './offline-cache-key';
-import { type OfflineReadCache, offlineReadCache } from './read-store';
+import { type OfflineReadCache, offlineReadCache } from './offline-read-store';
 import { API_BASE_URL } from './window-settings';
 
 export interface CachedRequest {

@@ -1,7 +1,7 @@
 import { ArchiveRestore, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Button, Icon } from '../../kit';
-import { ignoreSecondPressOutside } from '../../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 

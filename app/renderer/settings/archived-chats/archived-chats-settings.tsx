@@ -1,8 +1,8 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
-import { useReturnFocusAfter } from '../../kit/use-focus-after';
 import { useLatest } from '../../kit/use-latest';
+import { useReturnFocusAfter } from '../../kit/use-return-focus-after';
 import { EmptySection, SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { ArchivedChats } from './archived-chats';

@@ -3,7 +3,7 @@ import { connectionMethodLabels, joinAlternatives } from './connection-methods';
 import { formatCouponAmount } from './dollars';
 import { getPlanFeatures } from './plan-features';
 import { describeTopUp, getCheckoutArguments, parseCents } from './top-up';
-import { remainingPercent, usageResetText } from './usage-allowance';
+import { remainingPercent, usageResetText } from './usage-texts';
 
 it.each([
   ['25', 2500],

@@ -1,5 +1,5 @@
 import { ProgressBar } from '../../kit';
-import { remainingPercent, usageResetText } from './usage-allowance';
+import { remainingPercent, usageResetText } from './usage-texts';
 
 /** Shows what is left of an allowance, and when it is reset. */
 export function UsageMeter({

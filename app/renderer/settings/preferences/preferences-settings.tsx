@@ -17,8 +17,8 @@ import { FieldRow } from '../field-row';
 import { runLater } from '../run-later';
 import { SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
+import { type ChatDefaults, createPreferenceDraft } from './chat-defaults-draft';
 import { CodingAgentPicker } from './coding-agent-picker';
-import { type ChatDefaults, createPreferenceDraft } from './preference-draft';
 import './preferences-settings.css';
 
 const RELOAD_FIRST = 'Reload saved preferences before making changes';

@@ -5,7 +5,7 @@ import { backendChannels } from '../../../shared/channels/backend';
 import { credentialChannels } from '../../../shared/channels/credentials';
 import { stubBridge } from '../../services/session/session-fixture';
 import { CodexOAuthControl } from './codex-oauth-control';
-import { NO_CHATGPT_ACCOUNT } from './sign-in-rows';
+import { NO_CHATGPT_ACCOUNT } from './sign-in-row-views';
 
 afterEach(() => {
   cleanup();

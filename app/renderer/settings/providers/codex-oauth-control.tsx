@@ -9,7 +9,7 @@ import { platformCapabilities } from '../../services/session/platform-capabiliti
 import type { ReconnectRequest } from '../settings-page-props';
 import type { ProviderSignInOptions, SignInRequests } from './provider-sign-in';
 import { SignInRow } from './sign-in-row';
-import { createChatGptRowView } from './sign-in-rows';
+import { createChatGptRowView } from './sign-in-row-views';
 import { useProviderSignIn } from './use-provider-sign-in';
 
 const FALLBACKS = {

@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { defaultUserPreferences } from '../../account/preferences/preferences-owner';
+import { defaultUserPreferences } from '../../account/preferences/preferences-store';
 import { UserPreferencesContext } from '../../account/preferences/user-preferences';
 import type {
   CatalogModel,

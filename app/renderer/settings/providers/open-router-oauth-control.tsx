@@ -4,7 +4,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ProviderSignInOptions, SignInRequests } from './provider-sign-in';
 import { SignInRow } from './sign-in-row';
-import { createOpenRouterRowView } from './sign-in-rows';
+import { createOpenRouterRowView } from './sign-in-row-views';
 import { useProviderSignIn } from './use-provider-sign-in';
 
 const CANCELLED = 'OpenRouter connection was canceled. Please try again.';

@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { Button, ErrorBanner, Icon } from '../../kit';
-import type { SignInRowView } from './sign-in-rows';
+import type { SignInRowView } from './sign-in-row-views';
 
 export function SignInRow({
   mark,

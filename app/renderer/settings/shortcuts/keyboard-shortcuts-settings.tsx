@@ -7,7 +7,7 @@ import {
 } from '../../composer/shortcuts/keyboard-shortcuts';
 import { Button, SearchInput } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
-import { useIsVoiceInputAvailable } from '../../services/voice-offer';
+import { useIsVoiceInputAvailable } from '../../services/voice-input-availability';
 import { EmptySection, SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './keyboard-shortcuts-settings.css';

@@ -1,5 +1,5 @@
 import { Fragment } from 'react';
-import type { KeyCap } from '../../services/platform/system-words';
+import type { KeyCap } from '../../services/platform/system-terms';
 import { getKeyCapName } from './shortcut-rows';
 
 /** Shows keys with the labels that they have on a keyboard. Screen readers read them as one name. */

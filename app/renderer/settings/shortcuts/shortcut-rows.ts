@@ -5,7 +5,7 @@ import {
   type KeyboardShortcuts,
   type ShortcutModifier,
 } from '../../composer/shortcuts/keyboard-shortcuts';
-import { getSystemTerms, type KeyCap } from '../../services/platform/system-words';
+import { getSystemTerms, type KeyCap } from '../../services/platform/system-terms';
 
 export interface ShortcutRow {
   id: string;

@@ -1,6 +1,6 @@
 import { Archive, FolderOpen, PenLine, Pin, PinOff, Trash2 } from 'lucide-react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { getSystemTerms } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-terms';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarAction } from '../sidebar-action';
 import { openFolder } from './open-folder';

@@ -10,9 +10,9 @@ import {
 } from 'lucide-react';
 import { SharingUnavailableHint } from '../../projects/sharing/sharing-unavailable-hint';
 import type { Project } from '../../services/cloud/projects/project';
-import { getSystemTerms } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-terms';
 import type { SidebarAction } from '../sidebar-action';
-import { getSharingHint, type SharingState, shareActionDisabledReason } from './share-offer';
+import { getSharingHint, type SharingState, shareActionDisabledReason } from './sharing-hint';
 
 export interface ProjectActionInputs {
   /** Whether the project whose menu is open can be shared. */

@@ -6,7 +6,7 @@ import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
-import { useIsBeingRemoved } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/pending-removals';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarOperations } from './sidebar-operations';
 

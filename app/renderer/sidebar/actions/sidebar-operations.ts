@@ -15,17 +15,17 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
-import { scheduleRemoval } from '../../services/leaving-rows';
+import { scheduleRemoval } from '../../services/pending-removals';
 import {
   archiveConversationWithBrowser,
   closeProjectBrowsers,
   deleteConversationWithBrowser,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
-import { announceProjectLeft } from '../../services/placement/left-here';
+import { announceProjectLeft } from '../../services/placement/leave-announcements';
+import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../../services/running-agents';
 import { isNotFound } from '../../services/session/api-error';
 import { showAlert } from '../../services/show-alert';
-import { mayHaveRunningAgents, RUNNING_AGENTS_WARNING } from '../../services/work-under-way';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 

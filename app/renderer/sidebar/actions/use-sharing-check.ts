@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { needsSharingCheck, SharingChecks } from '../../projects/sharing/sharing-checks';
 import type { Project } from '../../services/cloud/projects/project';
 import { useLatestCallback } from '../use-latest-callback';
-import type { SharingState } from './share-offer';
+import type { SharingState } from './sharing-hint';
 
 /** Checks whether a project can be shared when its menu opens. */
 export function useSharingCheck(

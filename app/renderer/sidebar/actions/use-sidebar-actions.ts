@@ -15,7 +15,7 @@ import { createChatActions } from './chat-actions';
 import { getChatFolder, openFolder } from './open-folder';
 import { createProjectActions } from './project-actions';
 import { createSidebarOperations } from './sidebar-operations';
-import { useIsFolderMissing } from './use-folder-check';
+import { useIsFolderMissing } from './use-is-folder-missing';
 import { useSharingCheck } from './use-sharing-check';
 
 interface SidebarActionInputs {

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import type { PermissionPrompt } from '../../../shared/permission-prompt';
-import { parseServiceTimestamp } from '../../identity/short-age';
+import { parseServiceTimestamp } from '../../identity/format-age';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { createSnapshotStore } from '../../services/snapshot-store';

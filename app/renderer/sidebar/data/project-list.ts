@@ -2,8 +2,8 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { createNonOverlappingRunner } from './fresh-runs';
-import { requestAndDetectSavedCopy } from './noting-copies';
+import { requestAndDetectSavedCopy } from './detect-saved-copy';
+import { createNonOverlappingRunner } from './non-overlapping-runner';
 
 export interface ProjectListState {
   projects: Project[];

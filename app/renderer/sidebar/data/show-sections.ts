@@ -1,10 +1,10 @@
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { SidebarSection } from '../../services/cloud/conversations/conversation-requests';
 import type { SidebarSectionState } from '../sidebar-state';
+import type { ChatListStore } from './chat-list-store';
 import { createFrameBudget } from './frame-budget';
-import type { ChatListStore } from './held-sections';
-import { type CompletedSection, loadMissingPages } from './read-on';
-import type { RecentPins } from './saved-pins';
+import { type CompletedSection, loadMissingPages } from './load-missing-pages';
+import type { RecentPins } from './recent-pins';
 import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pages';
 
 export const loadSidebarPage = (cursor: string, limit: number) =>

@@ -8,7 +8,7 @@ import '../../node-timers-fixture';
 import type { Project } from '../../services/cloud/projects/project';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
-import { offlineReadCache } from '../../services/session/read-store';
+import { offlineReadCache } from '../../services/session/offline-read-store';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarData } from './sidebar-data';
 

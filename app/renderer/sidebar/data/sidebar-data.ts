@@ -6,11 +6,11 @@ import type {
 } from '../../services/cloud/conversations/conversation';
 import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 import type { SidebarState } from '../sidebar-state';
-import { createRunningChatsTracker } from './activity-map';
-import { createNonOverlappingRunner } from './fresh-runs';
-import { SIDEBAR_REQUESTS } from './noting-copies';
+import { SIDEBAR_REQUESTS } from './detect-saved-copy';
+import { createNonOverlappingRunner } from './non-overlapping-runner';
 import { createPinQueue } from './pin-queue';
 import { createProjectList } from './project-list';
+import { createRunningChatsTracker } from './running-chats-tracker';
 import { expandedGroups, listLoadedConversations } from './section-pages';
 import { createSidebarSections } from './sidebar-sections';
 

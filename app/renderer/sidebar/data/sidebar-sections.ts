@@ -5,8 +5,8 @@ import type {
   SidebarResponse,
   SidebarSection,
 } from '../../services/cloud/conversations/conversation-requests';
-import { createChatListStore } from './held-sections';
-import { createRecentPins } from './saved-pins';
+import { createChatListStore } from './chat-list-store';
+import { createRecentPins } from './recent-pins';
 import {
   batchExpandedProjectIds,
   clearLoadingFlags,

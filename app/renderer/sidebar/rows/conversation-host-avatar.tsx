@@ -1,7 +1,7 @@
-import { avatarColorStyle, initialsOf } from '../../identity/avatar-look';
+import { avatarColorStyle, initialsOf } from '../../identity/avatar-colors-and-initials';
 import { Avatar, AvatarFallback, AvatarImage, ShortcutTooltip } from '../../kit';
+import type { ChatHost } from './chat-host';
 import { useHostAvatarSource } from './host-avatar';
-import type { ChatHost } from './row-owner';
 
 /** The avatar of the person who hosts a chat. */
 export function ConversationHostAvatar({

@@ -1,7 +1,7 @@
 import { Folder, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { chatStatusIcon } from '../../identity/chat-status-icon';
-import { formatAgeShort } from '../../identity/short-age';
+import { formatAgeShort } from '../../identity/format-age';
 import { Icon, Tooltip, TooltipContent, TooltipTrigger } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 

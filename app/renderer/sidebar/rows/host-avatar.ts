@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../../base/common/deadline';
+import { retryUntilSuccess } from '../../services/retry-until-success';
 import { readApiError } from '../../services/session/api-error';
 import { apiFetch } from '../../services/session/api-fetch';
-import { retryUntilSuccess } from '../../services/try-until-done';
 
 const TIMEOUT_MS = 10_000;
 const RETRY_DELAY_MS = 10_000;

@@ -1,5 +1,5 @@
-import { getRelativeDayName } from '../../identity/day-word';
-import { parseServiceTimestamp } from '../../identity/short-age';
+import { parseServiceTimestamp } from '../../identity/format-age';
+import { getRelativeDayName } from '../../identity/relative-day-name';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 

@@ -2,15 +2,15 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
-import { ignoreSecondPressOutside } from '../../kit/keep-second-press';
+import { ignoreSecondPressOutside } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { useIsBeingRemoved } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/pending-removals';
 import { useAuth } from '../../services/session/auth-provider';
 import { canManageChat } from './can-manage-chat';
+import { getChatHost } from './chat-host';
 import { ConversationHostAvatar } from './conversation-host-avatar';
 import { ConversationRowLabel } from './conversation-row-label';
 import { ConversationSummaryTooltip } from './conversation-summary-tooltip';
-import { getChatHost } from './row-owner';
 import './rows.css';
 
 /**

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { prefersReducedMotion } from '../../kit';
-import { ROW_HEIGHT } from './windowed-rows';
+import { ROW_HEIGHT } from './virtualized-rows';
 
 const GLIDE: KeyframeAnimationOptions = {
   duration: 220,

@@ -6,10 +6,10 @@ import { OptimisticChatRow } from '../rows/optimistic-chat-row';
 import { SidebarSectionToggle } from '../rows/sidebar-section-toggle';
 import { useConversationReorderAnimation } from '../rows/use-conversation-reorder-animation';
 import { usePersistentRowFocus } from '../rows/use-row-focus';
-import { VirtualizedRows } from '../rows/windowed-rows';
+import { VirtualizedRows } from '../rows/virtualized-rows';
 import type { SidebarSectionState } from '../sidebar-state';
-import { PendingQuestionDot } from './question-mark';
-import { getChatBeingCreated, getRecentsContent, type ChatLists as Lists } from './shown-chats';
+import { PendingQuestionDot } from './pending-question-dot';
+import { getChatBeingCreated, getRecentsContent, type ChatLists as Lists } from './visible-chats';
 
 interface ChatListsProps {
   lists: Lists;

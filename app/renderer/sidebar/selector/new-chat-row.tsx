@@ -1,7 +1,7 @@
 import { SquarePen } from 'lucide-react';
 import { DisabledControlHint, Icon } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { getNewChatButtonState } from './new-chat-offer';
+import { getNewChatButtonState } from './new-chat-button-state';
 
 export function NewChatRow({
   project,

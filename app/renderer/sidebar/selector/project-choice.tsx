@@ -2,9 +2,9 @@ import { AppWindow, Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { Button, Icon, PickerItem } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { useIsBeingRemoved } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/pending-removals';
+import { PendingQuestionDot } from './pending-question-dot';
 import { ProjectArtwork } from './project-artwork';
-import { PendingQuestionDot } from './question-mark';
 
 interface ProjectChoiceProps {
   project: Project;

@@ -5,13 +5,13 @@ import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { useIsBeingRemoved } from '../../services/leaving-rows';
+import { useIsBeingRemoved } from '../../services/pending-removals';
 import { ActionMenu } from '../action-menu';
 import type { SidebarAction } from '../sidebar-action';
-import { findProjectsWithQuestions } from './asking-projects';
+import { findProjectsWithQuestions } from './find-projects-with-questions';
+import { PendingQuestionDot } from './pending-question-dot';
 import { type ProjectAppearance, ProjectAppearancePicker } from './project-appearance-picker';
 import { type ProjectChoices, ProjectSelectorPanel } from './project-selector-panel';
-import { PendingQuestionDot } from './question-mark';
 
 export interface ProjectHeaderProps extends Omit<ProjectChoices, 'asking'> {
   activeProject: Project | null;

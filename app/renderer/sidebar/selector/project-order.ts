@@ -1,5 +1,5 @@
 import { containsMatch, createSearchPattern } from '../../../../base/common/search-pattern';
-import { parseServiceTimestamp } from '../../identity/short-age';
+import { parseServiceTimestamp } from '../../identity/format-age';
 import type { Project } from '../../services/cloud/projects/project';
 
 const createdAt = ({ created_at }: Project) => parseServiceTimestamp(created_at) ?? -1;

@@ -9,7 +9,7 @@ import type { SidebarState } from '../sidebar-state';
 import { ChatLists } from './chat-lists';
 import { NewChatRow } from './new-chat-row';
 import { ProjectHeader, type ProjectHeaderProps } from './project-header';
-import { areChatsUnavailable } from './shown-chats';
+import { areChatsUnavailable } from './visible-chats';
 import './selector.css';
 
 interface ProjectSelectorWorkspaceProps extends ProjectHeaderProps {

@@ -1,6 +1,6 @@
 import { type HTMLAttributes, type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { usePlatform } from '../../services/platform/platform-provider';
-import { handleLinkClick } from '../follow-link';
+import { handleLinkClick } from '../handle-link-click';
 import { prepareDiagramSvg } from './diagram-svg';
 
 /** Shows a rendered diagram. Links in it open outside the window. */

@@ -1,4 +1,4 @@
-import { runWhenIdle } from '../../kit/idle-moments';
+import { runWhenIdle } from '../../kit/run-when-idle';
 import {
   getWindowStorage,
   parseStoredList,

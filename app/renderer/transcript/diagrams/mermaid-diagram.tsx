@@ -2,7 +2,7 @@ import { Maximize2 } from 'lucide-react';
 import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { IconButton, useTheme } from '../../kit';
-import { KeepReadingPositionContext } from '../scrolling/hold-reader';
+import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
 import { DiagramPicture } from './diagram-picture';
 import { DiagramPreviewDialog } from './diagram-preview-dialog';
 import { type DiagramSize, findDiagramSize, storeDiagramSize } from './diagram-sizes';

@@ -1,8 +1,8 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
 import { useCodeWords } from '../../kit/use-code-words';
-import { splitDiffSides } from './diff-sides';
 import { type DiffLine, getLineNumber } from './parse-unified-diff-lines';
+import { splitDiffSides } from './split-diff-sides';
 
 /** A diff with at least this number of lines is rendered in steps, while the user scrolls. */
 const MANY_LINES = 400;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { splitDiffSides } from './diff-sides';
 import { languageFromPath } from './language-from-path';
 import { getLineNumber, parseUnifiedDiffLines } from './parse-unified-diff-lines';
+import { splitDiffSides } from './split-diff-sides';
 
 const shown = (...patch: string[]) =>
   parseUnifiedDiffLines(patch.join('\n')).map((line) =>

@@ -5,7 +5,7 @@ import { fileKindFromPath, fileKindIcons } from '../../identity/file-kind';
 import { previewKindFor } from '../../identity/preview-kind';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { getSystemTerms } from '../../services/platform/system-words';
+import { getSystemTerms } from '../../services/platform/system-terms';
 import { FilePath } from './file-path';
 import './inline-file-card.css';
 

@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
 import { useCodeWords } from '../../kit/use-code-words';
-import { measureLongestLine } from './widest-line';
+import { measureLongestLine } from './measure-longest-line';
 import './virtual-code-lines.css';
 
 const BLOCK_LINES = 100;

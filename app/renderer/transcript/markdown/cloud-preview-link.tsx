@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { classNames } from '../../kit';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
-import { handleLinkClick } from '../follow-link';
+import { handleLinkClick } from '../handle-link-click';
 
 interface CloudPreviewLinkProps {
   /** The link as written in the text. */

@@ -5,14 +5,18 @@ import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { classNames, getTextDirectionClass, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
-import { completeUnfinishedMarkdown } from './close-growing-end';
 import { CloudPreviewLink } from './cloud-preview-link';
+import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
+import {
+  continuedBlockPlugin,
+  continuedListItemPlugin,
+  tableColumnsPlugin,
+} from './continued-blocks';
+import { countDeferredPieces, DeferredBeginning } from './deferred-beginning';
 import type { FileExistenceCheck } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
-import { type PieceLinks, useLinksWithSameName, usePieceLinks } from './links-of-pieces';
-import { countDeferredPieces, DeferredBeginning } from './long-beginning';
 import { markdownElements } from './markdown-elements';
 import {
   GrowingPieceContext,
@@ -22,17 +26,17 @@ import {
 import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
 import { createParsedTreePlugin, parseMarkdown } from './parse-markdown';
 import { replaceImagesByLinksPlugin } from './picture-links';
+import { type PieceLinks, useLinksWithSameName, usePieceLinks } from './piece-links';
 import {
   findReferencesBetweenPieces,
   footnoteCountHandlers,
   parsePieceWithReferences,
   type References,
 } from './references';
-import { continuedBlockPlugin, continuedListItemPlugin, tableColumnsPlugin } from './rest-of-block';
-import { textDirectionPlugin } from './sides';
 import { limitLinkIconsPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
 import { endsWithinBlock } from './split-markdown';
 import { splitIntoPieces, type TextPiece } from './split-text';
+import { textDirectionPlugin } from './text-direction';
 import { useExistingFilePaths } from './use-existing-file-paths';
 import './markdown-content.css';
 

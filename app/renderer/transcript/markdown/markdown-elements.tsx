@@ -14,12 +14,12 @@ import { MermaidDiagram } from '../diagrams/mermaid-diagram';
 import { workflowDiagramToMermaid } from '../diagrams/workflow-diagram';
 import { CloudPreviewLink } from './cloud-preview-link';
 import { CodeBlock } from './code-block';
-import { looksLikeShell } from './fence-language';
 import { createHeadingId } from './heading-id';
-import { resolveProjectLink } from './linked-project-file';
 import { MarkdownLink } from './markdown-link';
 import { GrowingPieceContext, useMarkdownOptions } from './markdown-options';
 import { looksLikeDiagram } from './normalize-markdown';
+import { resolveProjectLink } from './resolve-project-link';
+import { looksLikeShell } from './shell-code-detection';
 
 const DIAGRAMS = ['diagram', 'mermaid'];
 

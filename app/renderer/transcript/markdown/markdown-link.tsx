@@ -7,10 +7,10 @@ import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/s
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { showAlert } from '../../services/show-alert';
-import { handleLinkClick } from '../follow-link';
+import { handleLinkClick } from '../handle-link-click';
 import { scrollToHeading } from './heading-id';
-import { resolveProjectLink } from './linked-project-file';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
+import { resolveProjectLink } from './resolve-project-link';
 import { SmartLinkIcon } from './smart-link-icon';
 import { NO_ICON, SMART_LABEL } from './smart-link-labels';
 

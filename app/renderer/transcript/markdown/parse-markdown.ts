@@ -2,7 +2,7 @@ import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
 import { visit } from 'unist-util-visit';
 import { insertAfterUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
-import { createMarkdownParser } from './markdown-reader';
+import { createMarkdownParser } from './markdown-parser';
 import { createFenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
 

@@ -4,7 +4,7 @@ import { visit } from 'unist-util-visit';
 import { markdownToPlainText } from '../../../../base/common/markdown-to-plain-text';
 import { MARKED_UNSPACED, WORD_LETTER } from '../../../../base/common/unspaced-scripts';
 import { classifySmartLink } from '../../services/links/smart-link';
-import { createMarkdownParser } from './markdown-reader';
+import { createMarkdownParser } from './markdown-parser';
 
 /** Prompts above this length are shown as plain lines, because parsing them would block the window. */
 const LONGEST_MARKDOWN = 10_000;

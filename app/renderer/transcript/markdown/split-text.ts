@@ -1,4 +1,4 @@
-import { renumberListItems } from './number-items';
+import { renumberListItems } from './renumber-list-items';
 import { splitMarkdown } from './split-markdown';
 import { splitTable } from './split-table';
 

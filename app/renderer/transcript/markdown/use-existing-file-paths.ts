@@ -5,7 +5,7 @@ import { joinPath, resolveRelativeProjectPath } from '../../services/links/proje
 import { usePlatform } from '../../services/platform/platform-provider';
 import { checkFileExists, type FileExistenceCheck } from './file-existence';
 import { findPathCandidates } from './file-path-links';
-import { recordFileCheck, wasFileFound } from './found-files';
+import { recordFileCheck, wasFileFound } from './found-project-files';
 import type { MarkdownOptions } from './markdown-options';
 
 function useDefaultExistence(projectPath: string | undefined): FileExistenceCheck {

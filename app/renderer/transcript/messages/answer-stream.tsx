@@ -3,11 +3,11 @@ import { getQuotableTextAttributes } from '../../conversation/pills/selectable-r
 import { stripToolActivityMarkup } from '../../conversation/rows/tool-activity-markup';
 import { classNames } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
-import { animateGrowth } from '../scrolling/hold-reader';
+import { animateGrowth } from '../scrolling/keep-reading-position';
 import { assistantErrorFromText } from './assistant-error';
 import { AssistantErrorCard } from './assistant-error-card';
+import type { TurnText } from './create-turn-view';
 import { useTranscriptActions } from './transcript-actions';
-import type { TurnText } from './turn-view';
 import { useWordReveal } from './use-word-reveal';
 
 const UNFOLDING_MS = 300;

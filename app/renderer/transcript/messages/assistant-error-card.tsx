@@ -1,6 +1,6 @@
 import { useId, useRef, useState } from 'react';
 import { type BannerAction, ErrorBanner } from '../../kit';
-import type { SettingsSectionLink } from '../../regions';
+import type { SettingsSectionLink } from '../../screen-interfaces';
 import { CopyButton } from '../copy-button';
 import { MarkdownContent } from '../markdown/markdown-content';
 import type { AssistantErrorInfo } from './assistant-error';

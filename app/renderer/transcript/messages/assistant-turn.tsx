@@ -2,7 +2,7 @@ import { memo, useMemo, useRef, useState } from 'react';
 import type { AssistantTranscriptRow } from '../../conversation/rows/transcript-row';
 import { WorkingIndicator } from '../../kit';
 import { SelectionBubble } from '../../quotes/selection-bubble';
-import { codingAgentsOfTurn } from '../turn/coding-agents-of-turn';
+import { codingAgentsOfTurn } from '../turn/find-coding-agents';
 import { MessageQuickActions } from '../turn/message-quick-actions';
 import type { AutoModel } from '../turn/model-explanations';
 import { ResponseModelBadges } from '../turn/response-model-badges';
@@ -11,9 +11,9 @@ import { TurnProgress } from '../turn/turn-progress';
 import { resolveTurnStatus } from '../turn/turn-status';
 import { AnswerStream } from './answer-stream';
 import { AssistantErrorCard } from './assistant-error-card';
+import { createTurnView, latestActivityLabel } from './create-turn-view';
 import { SteeringPrompt } from './steering-prompt';
 import { useTranscriptActions } from './transcript-actions';
-import { createTurnView, latestActivityLabel } from './turn-view';
 import './assistant-turn.css';
 
 /** Returns what the agent is doing. Keeps the last label if an update of the turn contains none. */

@@ -1,10 +1,10 @@
 import { memo, useEffect } from 'react';
 import type { NoticeTranscriptRow, TranscriptRow } from '../../conversation/rows/transcript-row';
-import { RenderErrorBoundary } from '../drawing-boundary';
+import { RenderErrorBoundary } from '../render-error-boundary';
 import { recordTurnFirstRender } from '../turn-timing';
 import { AssistantMessage, type AssistantMessageProps } from './assistant-message';
+import { hasRenderableAssistantContent } from './create-turn-view';
 import { ModelChangeNotice, TranscriptNotice } from './transcript-notice';
-import { hasRenderableAssistantContent } from './turn-view';
 import { UserMessage } from './user-message';
 import './chat-message-row.css';
 

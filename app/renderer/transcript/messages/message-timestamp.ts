@@ -1,4 +1,4 @@
-import { getRelativeDayName } from '../../identity/day-word';
+import { getRelativeDayName } from '../../identity/relative-day-name';
 
 const MINUTE_MS = 60_000;
 

@@ -2,7 +2,7 @@ import { CornerDownRight } from 'lucide-react';
 import { useContext } from 'react';
 import type { UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, Icon } from '../../kit';
-import { HighlightedKeyContext } from '../scrolling/target-key';
+import { HighlightedKeyContext } from '../scrolling/highlighted-key';
 import { useTranscriptActions } from './transcript-actions';
 import { UserMessage } from './user-message';
 import './steering-prompt.css';

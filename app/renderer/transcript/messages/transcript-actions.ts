@@ -3,7 +3,7 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { SelectedTextPill } from '../../conversation/pills/context-pill';
 import type { WireframeRef } from '../../conversation/rows/timeline-block';
 import type { ResolvedAuthor } from '../../conversation/thread/chat-thread';
-import type { SettingsSectionLink } from '../../regions';
+import type { SettingsSectionLink } from '../../screen-interfaces';
 import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
 import type { FileExistenceCheck } from '../markdown/file-existence';
 import type { MarkdownOptions } from '../markdown/markdown-options';

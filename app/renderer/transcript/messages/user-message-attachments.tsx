@@ -4,7 +4,7 @@ import { ComposerAttachmentChip } from '../../attachments/composer-attachment-ch
 import { looksLikeAttachmentId } from '../../attachments/looks-like-attachment-id';
 import { isUnsupportedFileType } from '../../attachments/unsupported-file-type';
 import type { ContextPill } from '../../conversation/pills/context-pill';
-import { excludeAnnotationScreenshots } from '../../conversation/pills/shown-files';
+import { excludeAnnotationScreenshots } from '../../conversation/pills/exclude-screenshots';
 import { ErrorBanner } from '../../kit';
 import { MessageContextPills } from '../../quotes/message-context-pills';
 import { useTranscriptActions } from './transcript-actions';

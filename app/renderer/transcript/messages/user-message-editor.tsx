@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { Button, Icon, Textarea } from '../../kit';
-import { ignoreDoubleClickOutside } from '../../kit/keep-second-press';
+import { ignoreDoubleClickOutside } from '../../kit/ignore-second-press';
 
 interface UserMessageEditorProps {
   text: string;

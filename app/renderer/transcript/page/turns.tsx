@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import { type TranscriptActions, TranscriptActionsProvider } from '../messages/transcript-actions';
-import { codingAgentsOfTurn } from '../turn/coding-agents-of-turn';
+import { codingAgentsOfTurn } from '../turn/find-coding-agents';
 import { MessageQuickActions } from '../turn/message-quick-actions';
 import { ResponseModelBadges } from '../turn/response-model-badges';
 import { TurnProgress } from '../turn/turn-progress';

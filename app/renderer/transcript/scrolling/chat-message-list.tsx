@@ -17,13 +17,13 @@ import {
 import { containsRowKey } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, observeSize } from '../../kit';
+import { useHasPageBeenIdle } from '../../kit/use-has-page-been-idle';
 import { useLatest } from '../../kit/use-latest';
-import { useHasPageBeenIdle } from '../../kit/use-rest-due';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
-import { createKeepReadingPosition, KeepReadingPositionContext } from './hold-reader';
+import { HighlightedKeyContext } from './highlighted-key';
+import { createKeepReadingPosition, KeepReadingPositionContext } from './keep-reading-position';
 import { createRowMeasurement, estimateRowHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE, isAtEnd } from './scroll-rules';
-import { HighlightedKeyContext } from './target-key';
 import './chat-message-list.css';
 
 export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';

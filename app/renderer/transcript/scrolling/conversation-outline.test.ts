@@ -8,7 +8,7 @@ import {
   createMinimapTicks,
   scrollTopForTick,
 } from './minimap-ticks';
-import { createSampleRows } from './page/plain-rows';
+import { createSampleRows } from './page/sample-rows';
 
 it.each([
   ['## A *heading*\n\n1. [one](http://x) `two`', 'A heading 1. one two'],

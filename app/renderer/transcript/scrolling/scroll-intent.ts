@@ -1,6 +1,6 @@
 import type { ChatViewport } from './chat-viewport';
-import { scrollToOpeningContent } from './reveal-unfolding';
 import { isAtEnd } from './scroll-rules';
+import { scrollToOpeningContent } from './scroll-to-opening-content';
 
 /** The keys that scroll up, and all keys that interrupt an automatic scroll movement. */
 const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'Home', 'PageUp', 'Shift+ ']);

@@ -3,7 +3,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { observeSize, prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import { ChatViewport } from './chat-viewport';
-import { OlderMessageLoader } from './older-history';
+import { OlderMessageLoader } from './older-message-loader';
 import { forgetScrollAnchor, readScrollAnchor, storeScrollAnchor } from './scroll-anchors';
 import { watchScrollIntent } from './scroll-intent';
 

@@ -1,14 +1,14 @@
 import { type RefObject, useMemo } from 'react';
-import { createMatchCounter } from '../../conversation/find/count-in-row';
 import type { FindViewport } from '../../conversation/find/find-viewport';
-import { withLatestAnswerText } from '../../conversation/rows/growing-answer';
+import { createMatchCounter } from '../../conversation/find/match-counter';
+import { withLatestAnswerText } from '../../conversation/rows/answer-text-changes';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport } from './chat-viewport';
 import { getDistanceToShow } from './scroll-rules';
-import { getVisibleExtent } from './sight-of';
 import type { SearchHistory } from './use-search-history-window';
+import { getVisibleExtent } from './visible-extent';
 
 interface FindInputs {
   /** The rows that are shown. */

@@ -4,7 +4,7 @@ import type { SearchWindow } from '../../conversation/actor/actor-state';
 import { searchRequests } from '../../services/cloud/conversations/search-requests';
 import { navigateTo } from '../../services/navigation/route-history';
 import { getSearchTarget, setSearchTarget } from '../../services/navigation/search-target';
-import { createSampleRows } from './page/plain-rows';
+import { createSampleRows } from './page/sample-rows';
 import { useSearchHistoryWindow } from './use-search-history-window';
 
 const around = vi.spyOn(searchRequests, 'getMessagesAround');

@@ -1,9 +1,9 @@
 import { Wrench } from 'lucide-react';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import type { IconGlyph } from '../../kit';
+import { normalizeToolFilePath } from './normalize-tool-file-path';
 import { findFileEditedByCall, findFileReadByCall } from './tool-call-arguments';
 import { isRunningToolCall } from './tool-call-kind';
-import { normalizeToolFilePath } from './tool-file-key';
 import {
   type AgentName,
   findAgentName,

@@ -1,7 +1,7 @@
 import { Fragment } from 'react';
 import { Icon } from '../../kit';
 import { getAgentIcon } from './agent-icon';
-import { type DelegatedTaskActivity, getListSeparator } from './delegated-task-activity';
+import { type DelegatedTaskActivity, getListSeparator } from './describe-delegated-tasks';
 
 const ICON_SIZE = 14;
 

@@ -1,6 +1,6 @@
 import type { CodingAgentKind, CredentialSource } from '../../conversation/rows/timeline-block';
 import { effortLabel } from '../../services/cloud/credentials/effort-label';
-import type { CredentialProvenance } from './coding-agents-of-turn';
+import type { CredentialProvenance } from './find-coding-agents';
 
 /** Texts that explain which model or coding agent worked in a turn, and whose credentials paid for it. */
 

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { ArtifactMetadata, UserTranscriptRow } from '../../conversation/rows/transcript-row';
-import { RenderErrorBoundary } from '../drawing-boundary';
 import { SteeringPrompt } from '../messages/steering-prompt';
+import { RenderErrorBoundary } from '../render-error-boundary';
 import {
   ArtifactBlock,
   DiffBlock,

@@ -1,6 +1,6 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import { codingAgentsOfTurn } from './coding-agents-of-turn';
+import { codingAgentsOfTurn } from './find-coding-agents';
 import { ResponseModelBadges } from './response-model-badges';
 import { createTimelineBlock, createTraceGroup, toolCall } from './tool-call-fixture';
 

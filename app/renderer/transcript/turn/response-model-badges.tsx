@@ -9,7 +9,7 @@ import {
   TooltipProvider,
   TooltipTrigger,
 } from '../../kit';
-import type { CodingAgentUse } from './coding-agents-of-turn';
+import type { CodingAgentUse } from './find-coding-agents';
 import {
   type AutoModel,
   autoModelExplanation,

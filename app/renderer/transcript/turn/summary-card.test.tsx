@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { PlatformProvider } from '../../services/platform/platform-provider';
-import { createPlainTextPreview } from './plain-preview';
+import { createPlainTextPreview } from './plain-text-preview';
 import { SummaryCard } from './summary-card';
 
 afterEach(cleanup);

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Icon } from '../../kit';
 import { CopyButton } from '../copy-button';
 import { MarkdownContent } from '../markdown/markdown-content';
-import { countWords, createPlainTextPreview } from './plain-preview';
+import { countWords, createPlainTextPreview } from './plain-text-preview';
 import './summary-card.css';
 
 const COPIED_MS = 2000;

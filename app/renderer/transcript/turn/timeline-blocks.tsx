@@ -10,7 +10,7 @@ import { MarkdownContent } from '../markdown/markdown-content';
 import { assistantErrorFromText } from '../messages/assistant-error';
 import { AssistantErrorCard } from '../messages/assistant-error-card';
 import { useTranscriptActions } from '../messages/transcript-actions';
-import { getArtifactDetails } from './artifact-of-block';
+import { getArtifactDetails } from './resolve-artifact';
 import { SummaryCard } from './summary-card';
 import { joinWords } from './tool-call-live-label';
 import './timeline-blocks.css';

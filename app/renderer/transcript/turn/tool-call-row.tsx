@@ -10,7 +10,7 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../kit';
-import { toolCallTarget } from './tool-call-target';
+import { toolCallTarget } from './tool-call-label';
 import { toolVerbIcon } from './tool-verb';
 import './trace.css';
 

@@ -13,7 +13,7 @@ import {
   toolGroupIcon,
 } from './count-tool-calls';
 import { DelegatedAgentActivity } from './delegated-agent-activity';
-import { delegatedTaskActivity } from './delegated-task-activity';
+import { delegatedTaskActivity } from './describe-delegated-tasks';
 import {
   getRowId,
   nestTraceGroups,
@@ -30,7 +30,7 @@ import {
   getToolCallRowState,
 } from './tool-call-row-state';
 import { ToolRawDetails } from './tool-raw-details';
-import { useStableReferences } from './use-kept-parts';
+import { useStableReferences } from './use-stable-parts';
 import './trace.css';
 
 const TOOLTIP_DELAY_MS = 250;

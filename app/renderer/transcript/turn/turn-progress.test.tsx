@@ -6,10 +6,10 @@ import { ThemeRoot } from '../../kit';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { type TranscriptActions, TranscriptActionsProvider } from '../messages/transcript-actions';
 import { createTimelineBlock, createTraceGroup, toolCall } from './tool-call-fixture';
-import { toolCallTarget } from './tool-call-target';
+import { toolCallTarget } from './tool-call-label';
 import { TurnProgress } from './turn-progress';
 
-vi.mock('./tool-call-target', async (importOriginal) => {
+vi.mock('./tool-call-label', async (importOriginal) => {
   const original = await importOriginal<{ toolCallTarget: typeof toolCallTarget }>();
   return { toolCallTarget: vi.fn(original.toolCallTarget) };
 });

@@ -17,7 +17,7 @@ import {
   turnStatusHeaderText,
   turnStatusLiveText,
 } from './turn-status';
-import { useStableReferences } from './use-kept-parts';
+import { useStableReferences } from './use-stable-parts';
 import './turn-progress.css';
 
 const CHEVRON_SIZE = 14;

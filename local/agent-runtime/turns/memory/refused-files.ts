@@ -1,6 +1,6 @@
 import type { ProviderFailure } from '../../models/provider-failure';
+import { listAttachedFileNames, replaceFilesWithRemark } from './conversation-files';
 import type { ConversationMemory } from './conversation-memory';
-import { listAttachedFileNames, replaceFilesWithRemark } from './kept-files';
 import type { MemoryEntry } from './memory-entries';
 
 /** Removes pictures and documents that a provider refuses from a conversation, so that they aren't sent again. */

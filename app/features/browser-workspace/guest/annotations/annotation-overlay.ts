@@ -5,9 +5,9 @@ import type {
   BrowserAnnotationTarget,
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
+import { markerRect } from './annotation-targets';
 import { CommentCard } from './comment-card';
 import { FrameShields } from './frame-shields';
-import { markerRect } from './marked-targets';
 import { createElement, setRect, showAbovePage } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 

@@ -4,8 +4,8 @@ import {
   type BrowserAnnotationRect,
   type BrowserAnnotationTarget,
 } from '../../contract/annotations';
+import { getPageViewport, isTargetMissing } from './annotation-targets';
 import { editorOutsideAction } from './gestures';
-import { getPageViewport, isTargetMissing } from './marked-targets';
 import { createElement } from './overlay-elements';
 
 const MARGIN = 12;

@@ -9,6 +9,14 @@ import {
 } from '../../contract/annotations';
 import { AnnotationOverlay } from './annotation-overlay';
 import {
+  elementAt,
+  elementTarget,
+  getPageViewport,
+  markerRect,
+  regionTarget,
+  scrollToTarget,
+} from './annotation-targets';
+import {
   applyAnnotationCapacity,
   beginAnnotationGesture,
   consumeAnnotationClick,
@@ -19,14 +27,6 @@ import {
   NO_GESTURE,
   prepareAnnotationSubmission,
 } from './gestures';
-import {
-  elementAt,
-  elementTarget,
-  getPageViewport,
-  markerRect,
-  regionTarget,
-  scrollToTarget,
-} from './marked-targets';
 
 declare global {
   // Returns whether the user is annotating the page. The agents' tools, which run in the same isolated world, don't

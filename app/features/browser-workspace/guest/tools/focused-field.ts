@@ -1,5 +1,5 @@
 import type { PasteRequest } from '../../contract/page-tools';
-import { isChangeAuthorized } from './authorised';
+import { isChangeAuthorized } from './page-changes';
 
 function focusedElement(): Element | null {
   let focused = document.activeElement;

@@ -3,10 +3,10 @@
  * Vostrel's own scripts when a tool is called for the first time.
  */
 import type { PageTools } from '../../contract/page-tools';
+import { readUnexpectedValue } from './check-typed-text';
+import { endClickGuard } from './click-guard';
 import { pasteText } from './focused-field';
-import { endClickGuard } from './press-guard';
 import { probeLocator } from './probe-locator';
-import { readUnexpectedValue } from './read-back';
 import { restoreElements } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';

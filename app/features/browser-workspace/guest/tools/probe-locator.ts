@@ -1,5 +1,7 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
+import { guardNextClick } from './click-guard';
+import { findClickPoint, getCenter, isLargerThanView } from './click-point';
 import { getEngine } from './engine';
 import {
   getLabels,
@@ -11,8 +13,6 @@ import {
 } from './fields';
 import { leaveField } from './focused-field';
 import { getRenderedParent } from './page-tree';
-import { guardNextClick } from './press-guard';
-import { findClickPoint, getCenter, isLargerThanView } from './press-place';
 import { type FoundElements, findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 

@@ -23,10 +23,10 @@
  * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
  */
 import type { ElementQuery } from '../../contract/page-tools';
+import { readElementName, readTexts } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getRenderedParent } from './page-tree';
-import { readElementName, readTexts } from './written-words';
 
 interface RememberedElement {
   /** Missing after the page was loaded again. */

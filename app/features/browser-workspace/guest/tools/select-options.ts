@@ -1,7 +1,7 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
-import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './authorised';
 import { getEngine } from './engine';
 import { leaveField } from './focused-field';
+import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 

@@ -1,7 +1,7 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
-import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './authorised';
 import { getEngine } from './engine';
 import { isEditable, needsCompleteValue } from './fields';
+import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 

@@ -1,15 +1,15 @@
 import type { PageReading } from '../../contract/page-tools';
-import { describeElement } from './element-entry';
+import { describeElement } from './describe-element';
+import { readTexts } from './element-texts';
 import { getEngine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
 import { findOpenLayers } from './open-layers';
 import { getRenderedChildren, isWithin } from './page-tree';
-import { findScrolledParts } from './parts-in-view';
 import { ElementIdentifier, forgetOtherPages, readCalendarDays } from './remembered-elements';
+import { findScrolledParts } from './scrolled-parts';
 import { readShortText } from './short-text';
 import { IGNORED_ELEMENTS, Visibility } from './visibility';
-import { readTexts } from './written-words';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
 const MAX_LISTING_MS = 600;

@@ -1,8 +1,8 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
+import { getCenter, isClickPossibleAt, isInView } from './click-point';
 import { getEngine } from './engine';
 import { hasEditContext, isField } from './fields';
 import { getRenderedParent } from './page-tree';
-import { getCenter, isClickPossibleAt, isInView } from './press-place';
 
 /** Elements whose content is never read. */
 export const IGNORED_ELEMENTS = `script,style,noscript,template,[${ANNOTATION_HOST_ATTRIBUTE}]`;

@@ -17,7 +17,7 @@ import {
   BROWSER_ANNOTATION_LIMITS as LIMITS,
 } from '../../contract/annotations';
 import type { GuestLifecycleListener } from '../guest-lifecycle';
-import { captureAnnotationScreenshot } from './annotation-picture';
+import { captureAnnotationScreenshot } from './annotation-screenshot';
 import { PageDocuments } from './page-documents';
 
 type Answer = BrowserAnnotationResult | null;

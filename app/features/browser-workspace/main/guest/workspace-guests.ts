@@ -8,7 +8,7 @@ import type {
   BrowserGuestViewport,
   RefusedPageRequest,
 } from '../../contract/browser-workspace';
-import { REFUSAL_MESSAGES } from '../../contract/page-notices';
+import { REFUSAL_MESSAGES } from '../../contract/page-messages';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type {
   CreateGuestPageRegistry,
@@ -16,9 +16,9 @@ import type {
   GuestPageOwner,
   GuestPageRegistry,
 } from '../guest-contract';
-import { syncTabWithGuestPage } from './follow-guest';
 import { GuestWaits, STARTING_MS } from './guest-waits';
 import { PAGE_ASKS_TO_STAY, type PageActor, PageUse } from './page-use';
+import { syncTabWithGuestPage } from './sync-tab-with-guest';
 import { TabLoader } from './tab-loader';
 import {
   recordLoadFailure,

@@ -15,21 +15,21 @@ import type {
 import type { SavedEnvRecords } from '../browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewPersistence, WorkspaceState } from '../workspace-state';
-import { addMissingPackageInstallation, addPackageInstallation } from './bootstrap-preview';
-import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
-import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
-import { adaptPreviewConfigToFolder } from './recipe/moved-recipe';
-import {
-  normalizePreviewConfigForSave,
-  validatePreviewConfig,
-  validatePreviewFolder,
-} from './recipe/preview-recipe';
+import { adaptPreviewConfigToFolder } from './configuration/move-config-to-folder';
 import {
   assertShellConfigApprovedForRun,
   BrowserWorkspaceShellApprovalPolicy,
   isShellConfigApproved,
-} from './recipe/shell-approval';
-import { createDefaultPreviewState } from './saved-preview';
+} from './configuration/shell-approval';
+import {
+  normalizePreviewConfigForSave,
+  validatePreviewConfig,
+  validatePreviewFolder,
+} from './configuration/validate-preview-config';
+import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
+import { addMissingPackageInstallation, addPackageInstallation } from './package-installation';
+import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
+import { createDefaultPreviewState } from './read-saved-preview';
 import { PreviewRuntimeManager } from './server/preview-runtime-manager';
 
 export interface PreviewServiceOptions extends EnvironmentValuesOptions {

@@ -10,9 +10,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import { isPortConflict } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { buildPreviewConfigFromToolParams } from './configuration/config-from-tool';
 import type { PreviewStartOptions } from './preview-operations';
 import type { PreviewService } from './preview-service';
-import { buildPreviewConfigFromToolParams } from './recipe/recipe-from-tool';
 
 /** Builds the state of a workspace's preview that agents receive. */
 function buildPreviewRuntimeState({

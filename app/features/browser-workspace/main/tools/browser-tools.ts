@@ -10,7 +10,7 @@ import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { GuestPageRegistry } from '../guest-contract';
 import type { PreviewService } from '../previews/preview-service';
 import type { TabsOwner, WorkspaceTabs } from '../workspace-tabs';
-import { OutdatedPages } from './old-pages';
+import { OutdatedPages } from './outdated-pages';
 import type { BrowserPageRuntime } from './page-runtime';
 import { browserContextError } from './tool-errors';
 import { type BrowserToolCase, createToolHandlers, type UntypedHandler } from './tool-handlers';

@@ -5,7 +5,7 @@ import type {
 import { isLoopbackUrl } from '../../../../shared/loopback-url';
 import { emptyBrowserError, normalizeAndValidateBrowserUrl } from '../../contract/browser-url';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { formatPreviewCommand } from '../previews/recipe/recipe-line';
+import { formatPreviewCommand } from '../previews/configuration/format-preview-command';
 import { type ToolTargets, validateInteractionUrl } from './tool-targets';
 
 const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : '');

@@ -14,8 +14,8 @@ import { type BrowserError, emptyBrowserError } from '../../contract/browser-url
 import type { ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTimeLimit, clampActionTimeout } from './action-time';
-import { changeField } from './authorised-change';
-import { enumContractValue, MOUSE_BUTTONS, PRESS_KEYS } from './contract-values';
+import { changeField } from './change-field';
+import { enumContractValue, MOUSE_BUTTONS, PRESS_KEYS } from './enum-values';
 import { createElementQuery, validateLocator } from './locators';
 import { PageAction } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';

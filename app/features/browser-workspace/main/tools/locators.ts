@@ -5,7 +5,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { BrowserError } from '../../contract/browser-url';
 import type { ElementQuery } from '../../contract/page-tools';
-import { enumContractValue, LOCATOR_KINDS } from './contract-values';
+import { enumContractValue, LOCATOR_KINDS } from './enum-values';
 import { browserToolError } from './tool-errors';
 
 /**

@@ -1,7 +1,7 @@
 import type { BrowserLocator } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import type { GuestContents, KeyboardInput, MouseInput } from '../../../../shell';
 import type { BrowserError } from '../../contract/browser-url';
-import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-notices';
+import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-messages';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { type ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
 import { belongsToSite } from './call-subject';

@@ -19,7 +19,7 @@ import {
   isBlankBrowserUrl,
   normalizeAndValidateBrowserUrl,
 } from '../../contract/browser-url';
-import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-notices';
+import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-messages';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { resolveCloudPreviewReference } from '../cloud-preview-references';
 import type { BrowserLoadResult } from '../guest-contract';

@@ -7,7 +7,7 @@ import type { GuestContents } from '../../../../shell';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
-import type { OutdatedPages } from './old-pages';
+import type { OutdatedPages } from './outdated-pages';
 import { addPageProblemToMessage } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
 import { captureSnapshotImage, type SnapshotImage } from './snapshot-image';

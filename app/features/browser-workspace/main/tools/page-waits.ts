@@ -7,7 +7,7 @@ import { type BrowserError, emptyBrowserError } from '../../contract/browser-url
 import type { LocatorProbe } from '../../contract/page-tools';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTimeLimit, clampActionTimeout } from './action-time';
-import { enumContractValue, LOAD_STATES, WAIT_CONDITIONS } from './contract-values';
+import { enumContractValue, LOAD_STATES, WAIT_CONDITIONS } from './enum-values';
 import {
   createElementQuery,
   isElementWaitCondition,

@@ -4,7 +4,7 @@ import {
   MOUSE_BUTTONS,
   PRESS_KEYS,
   WAIT_CONDITIONS,
-} from './contract-values';
+} from './enum-values';
 
 type Schema = Record<string, unknown>;
 

@@ -9,7 +9,7 @@ import { createUnavailablePreviewState, PreviewTools } from '../previews/preview
 import type { WorkspaceTabs } from '../workspace-tabs';
 import { getToolCallSubject } from './call-subject';
 import { ElementActions } from './element-actions';
-import type { OutdatedPages } from './old-pages';
+import type { OutdatedPages } from './outdated-pages';
 import { PageOperations } from './page-operations';
 import type { BrowserPageRuntime } from './page-runtime';
 import { PageSnapshots } from './page-snapshots';

@@ -20,12 +20,12 @@ import { createGithubSyncHandler } from '../github-sync/github-sync';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { createProjectFolder } from './create-project-folder';
-import { createRepositoryInChosenFolder } from './create-repository-here';
+import { createRepositoryInChosenFolder } from './create-repository-in-folder';
 import { downloadSharedProject } from './download-shared-project';
-import { recordProjectPath } from './former-place';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 import { pickProjectFolder } from './pick-project-folder';
 import { ACCESS_CHANGED, assertHasRepository, initializeProjectGit } from './project-git';
+import { recordProjectPath } from './project-location';
 import { ProjectOrigins } from './project-origins';
 import { joinErrorDetails } from './shared-checkout-failure';
 

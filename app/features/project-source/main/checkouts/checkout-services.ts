@@ -4,8 +4,8 @@ import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
 import type { MaterializeStarter } from '../starters/starter-source';
 import type { CommitDrafts } from '../workspace/actions/draft-commit';
-import type { ProjectChats } from './bring-chats-along';
 import type { GitHubAccess } from './github-connection';
+import type { ProjectChats } from './moved-project-chats';
 
 /** This computer's identity, and the user who is signed in on it. */
 interface DeviceSession {

@@ -12,14 +12,14 @@ import {
 } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import type { KnownFolder } from '../../../../shared/channels/session';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import { createProjectFolder } from './create-project-folder';
-import { createRepositoryInChosenFolder } from './create-repository-here';
+import { createRepositoryInChosenFolder } from './create-repository-in-folder';
 import { TestDesktop } from './desktop-fixture';
 import { pickProjectFolder } from './pick-project-folder';
 

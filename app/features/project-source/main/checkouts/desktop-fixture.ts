@@ -6,7 +6,7 @@ import type { ScriptedGitHub } from '../../../../../tests/github/scripted-github
 import type { MessageBoxOptions, ShellWindow } from '../../../../shell';
 import { createDesktopProjectAuthorization } from '../roots/project-root-authorization';
 import { createProjectRootRegistry } from '../roots/project-root-registry';
-import { rememberProjectRootUnderCleanupGuard } from '../roots/trust-fence';
+import { rememberProjectRootUnderCleanupGuard } from '../roots/trust-check';
 import type { CheckoutServices } from './checkout-services';
 import { ProjectOrigins } from './project-origins';
 

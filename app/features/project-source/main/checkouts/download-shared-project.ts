@@ -5,8 +5,8 @@ import type { SharedProjectRequest } from '../../contract/checkouts';
 import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
+import { confirmProgramsStartedByGit } from './confirm-folder-programs';
 import { captureDesktopSession, checked, type DesktopSession } from './desktop-scope';
-import { confirmProgramsStartedByGit } from './folder-programs';
 import type { SharedCheckoutAnswer } from './inspect-shared-checkout';
 import type { ProjectOrigins } from './project-origins';
 import {

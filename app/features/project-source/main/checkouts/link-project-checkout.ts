@@ -12,17 +12,17 @@ import type {
   GitHubRepositoryIdentity,
 } from '../../contract/checkouts';
 import { readProjectRoot, type TrustedProjectRoot } from '../files/trusted-project-root';
-import { updateChatsOfMovedProject } from './bring-chats-along';
 import {
   type CheckoutRegistrationFacts,
   isSameCheckout,
   resolveProjectCheckoutRegistration,
 } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
+import { confirmProgramsStartedByGit } from './confirm-folder-programs';
 import { captureDesktopSession, checked, type DesktopSession } from './desktop-scope';
-import { confirmProgramsStartedByGit } from './folder-programs';
-import { recordProjectPath } from './former-place';
 import { GithubIdentityError, readGhToken } from './github-identity';
+import { updateChatsOfMovedProject } from './moved-project-chats';
+import { recordProjectPath } from './project-location';
 import type { ProjectOrigins } from './project-origins';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 

@@ -13,12 +13,12 @@ import type { KnownFolder, PickedFolder } from '../../../../shared/channels/sess
 import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
-import { listNestedRepositories } from '../publishing/inner-repository';
+import { listNestedRepositories } from '../publishing/nested-repositories';
 import type { CheckoutServices } from './checkout-services';
-import { containsHomeFolder, findEnclosingRepository } from './create-repository-here';
-import { confirmProgramsStartedByGit } from './folder-programs';
-import { findFormerProjectPath } from './former-place';
+import { confirmProgramsStartedByGit } from './confirm-folder-programs';
+import { containsHomeFolder, findEnclosingRepository } from './create-repository-in-folder';
 import { ACCESS_CHANGED } from './project-git';
+import { findFormerProjectPath } from './project-location';
 import type { ProjectOrigins } from './project-origins';
 import { getNewProjectPath } from './projects-folder';
 

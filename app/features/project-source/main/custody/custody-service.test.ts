@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ManagedCustodyState } from '../../contract/custody';
 import { makeFolder } from '../project-fixture';
 import { UserHistoryError } from '../publishing/initialize-managed-checkout';
@@ -8,7 +8,7 @@ import type {
   CheckpointRequest,
   CheckpointResult,
 } from '../workspace/checkpoints/create-checkpoint';
-import type { BackupInput } from './backup-run';
+import type { BackupInput } from './back-up-folder';
 import { ForgeCustodyService, type ForgeCustodyServiceOptions } from './custody-service';
 import type { ForgeMintFailure, ForgeWriteToken } from './forge-custody-client';
 import type { CheckpointPushOutcome } from './push-checkpoint';

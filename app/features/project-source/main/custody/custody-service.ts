@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ManagedCustodyState } from '../../contract/custody';
-import type { BackupInput, BackupServices } from './backup-run';
+import type { BackupInput, BackupServices } from './back-up-folder';
 import type { Account } from './forge-custody-client';
 import { readBackupTimesOfChats } from './push-checkpoint';
 import { SavedFolders } from './saved-folders';

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
-import { STEP_TIMEOUT_MS } from '../../../../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../../../../tests/step-timeout';
 import { type Account, ForgeCustodyClient } from './forge-custody-client';
 
 const DAY_MS = 24 * 60 * 60_000;

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { SourceStorageProvider } from '../../contract/custody';
 import { makeFolder, makeRepository } from '../project-fixture';
-import type { BackupInput } from './backup-run';
+import type { BackupInput } from './back-up-folder';
 import { type ProjectBackupOptions, ProjectBackups } from './project-backups';
 
 const projectId = 'proj_0123456789ab';

@@ -3,14 +3,14 @@ import {
   CHECKPOINT_REF,
   getChatCheckpointRef,
 } from '../workspace/checkpoints/checkpoint-repository';
-import { affectsWholeProject, type BackupFailure, SHOWN_FAILURES } from './backup-failures';
 import {
   BackupAborted,
   type BackupInput,
   backUpFolder,
   type ProjectBackupServices,
   type SavedFolder,
-} from './backup-run';
+} from './back-up-folder';
+import { affectsWholeProject, type BackupFailure, SHOWN_FAILURES } from './backup-failures';
 
 /** The result of a folder's last backup. */
 interface KnownFolder extends SavedFolder {

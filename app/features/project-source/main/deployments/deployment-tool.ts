@@ -8,8 +8,8 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasGitEntry, isChatWorktree } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
-import { formatCommitSubjects } from '../publishing/name-commits';
-import { hasExternalRemote } from '../publishing/other-host';
+import { formatCommitSubjects } from '../publishing/commit-subjects';
+import { hasExternalRemote } from '../publishing/external-remotes';
 import { readStateForCommit } from '../publishing/publish-state';
 import {
   explainRemovedCommits,

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
 import { addTestProjectMember } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
@@ -12,10 +12,10 @@ import {
   type TestCaller,
   type TestService,
 } from '../../../../../local/cloud/test-service';
-import { pushBaseBranch } from '../custody/send-base-branch';
+import { pushBaseBranch } from '../custody/push-base-branch';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
-import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
+import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
+import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { DeploymentToolAdapter } from './deployment-tool';
 import { publishCurrentWorkspace, tryReadPublishPlan } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';

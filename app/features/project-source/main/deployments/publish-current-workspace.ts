@@ -17,7 +17,7 @@ import {
 } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { takeHookChangesNotice } from '../publishing/hook-changes';
-import { describeUnavailableSubmodules } from '../publishing/what-others-lack';
+import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
   checkUserCommitsBeforePush,
   type IsSent,
@@ -25,9 +25,9 @@ import {
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
-import { checkForApp, readPublishPlan } from './look-before-publish';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
+import { checkForApp, readPublishPlan } from './publish-plan';
 import { chooseSourceProvider, readPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 

@@ -8,7 +8,7 @@ import {
   getGitHubPushEnvironment,
   pushToGitHub,
 } from '../github-sync/sync-github-repository';
-import { findLastMergedCommit, wasInPullRequest } from '../merged-work/merged-head';
+import { findLastMergedCommit, wasInPullRequest } from '../merged-work/last-merged-commit';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
@@ -25,7 +25,7 @@ import {
   type DeploymentMerge,
   mergeIntoDeployedBranch,
   WorktreePromotionError,
-} from './promote-commit';
+} from './merge-into-deployed-branch';
 import { commitForPublishing } from './publishable-commit';
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;

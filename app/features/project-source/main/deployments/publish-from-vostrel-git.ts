@@ -1,11 +1,11 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
 import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
-import { findLastMergedCommit } from '../merged-work/merged-head';
+import { findLastMergedCommit } from '../merged-work/last-merged-commit';
+import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
 import { HAS_NEWER_COMMITS, publishSyncError } from '../publishing/push-failure';
-import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
 import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { PublishContext, PublishFromGitHost } from './deployment-source';
@@ -13,7 +13,7 @@ import {
   type DeploymentMerge,
   mergeIntoDeployedBranch,
   WorktreePromotionError,
-} from './promote-commit';
+} from './merge-into-deployed-branch';
 import { commitForPublishing } from './publishable-commit';
 import { PublishApiError } from './response-json';
 

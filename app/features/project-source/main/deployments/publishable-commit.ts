@@ -1,10 +1,10 @@
 import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
-import { type CommitErrors, readCommittableState } from '../publishing/commit-workspace';
+import { matchCommitMessageStyle } from '../publishing/commit-message-style';
+import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
-import { assertNoUncommittedSubmoduleChanges } from '../publishing/open-submodule';
-import { matchCommitMessageStyle } from '../publishing/plain-message';
 import { readStateForCommit } from '../publishing/publish-state';
+import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
 
 const REFUSALS: CommitErrors = {
   notRoot: () =>

@@ -1,7 +1,7 @@
 import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { GetManagedGitConnection } from '../custody/managed-connection';
-import type { GitHubRepositoryTarget } from '../github-sync/creation-receipt';
+import type { GitHubRepositoryTarget } from '../github-sync/created-repository-record';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { InstallationOptions } from './github-installation';
 

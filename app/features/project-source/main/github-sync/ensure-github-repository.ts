@@ -29,7 +29,7 @@ import {
   readRequestedRepositoryName,
   writeCreatedRepositoryRecord,
   writeRequestedRepositoryName,
-} from './creation-receipt';
+} from './created-repository-record';
 import {
   createGitHubRepository,
   createNameTakenError,

@@ -2,7 +2,7 @@ import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { GitHub, isGhInstalled, type User } from '../../../../../tests/github/github';
@@ -14,7 +14,7 @@ import type { GitHubCredentialSource } from '../custody/github/github-integratio
 import { createGitHubHome } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { storeBranchBase } from '../workspace/branch-base';
-import { copyCheckoutState } from '../workspace/worktrees/take-over-state';
+import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { createGitHubRepositoryForProject } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
 import { registerProjectRepositoryAgain } from './register-project-repository';

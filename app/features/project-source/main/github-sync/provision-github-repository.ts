@@ -14,7 +14,7 @@ import type { GitHubAccess } from '../checkouts/github-connection';
 import { type CustodyProbeFacts, gatherCustodyProbe } from '../custody/custody-probe';
 import { decideCustodyRoute } from '../custody/custody-route';
 import { resolveGithubPublishState } from '../publishing/github-publish-state';
-import type { GitHubRepositoryTarget } from './creation-receipt';
+import type { GitHubRepositoryTarget } from './created-repository-record';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { GithubRepositoryCreationError } from './github-repository-api';
 import { pushToGitHub } from './sync-github-repository';

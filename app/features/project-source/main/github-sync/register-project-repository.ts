@@ -3,7 +3,7 @@ import { readGitHubOrigin } from '../../../../../base/node/github-repository-nam
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import type { GitHubAccess } from '../checkouts/github-connection';
 import { lookupGithubRepositoryIdentity, readGhToken } from '../checkouts/github-identity';
-import type { GitHubRepositoryTarget } from './creation-receipt';
+import type { GitHubRepositoryTarget } from './created-repository-record';
 import { registerGithubSyncRepository } from './register-synced-repository';
 import { GitHubSyncError } from './sync-github-repository';
 

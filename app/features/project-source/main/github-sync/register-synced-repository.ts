@@ -5,7 +5,7 @@ import {
   type CheckoutDevice,
   resolveProjectCheckoutRegistration,
 } from '../checkouts/checkout-registration';
-import type { GitHubRepositoryTarget } from './creation-receipt';
+import type { GitHubRepositoryTarget } from './created-repository-record';
 import { GitHubSyncError } from './sync-github-repository';
 
 interface RepositoryRegistration {

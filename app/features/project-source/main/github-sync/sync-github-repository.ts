@@ -19,20 +19,20 @@ import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { addGhCredentialHelper } from '../custody/github/token-environment';
 import { createGitCommit } from '../publishing/commit';
-import { type CommitErrors, readCommittableState } from '../publishing/commit-workspace';
+import { matchCommitMessageStyle } from '../publishing/commit-message-style';
+import { commitWithDraft } from '../publishing/commit-with-draft';
+import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
 import {
   type GithubPublishState,
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
 import { takeHookChangesNotice } from '../publishing/hook-changes';
-import { findNestedRepositoryError } from '../publishing/inner-repository';
-import { commitWithDraft } from '../publishing/kept-message';
-import { matchCommitMessageStyle } from '../publishing/plain-message';
+import { findNestedRepositoryError } from '../publishing/nested-repositories';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
-import { describeUnavailableSubmodules } from '../publishing/what-others-lack';
+import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
   approveCommits,
   checkUserCommitsBeforePush,
@@ -40,7 +40,7 @@ import {
   findCommitsToAskAbout,
   prepareUserFilesForCommit,
 } from '../workspace/own-work/user-consent';
-import type { GitHubRepositoryTarget } from './creation-receipt';
+import type { GitHubRepositoryTarget } from './created-repository-record';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { mergeNewerCommits } from './merge-newer-commits';
 

@@ -12,7 +12,7 @@ import {
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
-import { closedPrStartPoint } from '../merged-work/fresh-start';
+import { closedPrStartPoint } from '../merged-work/closed-pr-start-point';
 import { withConversationGitMetadataLock } from '../workspace/actions/conversation-metadata';
 import {
   contextToMetadata,
@@ -25,16 +25,16 @@ import {
   type BoundWorktree,
   type ConversationBinding,
 } from '../workspace/worktrees/bind-worktree';
+import { mayChatChangeFiles } from '../workspace/worktrees/chat-write-access';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { assertMetadataSize, rememberLeftCheckout } from '../workspace/worktrees/checkout-history';
-import { mayChatChangeFiles } from '../workspace/worktrees/coding-place';
+import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import {
   createOrRepairWorktree,
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
 import { describeFilesForAgent } from '../workspace/worktrees/describe-files';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
-import { readHead } from '../workspace/worktrees/take-over-state';
 import {
   getRequiredText,
   getText,
@@ -42,7 +42,7 @@ import {
   HostOperationError,
   invalidArgument,
 } from './host-operation';
-import { UnboundWorktrees } from './left-worktrees';
+import { UnboundWorktrees } from './unbound-worktrees';
 
 export interface WorktreeOperationServices extends MoveServices {
   gitContextService: Pick<GitContextService, 'pullRequests'>;

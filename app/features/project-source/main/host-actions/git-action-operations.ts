@@ -9,7 +9,7 @@ import {
   runGitActionForProject,
 } from '../workspace/actions/run-git-action';
 import type { ConversationGitCalls } from '../workspace/git-context';
-import { createCheckoutChangeNotifier } from './checkout-news';
+import { createCheckoutChangeNotifier } from './checkout-change-notifier';
 import { getText, type HostOperation } from './host-operation';
 import { getMergeTarget, type PullRequestOperationServices } from './pull-request-operations';
 

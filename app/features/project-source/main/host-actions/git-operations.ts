@@ -7,7 +7,7 @@ import {
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
 import { fetchPinnedGitBranch, getRepositoryTransport } from '../custody/pinned-fetch';
-import { fastForward, fetchAndFastForward } from '../merged-work/follow-branch';
+import { fastForward, fetchAndFastForward } from '../merged-work/fast-forward';
 import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
@@ -15,7 +15,7 @@ import {
   draftForUnchangedFiles,
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
-import { commitWithDraft } from '../publishing/kept-message';
+import { commitWithDraft } from '../publishing/commit-with-draft';
 import { readGitPublishState, readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';

@@ -20,13 +20,13 @@ import {
 } from '../custody/repository-application';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
 import { findCheckout } from '../workspace/worktrees/checkout';
+import { getRequestingCollaborator } from './classify-operation';
 import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
+import { ChatWithoutFolderError, CollaboratorPermissions } from './collaborator-permissions';
+import type { AskHost } from './describe-operation';
 import { fileOperations } from './file-operations';
 import { createGitActionOperations, type GitActionServices } from './git-action-operations';
 import { createGitOperations } from './git-operations';
-import { getRequestingCollaborator } from './guest-deed';
-import { ChatWithoutFolderError, CollaboratorPermissions } from './guest-door';
-import type { AskHost } from './guest-question';
 import {
   getText,
   type HostOperation,

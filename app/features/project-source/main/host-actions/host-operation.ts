@@ -4,7 +4,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text';
-import type { CollaboratorAccess } from '../publishing/guest-view';
+import type { CollaboratorAccess } from '../publishing/collaborator-access';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 
 /** The data that the caller has sent. None of it has been checked. */

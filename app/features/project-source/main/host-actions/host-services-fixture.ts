@@ -1,6 +1,6 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { readProjectRoot } from '../files/trusted-project-root';
-import { hasExternalRemote } from '../publishing/other-host';
+import { hasExternalRemote } from '../publishing/external-remotes';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { GitContextService } from '../workspace/observation/git-context-service';

@@ -1,6 +1,6 @@
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import type { ReviewStep } from '../workspace/observation/checkpoint';
+import type { ReviewStep } from '../workspace/observation/review-step';
 import { storePullRequest } from './git-action-operations';
 import {
   getText,

@@ -1,5 +1,5 @@
 import { readManagedCheckout } from '../custody/managed-checkout';
-import { findPullRequestHost } from '../custody/pull-request-custody';
+import { findPullRequestHost } from '../custody/pull-request-host';
 import { getText, type HostPayload } from './host-operation';
 
 const CREATIONS = ['github.pr.create', 'git.action:create-pr'];

@@ -15,7 +15,7 @@ import {
   joinGitPath,
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
-import { isMergedIntoBase } from '../workspace/has-work-of';
+import { isMergedIntoBase } from '../workspace/merge-checks';
 import { readCarriedChanges } from '../workspace/own-work/carried-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import {
@@ -27,8 +27,8 @@ import {
   storeUncommittedVersions,
   updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
-import { type StashCommit, saveStashCommit } from '../workspace/worktrees/put-aside';
-import { isTemporaryWriteError, restorePartlyWrittenFiles } from './take-back-written';
+import { type StashCommit, saveStashCommit } from '../workspace/worktrees/stash-commit';
+import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
 
 const KEPT = 'Your files before merged work replaced them';
 

@@ -2,16 +2,16 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { useGitStartScript } from '../../../../../base/node/git/installed-git-fixture';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { useGitStartScript } from '../../../../../base/node/git/git-start-script-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
   startUnfinishedCommit,
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
-import { recordPendingUpdate } from './due-updates';
-import { applyPendingUpdates } from './follow-due-merges';
+import { applyPendingUpdates } from './apply-pending-updates';
+import { recordPendingUpdate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 let hosted: HostedChat;

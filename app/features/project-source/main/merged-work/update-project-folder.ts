@@ -13,21 +13,21 @@ import {
 } from '../../../../../base/node/git';
 import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
-import { isInSubmodule } from '../publishing/inner-repository';
+import { isInSubmodule } from '../publishing/nested-repositories';
 import { explainTemporaryFailure } from '../publishing/push-failure';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { readHead } from '../workspace/worktrees/take-over-state';
-import { removePendingUpdate } from './due-updates';
-import { describeFilesBlockingMerge } from './files-in-the-way';
-import { fastForward, fetchAndFastForward } from './follow-branch';
-import { updateSubmodules } from './follow-submodules';
+import { readHead } from '../workspace/worktrees/copy-checkout-state';
+import { fastForward, fetchAndFastForward } from './fast-forward';
+import { describeFilesBlockingMerge } from './files-blocking-merge';
 import { findMergeRemote } from './merge-remote';
+import { removePendingUpdate } from './pending-updates';
 import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
 import {
   isTemporaryWriteError,
   restorePartlyWrittenFiles,
   UNREPLACEABLE_FILE,
-} from './take-back-written';
+} from './restore-partial-merge';
+import { updateSubmodules } from './update-submodules';
 
 /** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =

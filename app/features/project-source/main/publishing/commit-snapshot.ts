@@ -12,7 +12,7 @@ import {
   runGit,
   splitAtNul,
 } from '../../../../../base/node/git';
-import { createNestedRepositoryMessage } from './inner-repository';
+import { createNestedRepositoryMessage } from './nested-repositories';
 
 const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];

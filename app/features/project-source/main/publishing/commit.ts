@@ -7,9 +7,9 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
-import type { CollaboratorAccess } from './guest-view';
-import { findNestedRepositoryError } from './inner-repository';
+import type { CollaboratorAccess } from './collaborator-access';
 import { removeLegacyHooks } from './legacy-hooks';
+import { findNestedRepositoryError } from './nested-repositories';
 import { readStateForCommit } from './publish-state';
 import { LONG_LISTS, WorkspaceCommit } from './workspace-commit';
 

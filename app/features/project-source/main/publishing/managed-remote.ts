@@ -1,5 +1,8 @@
 import { join } from 'node:path';
-import { getVostrelGitRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
+import {
+  getVostrelGitRepositoryPath,
+  sameRemote,
+} from '../../../../../base/common/vostrel-git-addresses';
 import {
   findGitFolder,
   findSettingValue,

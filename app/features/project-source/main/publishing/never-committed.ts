@@ -4,7 +4,7 @@ import {
   listWithGit,
   splitAtNul,
 } from '../../../../../base/node/git';
-import { listSubmodulesWithCarriedChanges } from './open-submodule';
+import { listSubmodulesWithCarriedChanges } from './submodule-changes';
 
 /** Matches a newly added and staged file in the output of `git status --porcelain=v2`. */
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;

@@ -4,9 +4,9 @@ import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
 import { draftForUnchangedFiles } from '../publishing/commit-snapshot';
-import { commitWithDraft } from '../publishing/kept-message';
-import { assertNoUncommittedSubmoduleChanges } from '../publishing/open-submodule';
+import { commitWithDraft } from '../publishing/commit-with-draft';
 import { readStateForCommit } from '../publishing/publish-state';
+import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
 import {
   draftGitCommitMessageForProject,
   type GenerateCommitDraft,

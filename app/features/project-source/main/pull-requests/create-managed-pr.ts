@@ -3,15 +3,15 @@ import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { managedGit } from '../custody/pinned-remote';
-import { tryMergeMainBranch } from '../merged-work/join-merged-work';
+import { tryMergeMainBranch } from '../merged-work/continue-after-merge';
 import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import { findMergedChatStart } from '../workspace/own-work/merged-chat-start';
-import type { ManagedHostClient } from './ask-managed-host';
 import type { PullRequestDraftServices } from './commit-for-pr';
+import type { ManagedHostClient } from './managed-host-client';
 import { convertManagedPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
 import { prepareManagedPr } from './prepare-managed-pr';
 import { createNoChangesError, draftPrText } from './pull-request-drafts';

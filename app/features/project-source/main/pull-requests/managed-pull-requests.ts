@@ -4,17 +4,17 @@ import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
 import { readAndVerifyBranch, readManagedCheckout } from '../custody/managed-checkout';
+import { pushBaseBranch } from '../custody/push-base-branch';
 import { repositoryApplicationSignal } from '../custody/repository-application';
-import { pushBaseBranch } from '../custody/send-base-branch';
+import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
-import { connectToVostrelGit } from '../publishing/ready-managed-checkout';
 import { explainRewrittenBranch } from '../publishing/replaced-commit';
 import type { BranchPullRequest, PullRequestService } from '../workspace/observation/pull-requests';
-import { ManagedHostClient, type ManagedHostOptions } from './ask-managed-host';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import { createManagedPr } from './create-managed-pr';
-import { runManagedReviewStep } from './managed-checkpoint';
+import { ManagedHostClient, type ManagedHostOptions } from './managed-host-client';
 import { convertManagedPr, findManagedMergeObstacle } from './managed-pull-request';
+import { runManagedReviewStep } from './managed-review-step';
 import { mergeManagedPr } from './merge-managed-pr';
 import {
   parsePullRequestFiles,

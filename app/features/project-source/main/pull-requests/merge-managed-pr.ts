@@ -1,8 +1,8 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
-import { recordPendingUpdate } from '../merged-work/due-updates';
+import { recordPendingUpdate } from '../merged-work/pending-updates';
 import { type MergePullRequest, NEW_COMMITS } from '../workspace/observation/pull-requests';
-import type { ManagedHostClient } from './ask-managed-host';
+import type { ManagedHostClient } from './managed-host-client';
 import { convertManagedPr, findManagedMergeObstacle, matchesPr } from './managed-pull-request';
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;

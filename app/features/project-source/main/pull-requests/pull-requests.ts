@@ -1,6 +1,6 @@
 import { createIpcFailure } from '../../../../shared/ipc-failure';
-import { findPullRequestHost } from '../custody/pull-request-custody';
-import { recordPendingUpdate } from '../merged-work/due-updates';
+import { findPullRequestHost } from '../custody/pull-request-host';
+import { recordPendingUpdate } from '../merged-work/pending-updates';
 import {
   describeProjectFolderUpdate,
   updateProjectFolder,

@@ -6,7 +6,7 @@ import {
   getTrustedPaths,
   loadInitialProjectPaths,
 } from './project-root-authorization';
-import { createTrustCheck } from './trust-fence';
+import { createTrustCheck } from './trust-check';
 
 export interface AccountFoldersOptions extends DesktopProjectAuthorizationOptions {
   /** Waits until there is an access token. Right after a start, the user can already use the window without one. */

@@ -13,7 +13,7 @@ import {
   rememberProjectRootUnderCleanupGuard,
   returnTrue,
   type TrustConditions,
-} from './trust-fence';
+} from './trust-check';
 
 const START_UP_WORKERS = 3;
 const FOLDER_TIMEOUT_MS = 15_000;

@@ -2,7 +2,7 @@ import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promise
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getWorktreesFolder } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { readProjectRoot } from '../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { createAccountFolderLoader } from './account-folders';
@@ -12,7 +12,7 @@ import {
   registerDesktopProjectPath,
 } from './project-root-authorization';
 import { createProjectRootRegistry, type ProjectRootRegistry } from './project-root-registry';
-import { rememberProjectRootUnderCleanupGuard } from './trust-fence';
+import { rememberProjectRootUnderCleanupGuard } from './trust-check';
 import { ProjectFolderMissingError } from './worktree-list';
 
 let folder: string;

@@ -1,5 +1,5 @@
 import { findSettingValue, parseGitSettings } from '../../../../../base/node/git';
-import { run } from './run';
+import { run } from './run-command';
 
 /**
  * Returns the name of the git setting that stores a branch's base. Git deletes the setting together with the branch.

@@ -1,5 +1,5 @@
 import { getBranchName, readCurrentBranch } from '../../../../../base/node/git';
-import { getOutputOrNull, run } from './run';
+import { getOutputOrNull, run } from './run-command';
 
 /** Returns whether the name is valid for certain, so that git needn't be asked. */
 const isPlainName = (name: string): boolean =>

@@ -3,9 +3,9 @@ import { getBranchName, isChatWorktree } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
-import { wasEverMergedIntoBase } from './has-work-of';
+import { wasEverMergedIntoBase } from './merge-checks';
 import { readChatStartCommit } from './own-work/chat-records';
-import { getOutputOrNull, run } from './run';
+import { getOutputOrNull, run } from './run-command';
 
 const GITHUB_TIMEOUT_MS = 5000;
 const GITHUB_ANSWER_LIFETIME_MS = 5 * 60_000;

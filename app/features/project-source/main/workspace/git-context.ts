@@ -6,8 +6,8 @@ import type {
 import type { ConversationGitMetadata, GitContext } from '../../contract/git-context';
 import { readCheckedOutBranch } from './branch-names';
 import { detectDefaultBranch } from './default-branch';
-import { canonicalFilesystemPath } from './project-admission';
-import { run } from './run';
+import { run } from './run-command';
+import { canonicalFilesystemPath } from './validate-project';
 
 export const NO_LOCAL_BRANCH = 'Check out a local branch before using git actions in Vostrel.';
 

@@ -15,7 +15,7 @@ import { type IsExcludedFolder, watchFolderTree } from '../files/folder-tree-wat
 import { Subscriptions } from '../files/subscriptions';
 import { toGitPath } from './diffs/relative-git-path';
 import { createCheckoutWatchFilter, isGitRelevantPath, isIrrelevantInGitFolder } from './git-paths';
-import { validateRegisteredProject } from './project-admission';
+import { validateRegisteredProject } from './validate-project';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
 /** Matches files with ignore rules. After a change, other folders may have to be watched. */

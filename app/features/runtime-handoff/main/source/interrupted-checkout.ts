@@ -7,7 +7,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../../base/node/private-file';
-import { restorePartlyWrittenFiles } from '../../../project-source/main/merged-work/take-back-written';
+import { restorePartlyWrittenFiles } from '../../../project-source/main/merged-work/restore-partial-merge';
 import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import { changedFrom } from './source-rules';

@@ -1,7 +1,7 @@
 import { rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { type ManagedRepositoryLocation, prepareManagedRepository } from './managed-repository';
 import { createTemporaryHome, write } from './source-fixture';
 import { createVostrelGitSourceHost } from './source-host';

@@ -1,11 +1,11 @@
 import { devNull } from 'node:os';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import {
   forgeRemoteUrl,
   getVostrelGitRepositoryPath,
   isProjectId,
-} from '../../../../../base/common/forge-remote';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { isRepositoryName } from '../../../../../base/common/repository-name';
+} from '../../../../../base/common/vostrel-git-addresses';
 import type { GitSetting } from '../../../../../base/node/git';
 import { throwHandoffError } from './handoff-error';
 

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import type { RepositoryPullRequestFile } from '../../../../features/project-source/contract/pull-requests';
 import { ErrorBanner, PanelSkeleton } from '../../../kit';
-import { formatCount } from '../../../kit/counted';
+import { formatCount } from '../../../kit/format-count';
 import { FileDiffSection } from '../../../transcript/files/diff-viewer';
 import { countPatchLineNumberDigits } from '../../../transcript/files/read-hunks';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';

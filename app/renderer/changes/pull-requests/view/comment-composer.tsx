@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { PersonAvatar } from '../../../identity/person-avatar';
 import { Button, Icon, Textarea } from '../../../kit';
-import { ignoreDoubleClickOutside } from '../../../kit/keep-second-press';
+import { ignoreDoubleClickOutside } from '../../../kit/ignore-second-press';
 
 const LONGEST_COMMENT = 65_536;
 

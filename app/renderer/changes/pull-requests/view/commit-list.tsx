@@ -1,8 +1,8 @@
 import { findOwnAvatarSeed, PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
-import { formatItemCount } from '../../../kit/counted';
+import { formatItemCount } from '../../../kit/format-count';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
-import { formatTimeAgo } from './age-text';
+import { formatTimeAgo } from './format-time-ago';
 
 const SHORT_ID = 8;
 

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { Badge, Button, ErrorBanner, PanelSkeleton } from '../../../kit';
 import type { PullRequestDetails } from '../use-pull-request';
 import type { Discussion, PullRequestComment } from '../use-pull-request-activity';
-import { formatTimeAgo } from './age-text';
 import { PullRequestCommentCard } from './comment-card';
 import { type Commenter, PullRequestCommentComposer } from './comment-composer';
+import { formatTimeAgo } from './format-time-ago';
 
 /** The draft of a comment, which all fields of a pull request share. */
 interface CommentDraft {

@@ -10,9 +10,9 @@ import {
   TabsList,
   TabsTrigger,
 } from '../../../kit';
-import { formatItemCount } from '../../../kit/counted';
-import type { PromptPassage } from '../../../regions';
-import { useStoredDraft } from '../../../services/kept-texts/use-kept-text';
+import { formatItemCount } from '../../../kit/format-count';
+import type { PromptPassage } from '../../../screen-interfaces';
+import { useStoredDraft } from '../../../services/kept-texts/use-stored-draft';
 import type { PullRequestDetails, PullRequestPlace } from '../use-pull-request';
 import { type PullRequestComment, usePullRequestActivity } from '../use-pull-request-activity';
 import { PullRequestFilesChanged } from './changed-files';

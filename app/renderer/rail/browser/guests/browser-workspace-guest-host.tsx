@@ -6,8 +6,8 @@ import {
 import { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
 import { BrowserWorkspaceWebview } from './browser-workspace-webview';
 import { type ForegroundTarget, type GuestHost, GuestHostContext } from './guest-host-context';
-import { useRunningWorkspaces } from './use-held-workspaces';
 import { type Size, usePageArea } from './use-page-area';
+import { useRunningWorkspaces } from './use-running-workspaces';
 import './browser-workspace-guest-host.css';
 
 /** The size of pages that haven't been visible yet. */

@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { BusyRing } from '../../../identity/busy-ring';
 import { Button, ErrorBanner, Icon } from '../../../kit';
-import { useLastValue } from '../../../kit/use-last-shown';
+import { useLastValue } from '../../../kit/use-last-value';
 import type {
   EnvironmentInventory,
   EnvironmentModule,

@@ -1,6 +1,6 @@
 import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteAndRemember } from '../deleted-here';
+import { deleteAndRemember } from '../deletions-in-this-window';
 import { withIdempotencyKey } from '../idempotency-key';
 import {
   apiPath,

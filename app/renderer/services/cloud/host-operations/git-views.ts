@@ -15,7 +15,7 @@ import {
   type Fields,
   parseChoice,
   parseEntries,
-} from './answer-fields';
+} from './response-fields';
 import { runHostOperation } from './run-host-operation';
 
 /** Git operations that read the checkout of a chat on another computer. */

@@ -1,7 +1,7 @@
 import { decodeText } from '../../decode-text';
-import { FOLDER_ELSEWHERE } from '../../links/open-if-folder';
+import { FOLDER_ELSEWHERE } from '../../links/open-linked-folder';
 import { decodeBase64Bytes } from '../bytes';
-import { asFields, asNumber, asText, type Fields } from './answer-fields';
+import { asFields, asNumber, asText, type Fields } from './response-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
 /** The maximum number of bytes that a host returns per request. */

@@ -1,11 +1,11 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { Conversation } from '../conversations/conversation';
 import { conversationRequests } from '../conversations/conversation-requests';
-import type { Fields } from './answer-fields';
 import {
   executeConversationHostOperation,
   type HostOperationOptions,
 } from './execute-host-operation';
+import type { Fields } from './response-fields';
 
 export interface HostOperationRequest {
   /** The operation's name in the protocol, such as `git.status`. */

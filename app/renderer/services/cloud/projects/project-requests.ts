@@ -5,7 +5,7 @@ import type {
 import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../navigation/chat-session-key';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteAndRemember } from '../deleted-here';
+import { deleteAndRemember } from '../deletions-in-this-window';
 import { readChatApiError } from '../errors/chat-api-error';
 import {
   apiPath,

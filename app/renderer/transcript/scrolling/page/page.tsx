@@ -13,7 +13,7 @@ import { useChatViewport, useViewportReady } from '../use-chat-viewport';
 import { useFindViewport } from '../use-find-viewport';
 import '../../../styles/index.css';
 import './page.css';
-import { createSampleRow, createSampleRows } from './plain-rows';
+import { createSampleRow, createSampleRows } from './sample-rows';
 
 const HISTORY_PAGE_SIZE = 20;
 

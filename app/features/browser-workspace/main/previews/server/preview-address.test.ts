@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { expect, it } from 'vitest';
 import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import type { PreviewConfig } from '../../../contract/previews';
-import { reconcilePreviewPort } from './preview-port-reconciliation';
+import { reconcilePreviewPort } from './preview-port-conflicts';
 import { checkHttpReady } from './preview-readiness';
 import {
   previewUsesAppReadiness,

@@ -15,19 +15,19 @@ import {
   type PreviewConfig,
   type PreviewRuntimeRecord,
 } from '../../../contract/previews';
-import { createDefaultPreviewState } from '../saved-preview';
-import {
-  findReportedPortsInUse,
-  type PrintedAddress,
-  PrintedAddressReader,
-} from './announced-place';
+import { createDefaultPreviewState } from '../read-saved-preview';
 import { addPortVariable } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { findExclusiveUrlOfProcess } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
-import { findPortForRestart, reconcilePreviewPort } from './preview-port-reconciliation';
+import { findPortForRestart, reconcilePreviewPort } from './preview-port-conflicts';
 import { type PreviewExit, PreviewProcess } from './preview-process';
 import { reportedPreviewUrl } from './preview-reported-url';
+import {
+  findReportedPortsInUse,
+  type PrintedAddress,
+  PrintedAddressReader,
+} from './printed-address';
 import { getReadinessTimeoutMs, waitForReady } from './wait-for-ready';
 
 export interface PreviewServerDependencies {

@@ -10,10 +10,10 @@ import {
   PREVIEW_TIMEOUT,
   type PreviewConfig,
 } from '../../../contract/previews';
-import type { PrintedAddress } from './announced-place';
 import { findExclusiveUrlOfProcess, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
+import type { PrintedAddress } from './printed-address';
 
 const PAUSE_MS = 100;
 const USUAL_TIMEOUT_MS = 30_000;

@@ -4,8 +4,8 @@ import type { NetworkEnvironment } from '../../../../../../base/node/git/network
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
 import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
 import { runProgram } from '../../../../../../base/node/run-program';
+import { findAddressesOfGitCommand } from './git-command-addresses';
 import type { GitHubCommandPurpose, GitHubCredentialSource } from './github-integration';
-import { findAddressesOfGitCommand } from './remote-of-command';
 import {
   addGhCredentialHelper,
   assertSupportedGitHubTransport,

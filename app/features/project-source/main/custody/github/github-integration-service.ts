@@ -21,8 +21,8 @@ import {
   type GitHubFacts,
   parseInstallationPageUrl,
 } from './describe-status';
+import { readGitHubCliStatus, readGitIdentityConfigured } from './gh-status';
 import type { GitHubCredentialScope, GitHubIntegration } from './github-integration';
-import { readGitHubCliStatus, readGitIdentityConfigured } from './local-probes';
 import { fetchAccountOfToken } from './personal-token';
 import type { GitHubProjectCredentials } from './project-credentials';
 import { type CurrentAccount, SavedConnection, usesGitHubApp } from './saved-connection';

@@ -1,10 +1,10 @@
 import { chmod, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { type GitHub, isGhInstalled } from '../../../../../../tests/github/github';
 import type { GitHubCommandCredential } from '../../custody/github/github-integration';
-import { closedPrStartPoint } from '../../merged-work/fresh-start';
+import { closedPrStartPoint } from '../../merged-work/closed-pr-start-point';
 import type { PullRequestService } from '../../workspace/observation/pull-requests';
 import { findCheckout } from '../../workspace/worktrees/checkout';
 import { createPullRequestService } from '../pull-requests';

@@ -3,7 +3,7 @@ import { isSameRepositoryName } from '../../../../../../base/common/repository-n
 import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
-import { tryMergeMainBranch } from '../../merged-work/join-merged-work';
+import { tryMergeMainBranch } from '../../merged-work/continue-after-merge';
 import { TRUNKS } from '../../publishing/github-publish-state';
 import { COMMIT_FIRST, publishPrWithDraft } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';

@@ -6,14 +6,14 @@ import {
   RepositoryFailure,
   type RepositoryFailureCode,
 } from 'vostrel-sidecar-runtime/repository/repository-failure';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { type GitHub, isGhInstalled } from '../../../../../../tests/github/github';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
-import { closedPrStartPoint } from '../../merged-work/fresh-start';
+import { closedPrStartPoint } from '../../merged-work/closed-pr-start-point';
 import { commitFile } from '../../project-fixture';
-import { recordCarriedChanges } from '../../publishing/open-submodule';
+import { recordCarriedChanges } from '../../publishing/submodule-changes';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
 import { GitContextService } from '../../workspace/observation/git-context-service';

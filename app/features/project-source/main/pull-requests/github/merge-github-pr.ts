@@ -2,7 +2,7 @@ import { isCommitId } from '../../../../../../base/common/commit-id';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
-import { recordPendingUpdate } from '../../merged-work/due-updates';
+import { recordPendingUpdate } from '../../merged-work/pending-updates';
 import { type MergePullRequest, NEW_COMMITS } from '../../workspace/observation/pull-requests';
 import type { GitHubHost } from './github-host';
 import { convertGitHubPullRequest, getPullRequestAddress } from './github-pull-request';

@@ -1,7 +1,7 @@
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import type { CollaboratorAccess } from '../../publishing/guest-view';
+import type { CollaboratorAccess } from '../../publishing/collaborator-access';
 import { draftPublicationCommit } from '../../publishing/publication-drafts';
 import { runGitForAllowedProject } from '../diffs/allowed-git';
 import { readGitDiff } from '../diffs/git-diffs';

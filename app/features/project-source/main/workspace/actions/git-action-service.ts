@@ -16,7 +16,7 @@ import type {
 } from '../../../contract/git-actions';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { Subscriptions } from '../../files/subscriptions';
-import { canCommitsLeaveComputer } from '../../publishing/other-host';
+import { canCommitsLeaveComputer } from '../../publishing/external-remotes';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';

@@ -4,11 +4,11 @@ import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 import { NO_LOCAL_BRANCH } from '../git-context';
-import type { GitContextService } from '../observation/git-context-service';
 import type {
   GitContextProgressSnapshot,
   GitContextSnapshot,
-} from '../observation/observe-checkout';
+} from '../observation/checkout-snapshot';
+import type { GitContextService } from '../observation/git-context-service';
 import { HOSTED_ELSEWHERE, PUSH_FIRST } from '../observation/pull-requests';
 
 const STATUS_UNAVAILABLE = 'Git status is unavailable.';

@@ -21,6 +21,7 @@ import type { ModelSelection } from '../../../../../shared/model-selection';
 import type { GitActionResult, GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { AllowedRoot } from '../../files/allowed-roots';
+import type { CollaboratorAccess } from '../../publishing/collaborator-access';
 import {
   createGitCommit,
   type EnsureStarterBaseline,
@@ -29,9 +30,8 @@ import {
   NOTHING_STAGED,
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
-import type { CollaboratorAccess } from '../../publishing/guest-view';
+import { commitWithDraft } from '../../publishing/commit-with-draft';
 import { takeHookChangesNotice } from '../../publishing/hook-changes';
-import { commitWithDraft } from '../../publishing/kept-message';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
@@ -41,7 +41,7 @@ import {
   PUSH_REFUSED,
 } from '../../publishing/push-failure';
 import { createRefusedPushErrorHandler } from '../../publishing/replaced-commit';
-import { describeUnavailableSubmodules } from '../../publishing/what-others-lack';
+import { describeUnavailableSubmodules } from '../../publishing/unavailable-submodules';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequestService } from '../observation/pull-requests';

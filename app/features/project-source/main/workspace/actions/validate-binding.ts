@@ -6,7 +6,7 @@ import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import { run } from '../run';
+import { run } from '../run-command';
 
 const GIT_BINDING_REPAIR_TIMEOUT_MS = 10_000;
 

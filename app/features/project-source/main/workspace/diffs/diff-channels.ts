@@ -5,7 +5,7 @@ import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import { type ProjectAdmission, validateRegisteredProject } from '../project-admission';
+import { type ProjectAdmission, validateRegisteredProject } from '../validate-project';
 import { revertProjectFile, stageProjectFile } from './file-actions';
 import { readGitDiff, readGitDiffFile, readGitDiffList, readGitDiffStatus } from './git-diffs';
 

@@ -3,13 +3,13 @@ import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import { findCheckoutProblem, isExplainedGitError } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { NO_LOCAL_BRANCH } from '../git-context';
-import { getConversationFolder } from './git-metadata';
 import {
   type GitContextProgressSnapshot,
   type GitContextSnapshot,
   readCheckoutSnapshot,
   type SnapshotServices,
-} from './observe-checkout';
+} from './checkout-snapshot';
+import { getConversationFolder } from './git-metadata';
 import {
   type GitContextPromptResult,
   markPrPromptContextStale,

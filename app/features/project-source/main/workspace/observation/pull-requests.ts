@@ -8,9 +8,9 @@ import type {
   RepositoryPullRequestFile,
   RepositoryPullRequestSummary,
 } from '../../../contract/pull-requests';
-import type { CollaboratorAccess } from '../../publishing/guest-view';
+import type { CollaboratorAccess } from '../../publishing/collaborator-access';
 import type { SuppliedText } from '../../publishing/pull-request-text';
-import type { CheckpointResult, ReviewStep } from './checkpoint';
+import type { CheckpointResult, ReviewStep } from './review-step';
 
 /** A request to create a pull request. A missing title or description is drafted automatically. */
 export interface CreatePullRequest extends SuppliedText {

@@ -2,13 +2,13 @@ import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from '../worktrees/carry-changes';
+import { readCopiedFileVersions } from '../worktrees/copied-file-versions';
 import {
   type FileVersions,
   filterFiles,
   type PendingWorktreeFiles,
   readUncommittedVersions,
 } from '../worktrees/file-versions';
-import { readCopiedFileVersions } from '../worktrees/versions-at-source';
 import { digestChangedLines } from './changed-lines';
 import { readChatRecordList, readChatStartCommit, writeChatRecord } from './chat-records';
 

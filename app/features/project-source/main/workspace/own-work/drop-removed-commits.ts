@@ -11,10 +11,10 @@ import {
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import { type GitCommitOptions, getMissingIdentityOptions } from '../../publishing/commit';
-import { formatCommitSubjects } from '../../publishing/name-commits';
+import { formatCommitSubjects } from '../../publishing/commit-subjects';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
-import { resetSubmodule } from '../worktrees/submodule-at-commit';
+import { resetSubmodule } from '../worktrees/reset-submodule';
 import { findUserCommits } from './user-commits';
 
 /** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */

@@ -6,7 +6,7 @@ import {
   runGit,
 } from '../../../../../../base/node/git';
 import type { AlreadyMergedWork } from '../../publishing/publication-drafts';
-import { wasEverMergedIntoBase } from '../has-work-of';
+import { wasEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from './chat-records';
 
 /** Finds the work that a chat began with, if the base branch has it as other commits, for example after a rebase. */

@@ -9,8 +9,8 @@ import {
   storeUncommittedVersions,
   updateIndexFromFolder,
 } from '../worktrees/file-versions';
-import { type StashCommit, saveStashCommit } from '../worktrees/put-aside';
-import { isSubmodule, resetSubmodule } from '../worktrees/submodule-at-commit';
+import { isSubmodule, resetSubmodule } from '../worktrees/reset-submodule';
+import { type StashCommit, saveStashCommit } from '../worktrees/stash-commit';
 import { isDeleted, type UserFile } from './user-files';
 
 const STASH_TITLE = 'Files that were left out of a chat’s work';

@@ -9,7 +9,7 @@ import {
 import { CREATES_COMMIT } from '../../publishing/replaced-commit';
 import { findStarterCommit } from '../../starters/starter-baseline';
 import { readCheckedOutBranch } from '../branch-names';
-import { readHead } from '../worktrees/take-over-state';
+import { readHead } from '../worktrees/copy-checkout-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findCommitsMissingFrom } from './changed-lines';
 import { getChatHeadRefs, readChatStartCommit } from './chat-records';

@@ -1,14 +1,14 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import { readProjectRoot } from '../../files/trusted-project-root';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { hasExternalRemote } from '../../publishing/other-host';
+import { hasExternalRemote } from '../../publishing/external-remotes';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
-import { copyCheckoutState } from '../worktrees/take-over-state';
+import { copyCheckoutState } from '../worktrees/copy-checkout-state';
 import { checkUserCommitsBeforePush } from './user-consent';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];

@@ -3,11 +3,11 @@ import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
-import { formatCommitSubjects, MAX_NAMED_COMMITS } from '../../publishing/name-commits';
-import { hasExternalRemote } from '../../publishing/other-host';
+import { formatCommitSubjects, MAX_NAMED_COMMITS } from '../../publishing/commit-subjects';
+import { hasExternalRemote } from '../../publishing/external-remotes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
-import { isSubmodule } from '../worktrees/submodule-at-commit';
+import { isSubmodule } from '../worktrees/reset-submodule';
 import { approveFiles, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
 import { readLeftOutFiles, writeLeftOutFiles } from './chat-records';
 import { getRebaseCommand } from './drop-removed-commits';

@@ -2,9 +2,9 @@ import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { addLocalIgnoreRules } from '../../../../../../base/node/git';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
-import { copyCheckoutState } from '../worktrees/take-over-state';
+import { copyCheckoutState } from '../worktrees/copy-checkout-state';
 import { readAllCarriedChanges } from './carried-files';
 import { removeUserFiles } from './remove-user-files';
 import { findUnchangedUserFiles, findUserFiles } from './user-files';

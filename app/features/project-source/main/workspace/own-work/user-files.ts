@@ -3,14 +3,14 @@ import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
+import { readHead } from '../worktrees/copy-checkout-state';
 import {
   filterFiles,
   getContentId,
   readUncommittedVersions,
   STATUS,
 } from '../worktrees/file-versions';
-import { isSubmodule } from '../worktrees/submodule-at-commit';
-import { readHead } from '../worktrees/take-over-state';
+import { isSubmodule } from '../worktrees/reset-submodule';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { type CarriedChanges, readAllCarriedChanges, readCarriedLines } from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';

@@ -26,7 +26,7 @@ import type {
 import type { GitContext } from '../../../contract/git-context';
 import { validateBranchName } from '../branch-names';
 import { buildLocalContext } from '../git-context';
-import { run } from '../run';
+import { run } from '../run-command';
 
 const LOCAL = 'refs/heads/';
 

@@ -18,10 +18,10 @@ import {
   splitAtNul,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { recordCarriedChanges } from '../../publishing/open-submodule';
 import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
+import { recordCarriedChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath, joinGitPath } from '../checkpoints/checkpoint-git';
-import { run } from '../run';
+import { run } from '../run-command';
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const FILES_AT_ONCE = 16;

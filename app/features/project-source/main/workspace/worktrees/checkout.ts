@@ -11,7 +11,7 @@ import {
   returnOnGitError,
 } from '../../../../../../base/node/git';
 import { HostOperationError } from '../../host-actions/host-operation';
-import { run } from '../run';
+import { run } from '../run-command';
 import { listWorktrees } from './branches';
 
 /** One of a repository's checkouts: its main checkout or a linked worktree. */

@@ -22,7 +22,7 @@ import {
 import { makeFolder } from '../../../../../../base/node/make-folder';
 import { DISK_FULL, reportsFullLocalDisk } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
-import { applyPendingUpdates } from '../../merged-work/follow-due-merges';
+import { applyPendingUpdates } from '../../merged-work/apply-pending-updates';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { waitForMainBranchSetup } from '../../publishing/initialize-managed-checkout';
 import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
@@ -32,19 +32,16 @@ import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
 import { toGitPath } from '../diffs/relative-git-path';
 import { deleteChatRecords, moveChatRecords, saveChatStartCommit } from '../own-work/chat-records';
+import { run } from '../run-command';
 import {
   canonicalFilesystemPath,
   type ProjectAdmission,
   validateRegisteredProject,
-} from '../project-admission';
-import { run } from '../run';
+} from '../validate-project';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
-import { copyIgnoredHooks, findProjectHooks, type ProjectHooks } from './bring-hooks';
 import { addSubmodulesToWorktree, checkOutFiles, runAsCheckout } from './carry-changes';
 import { readCheckoutPaths } from './checkout';
 import { runPostCheckoutHook } from './checkout-hook';
-import { makeFirstCommit } from './first-commit';
-import { pruneLostWorktree } from './forget-worktree';
 import {
   type CheckoutHead,
   type CheckoutState,
@@ -52,7 +49,10 @@ import {
   findBisectedCommit,
   readCheckoutState,
   readHead,
-} from './take-over-state';
+} from './copy-checkout-state';
+import { copyIgnoredHooks, findProjectHooks, type ProjectHooks } from './copy-hooks';
+import { makeFirstCommit } from './first-commit';
+import { pruneLostWorktree } from './prune-worktree';
 import {
   buildRandomWorktreeBranchName,
   type PickIndex,

@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { copyCheckoutState } from './copy-checkout-state';
 import { describeFilesForAgent } from './describe-files';
-import { copyCheckoutState } from './take-over-state';
 
 it("the notes for an agent name the user's uncommitted changes and the repositories that its worktree lacks", async () => {
   const project = join(await makeFolder(onTestFinished), 'shop');

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { hasGitEntry, isChatWorktree } from '../../../../../../base/node/git';
-import { listNestedRepositories } from '../../publishing/inner-repository';
+import { listNestedRepositories } from '../../publishing/nested-repositories';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from '../own-work/carried-files';
-import { findBisectedCommit, readHead } from './take-over-state';
+import { findBisectedCommit, readHead } from './copy-checkout-state';
 
 const MOST_NAMES = 30;
 

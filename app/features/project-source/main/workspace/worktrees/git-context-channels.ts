@@ -5,7 +5,7 @@ import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { buildLocalContext } from '../git-context';
-import { validateRegisteredProject } from '../project-admission';
+import { validateRegisteredProject } from '../validate-project';
 import {
   listGitBranchesForProject,
   summariseGitBranch,

@@ -11,7 +11,7 @@ import {
   fetchConversationForWorktreeReconciliation,
   persistConversationGitMetadata,
 } from '../git-context';
-import { validateRegisteredProject } from '../project-admission';
+import { validateRegisteredProject } from '../validate-project';
 import { activateConversationWorktree } from './activate-worktree';
 import { assignWorktreeToConversation, type ConversationBinding } from './bind-worktree';
 import { rememberLeftCheckout } from './checkout-history';

@@ -10,8 +10,8 @@ import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PrepareExecutionWorkspaceRequest } from '../../../contract/checkouts';
 import type { ConversationGitMetadata, GitContext } from '../../../contract/git-context';
 import { buildLocalContext, contextToMetadata } from '../git-context';
-import { validateRegisteredProject } from '../project-admission';
-import { run } from '../run';
+import { run } from '../run-command';
+import { validateRegisteredProject } from '../validate-project';
 import { ensureSafeCheckout, listWorktrees } from './branches';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 

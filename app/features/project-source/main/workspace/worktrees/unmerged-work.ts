@@ -2,7 +2,7 @@ import { runGit } from '../../../../../../base/node/git';
 import type { UnmergedWork } from '../../../contract/branches';
 import { readGitPublishState } from '../../publishing/publish-state';
 import { validateBranchName } from '../branch-names';
-import { isMergedIntoBase } from '../has-work-of';
+import { isMergedIntoBase } from '../merge-checks';
 import { resolveBranchStartPoint } from './branches';
 
 /** Returns the commits and uncommitted changes of a worktree that aren't in its base branch yet. */

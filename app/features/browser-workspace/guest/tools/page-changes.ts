@@ -1,0 +1,30 @@
+import type { PageOutcome } from '../../contract/page-tools';
+import '../mutation-authorizer';
+
+/**
+ * Returns whether the tool call may still change the page. It is checked before each change, because the call may have
+ * been canceled in the meantime.
+ */
+export const isChangeAuthorized = (token: string | undefined): boolean =>
+  token !== undefined && globalThis.__vostrelMutation?.authorize(token) === true;
+
+export const failed = (matchCount: number, code: string, message: string): PageOutcome => ({
+  status: 'error',
+  matchCount,
+  values: [],
+  code,
+  message,
+});
+
+export const pending = (matchCount: number, lost = ''): PageOutcome => ({
+  status: 'pending',
+  matchCount,
+  values: [],
+  lost,
+});
+
+/** Dispatches the events that a change by the user would cause. */
+export function dispatchChangeEvents(element: Element): void {
+  element.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+}

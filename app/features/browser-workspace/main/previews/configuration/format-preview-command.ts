@@ -1,0 +1,23 @@
+import { relative } from 'node:path';
+import { formatLaunchCommand } from '../../../../../../base/common/quote-for-shell';
+import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
+import { adaptPreviewConfigToFolder } from './move-config-to-folder';
+
+/**
+ * Returns the command that a preview runs, as text for users, or an empty string without a configuration. The text
+ * stays the same when the chat moves to a folder of its own.
+ */
+export function formatPreviewCommand({
+  previewConfig: config,
+  canonicalProjectPath: root,
+}: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'canonicalProjectPath'>): string {
+  if (!config) return '';
+  const { cwd, env = {}, shell } = config;
+  const folder = relative(root ?? cwd, cwd);
+  if (shell?.enabled) {
+    const isPlain = !folder && Object.keys(env).length === 0;
+    return isPlain ? shell.command : formatLaunchCommand(['sh', '-c', shell.command], env, folder);
+  }
+  const { command, args } = adaptPreviewConfigToFolder(config, cwd, '.');
+  return formatLaunchCommand([command, ...args], env, folder);
+}

@@ -1,0 +1,56 @@
+import { execFileSync } from 'node:child_process';
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { makeFolder } from '../../../project-source/main/project-fixture';
+import type { PreviewConfig } from '../../contract/previews';
+import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { addMissingPackageInstallation, addPackageInstallation } from './package-installation';
+
+it('a preview installs missing packages in their locked versions before it starts', async () => {
+  const home = await makeFolder(onTestFinished);
+  const project = join(home, "Ada's shop");
+  const cwd = join(project, 'web');
+  await mkdir(cwd, { recursive: true });
+  const npm = join(home, 'npm');
+  await writeFile(npm, '#!/bin/sh\necho "$PWD: $*"\n');
+  await chmod(npm, 0o755);
+  const recipe: PreviewConfig = {
+    version: 1,
+    cwd,
+    command: '/usr/bin/env',
+    args: ['npm', 'run', 'dev'],
+    expectedUrl: 'http://127.0.0.1:3000/',
+    readinessCheck: { type: 'http' },
+  };
+  await expect(addPackageInstallation(recipe, project)).rejects.toThrow('Commit a npm lockfile');
+  await writeFile(join(project, 'package-lock.json'), '{}');
+  const { command, args, readinessCheck } = await addPackageInstallation(recipe, project);
+  const env = { PATH: `${home}:${process.env.PATH}` };
+  const run = (more = {}) =>
+    execFileSync(command, args, { cwd, env: { ...env, ...more }, encoding: 'utf8' })
+      .trim()
+      .split('\n');
+  expect(run({ VOSTREL_SECOND_TRY: 'true' })).toEqual([`${cwd}: run dev`]);
+  expect(run()).toEqual([
+    'Installing saved preview dependencies…',
+    `${project}: ci --no-audit --no-fund`,
+    `${cwd}: run dev`,
+  ]);
+  expect(readinessCheck.timeoutMs).toBe(330_000);
+
+  const moved = { hasMovedPreview: true, canonicalProjectPath: project } as BrowserWorkspaceRecord;
+  // An installation that was interrupted has left only some of the packages.
+  const packages = join(project, 'node_modules');
+  await mkdir(join(packages, 'vite'), { recursive: true });
+  expect(await addMissingPackageInstallation(moved, recipe)).toMatchObject({ command: '/bin/sh' });
+  await writeFile(join(packages, '.package-lock.json'), '{}');
+  expect(await addMissingPackageInstallation(moved, recipe)).toBe(recipe);
+
+  await expect(addPackageInstallation(recipe, cwd)).rejects.toThrow('lockfile');
+  await expect(addPackageInstallation({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');
+  const python = { ...recipe, command: '/usr/bin/python3' };
+  expect(await addPackageInstallation(python, project)).toMatchObject({
+    command: '/usr/bin/python3',
+  });
+});

@@ -1,0 +1,52 @@
+import {
+  assertNoUncommittedWorkWouldBeLost,
+  GIT_HOOK_TIMEOUT_MS,
+  hasGitCommandSucceeded,
+  runGit,
+} from '../../../../../base/node/git';
+import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
+import type { PinnedRemote } from '../custody/pinned-remote';
+import { readHead } from '../workspace/worktrees/copy-checkout-state';
+import { fastForwardAndRemoveSubmodules } from './former-submodules';
+import { fastForwardKeepingSecretFiles } from './keep-private-files';
+
+/** Moves a checkout forward from its current commit to a later one. */
+type MoveForward = (root: string, commit: string) => Promise<unknown>;
+
+/** Fast-forwards with git, which fails if this would overwrite a changed file. */
+export const fastForward: MoveForward = async (root, commit) => {
+  await assertNoUncommittedWorkWouldBeLost(root, commit);
+  // Without `--quiet`, git lists all changed files, which can be more output than is allowed.
+  const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
+  return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+};
+
+/**
+ * Fetches the branch that is checked out from exactly this address, and fast-forwards the checkout. With `lastCommit`,
+ * doesn't go beyond that commit, even if newer ones were pushed. The caller must hold the checkout's lock.
+ */
+export async function fetchAndFastForward(
+  root: string,
+  remote: PinnedRemote,
+  branch: string,
+  moveForward = fastForward,
+  lastCommit: string | null = null,
+): Promise<void> {
+  const before = await readHead(root);
+  const fetched = await fetchPinnedGitBranch(root, remote, branch);
+  const commit =
+    lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
+  const isThere = ['merge-base', '--is-ancestor', commit, fetched];
+  if (lastCommit && !(await hasGitCommandSucceeded(runGit(isThere, root)))) {
+    throw new Error('The branch has changed since the host was asked. Try again.');
+  }
+  const now = await readHead(root);
+  if (now.branch !== before.branch || now.commit !== before.commit) {
+    throw new Error(
+      'The checkout changed while fetching. Inspect Git status before pulling again.',
+    );
+  }
+  await fastForwardKeepingSecretFiles(root, commit, () =>
+    fastForwardAndRemoveSubmodules(root, commit, () => moveForward(root, commit)),
+  );
+}

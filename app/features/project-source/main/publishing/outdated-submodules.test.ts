@@ -1,0 +1,76 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
+import { prepareFolderForGit } from '../../../../../local/agent-runtime/tools/prepare-for-git';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
+import { commitWorkspaceChanges } from './commit';
+import { readStateForCommit } from './publish-state';
+
+let project: string;
+let chat: string;
+const inChat = (...args: string[]) => runGit(args, chat);
+const inLibrary = (...args: string[]) => runGit(args, join(chat, 'lib'));
+const named = (commit = 'HEAD') => inChat('rev-parse', `${commit}:lib`);
+const commit = () => commitWorkspaceChanges(chat, 'Work');
+
+/** Waits for more than a second, because git's reflog has only whole seconds. */
+const later = () => new Promise((resolve) => setTimeout(resolve, 1100));
+
+/** Creates a chat with a submodule, and then updates the submodule on the main branch. */
+beforeEach(async () => {
+  const folder = await makeFolder(onTestFinished);
+  const source = join(folder, 'library');
+  project = join(folder, 'shop');
+  chat = join(folder, 'shop-vostrel-worktrees', 'chat');
+  for (const repository of [source, project]) {
+    await mkdir(repository);
+    await makeRepository(repository);
+    await setGitIdentity(repository);
+  }
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', source, 'lib'];
+  await runGit(add, project);
+  await commitFile(project, 'page.txt', 'old');
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat], project);
+  await copyCheckoutState(project, chat);
+  await commitFile(join(project, 'lib'), 'new.txt', 'new');
+  await commitFile(project, 'page.txt', 'new');
+  await later();
+});
+
+it("a commit after a merge keeps the submodule's newer version, although git itself hasn't updated it", async () => {
+  await inChat('merge', '-q', 'main');
+  expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
+  expect(await inLibrary('rev-parse', 'HEAD')).toBe(await named('main'));
+
+  await inLibrary('checkout', '-q', 'HEAD^');
+  await writeFile(join(chat, 'work.txt'), 'done');
+  expect(await commit()).toMatchObject({ success: true });
+  // After the merge, the user has checked out the older version again, so this one is committed.
+  expect(await named()).toBe(await named('main^'));
+});
+
+it("a commit keeps a submodule's newer version if an agent has resolved a merge conflict", async () => {
+  await commitFile(chat, 'page.txt', 'other');
+  await inChat('merge', '-q', 'main').catch(() => {});
+  await writeFile(join(chat, 'page.txt'), 'both');
+  const command = 'git add -A && git commit -qm Merge';
+  const { end } = await prepareFolderForGit(command, chat);
+  await inChat('add', '-A');
+  await inChat('commit', '-qm', 'Merge');
+  await end();
+  expect(await named()).toBe(await named('main'));
+});
+
+it("a merge keeps a chat's own version of a submodule, even if the chat's commit was undone", async () => {
+  await commitFile(join(chat, 'lib'), 'own.txt', 'own');
+  const own = await inLibrary('rev-parse', 'HEAD');
+  await commit();
+  await later();
+  await inChat('reset', '-q', 'HEAD^');
+  expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
+  await inChat('merge', '-q', 'main');
+  await commit();
+  expect(await named()).toBe(own);
+});

@@ -1,0 +1,115 @@
+import { isRecord } from '../../../../../base/common/is-record';
+import { readAndVerifyBranch } from '../custody/managed-checkout';
+import { managedGit } from '../custody/pinned-remote';
+import { readStateForCommit } from '../publishing/publish-state';
+import { readRemoteHead } from '../publishing/remote-head';
+import type { PullRequestService } from '../workspace/observation/pull-requests';
+import {
+  assertValidReviewedCommit,
+  type CheckpointResult,
+  createFindingsComment,
+  findFindingsComment,
+  type ReviewComment,
+  type ReviewStep,
+} from '../workspace/observation/review-step';
+import type { ManagedHostClient } from './managed-host-client';
+import { convertManagedPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
+
+const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
+
+async function readComments(host: ManagedHostClient, number: number): Promise<ReviewComment[]> {
+  const listed = await host.ask({ action: 'comments.list', number });
+  if (!Array.isArray(listed)) throw new Error('Vostrel Git returned an invalid comment list.');
+  return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
+}
+
+/**
+ * Creates or updates the comment with the review's findings. Succeeds if the comment was written although the response
+ * was lost.
+ */
+async function writeComment(
+  host: ManagedHostClient,
+  number: number,
+  body: string,
+  marked: ReviewComment | undefined,
+): Promise<void> {
+  const comment = { number, body, ...(marked && { comment_id: marked.id }) };
+  try {
+    await host.ask({ action: 'comments.upsert', ...comment });
+  } catch (error) {
+    const now = await readComments(host, number);
+    if (!now.some((one) => one.body === body)) throw error;
+  }
+}
+
+async function open(
+  { checkout }: ManagedHostClient,
+  request: ReviewStep,
+  create: PullRequestService['create'],
+): Promise<CheckpointResult> {
+  const created = await create(checkout.root, { ...request, requireAlreadyPushed: true });
+  if (!created.success || !created.pr) {
+    throw new Error(created.success ? 'PR creation failed.' : created.error);
+  }
+  const { pr, existing = false, metadataUpdated = false } = created;
+  const { number, url, urlAliases = [], headSha: sha = '' } = pr;
+  const { repository } = checkout;
+  return { number, url, urlAliases, sha, repository, reused: existing, metadataUpdated };
+}
+
+/** Runs one step of the cloud service's code review for a pull request on Vostrel Git. */
+export async function runManagedReviewStep(
+  host: ManagedHostClient,
+  request: ReviewStep,
+  create: PullRequestService['create'],
+): Promise<CheckpointResult> {
+  const { action, baseBranch: base, number, previousSha, reviewedSha } = request;
+  if (action === 'open') return open(host, request, create);
+
+  const { repository, remote, root } = host.checkout;
+  const branch = await readAndVerifyBranch(root, request.branch);
+  if (!number) throw new Error('A valid PR number is required.');
+  const pr = await host.read(number);
+  const target = { repository, branch, base };
+  const { headSha: head = '', ...info } = convertManagedPr(pr, repository);
+  if (!matchesPr(pr, target) || !isOpenAtCommit(pr, target, head)) {
+    throw new Error('The open Vostrel Git PR no longer matches this branch.');
+  }
+  const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
+  const { localHeadSha: local, hasChanges } = await readStateForCommit(root);
+  const isPushed = !hasChanges && remoteHead !== '' && remoteHead === local;
+  if (action === 'sync') {
+    if (!isPushed || head !== local || previousSha === local) {
+      throw new Error('The remediation has not been pushed to this PR.');
+    }
+    const { url, urlAliases } = info;
+    return { number, url, urlAliases, sha: local, repository };
+  }
+
+  const comments = await readComments(host, number);
+  const marked = findFindingsComment(comments);
+  if (action === 'read_findings') return { number, sha: head, findings: marked?.body ?? '' };
+
+  assertValidReviewedCommit(request);
+  if (action !== 'record_findings' || !remoteHead || (!previousSha && !isPushed)) {
+    throw new Error('Commit and push all branch changes before recording findings.');
+  }
+  if (previousSha) {
+    if (head !== reviewedSha && head !== remoteHead) {
+      throw new Error('The earlier reviewed PR head could not be verified.');
+    }
+    await managedGit(root, ['merge-base', '--is-ancestor', reviewedSha, remoteHead]);
+  } else if (head !== remoteHead || head !== reviewedSha) {
+    throw new Error(HEAD_CHANGED);
+  }
+  const recorded = { number, sha: local ?? '', recorded: true } as const;
+  if (request.findings.length === 0 && !marked) return { ...recorded, skipped: true };
+
+  const body = createFindingsComment(request, remoteHead);
+  const current = await host.read(number);
+  const heads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
+  if (!heads.some((commit) => isOpenAtCommit(current, target, commit)))
+    throw new Error(HEAD_CHANGED);
+  await writeComment(host, number, body, marked);
+  return { ...recorded, updated: marked !== undefined };
+}

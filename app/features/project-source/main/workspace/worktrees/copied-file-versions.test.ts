@@ -1,0 +1,33 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
+import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { readCopiedFileVersions } from './copied-file-versions';
+import { readUncommittedVersions } from './file-versions';
+
+it("the version of a copied file is returned only if the file doesn't change in the meantime", async () => {
+  const project = await makeFolder(onTestFinished);
+  await makeRepository(project);
+  await setGitIdentity(project);
+  for (const name of ['begun.ts', 'gone.ts']) await commitFile(project, name, 'old');
+  await writeFile(join(project, 'begun.ts'), 'half done');
+  await rm(join(project, 'gone.ts'));
+  const commit = await runGit(['rev-parse', 'HEAD'], project);
+  const names = ['begun.ts', 'gone.ts'];
+  let finishCopy = () => {};
+  const copied = new Promise<void>((resolve) => {
+    finishCopy = resolve;
+  });
+  const read = (whenThere?: Promise<void>) =>
+    readCopiedFileVersions(project, names, { commit, whenThere });
+
+  const late = read(copied);
+  const versions = await readUncommittedVersions(project, names);
+  expect([...versions.keys()]).toEqual(names);
+  expect(await Promise.all([read(), read()])).toEqual([versions, versions]);
+  await writeFile(join(project, 'begun.ts'), 'more done');
+  finishCopy();
+  expect(await late).toBeNull();
+  expect(await read()).not.toEqual(versions);
+});

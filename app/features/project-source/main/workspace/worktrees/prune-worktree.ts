@@ -1,0 +1,20 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { run } from '../run-command';
+import { listLinkedWorktrees } from './linked-worktrees';
+
+/**
+ * Removes git's record of a worktree whose folder is missing, so that its branch can be checked out elsewhere. Doesn't
+ * use `git worktree prune`, because that would also remove worktrees on disks that are only disconnected.
+ */
+export async function pruneLostWorktree(folder: string, worktree: string): Promise<void> {
+  if (!existsSync(worktree)) {
+    await run('git', ['worktree', 'remove', '--force', worktree], folder);
+    return;
+  }
+  // Deletes git's record directly, because `git worktree remove` fails without a link to the repository.
+  const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
+  const lost = listLinkedWorktrees(common).find(({ path }) => path === worktree);
+  if (lost) await rm(lost.gitFolder, { recursive: true, force: true });
+}

@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+import {
+  checkOutSubmodule,
+  hasGitEntry,
+  returnOnGitError,
+  runGit,
+} from '../../../../../../base/node/git';
+import { removeTree } from '../../../../../../base/node/remove-tree';
+import { decodeGitPath } from '../checkpoints/checkpoint-git';
+import { listGitPaths } from './carry-changes';
+import { gitIn, STATUS, storeUncommittedVersions } from './file-versions';
+import { type StashCommit, saveStashCommit } from './stash-commit';
+
+const SUBMODULE_MODE = '160000';
+export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
+
+const KEPT = 'Work in a submodule that was left out of a chat';
+
+/**
+ * Keeps a chat's changes to a submodule before the submodule's folder is removed. They are stored in the repository of
+ * the user's own submodule. Returns null if there are none.
+ */
+async function keepWork(folder: string): Promise<StashCommit | null> {
+  const git = gitIn(folder);
+  const names = (await listGitPaths(folder, ...STATUS)).map((entry) => entry.slice(3));
+  const head = await git(['rev-parse', 'HEAD']);
+  const isReachable = await git(['for-each-ref', '--count=1', '--contains', head]);
+  if (names.length === 0 && isReachable) return null;
+  const staged = await git(['write-tree']);
+  const { tree } = await storeUncommittedVersions(folder, names);
+  return saveStashCommit(git, { head, files: tree, staged }, KEPT);
+}
+
+/**
+ * Resets a submodule to the commit that the project refers to, or removes it if the project doesn't have it. Returns
+ * where its changes are kept if it was removed.
+ */
+export async function resetSubmodule(worktree: string, name: string): Promise<StashCommit | null> {
+  const path = decodeGitPath(name);
+  const folder = join(worktree, path);
+  const git = gitIn(worktree);
+  const commit = await runGit(['rev-parse', '--verify', '--quiet', `HEAD:${path}`], worktree).catch(
+    returnOnGitError(''),
+  );
+  if (!commit) {
+    const kept = hasGitEntry(folder) ? await keepWork(folder) : null;
+    await removeTree(folder);
+    await git(['update-index', '--force-remove', '-z', '--stdin'], [name]);
+    return kept;
+  }
+  if (hasGitEntry(folder)) await checkOutSubmodule(worktree, path, commit);
+  await git(['update-index', '--add', '--cacheinfo', `${SUBMODULE_MODE},${commit},${name}`]);
+  return null;
+}

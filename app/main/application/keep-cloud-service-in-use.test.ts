@@ -1,0 +1,37 @@
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import { expect, it, vi } from 'vitest';
+import { findFreePort } from '../../../base/node/free-port';
+import { keepCloudServiceInUse } from './keep-cloud-service-in-use';
+
+it('the request that keeps the cloud service running is sent again after it was rejected or interrupted', async () => {
+  const server = createServer();
+  const nextRequest = async () => (await once(server, 'request'))[1] as ServerResponse;
+  // Gets a port that the operating system doesn't give to other programs, so that it is still free for a restarted
+  // server.
+  const port = await findFreePort();
+  server.listen(port, '127.0.0.1');
+  await once(server, 'listening');
+
+  const first = nextRequest();
+  const invited = vi.fn();
+  keepCloudServiceInUse(`http://127.0.0.1:${port}/lease`, invited, 10);
+  (await first).write('{"lease":"held"}\n{}\n{"invitation":"a"}\n');
+  await vi.waitFor(() => expect(invited.mock.calls).toEqual([['a']]));
+  const second = nextRequest();
+  (await first).destroy();
+  const refused = await second;
+  const third = nextRequest();
+  refused.writeHead(503).end();
+  await third;
+
+  const closed = once(server, 'close');
+  server.close();
+  server.closeAllConnections();
+  await closed;
+  server.listen(port, '127.0.0.1');
+  const again = await nextRequest();
+  expect(again.req.url).toBe('/lease');
+  server.close();
+  server.closeAllConnections();
+});

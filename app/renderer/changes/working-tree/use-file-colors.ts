@@ -1,0 +1,108 @@
+import { useCallback, useMemo } from 'react';
+import type { PausableWork } from '../../../../base/common/pausable-work';
+import type { CodeWords } from '../../kit/code-words';
+import { useCodeWords } from '../../kit/use-code-words';
+import { languageFromPath } from '../../transcript/files/language-from-path';
+import { measureLongestLine } from '../../transcript/files/measure-longest-line';
+import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
+import { type LinePosition, splitDiffSides } from '../../transcript/files/split-diff-sides';
+import { usePausableWork } from './use-pausable-work';
+import type { WorkingTreeDiffFile } from './working-tree-diff';
+
+type Side = LinePosition['side'];
+
+/** A file's text before and after the change, with syntax colors as soon as they are known. */
+export interface FileColors {
+  texts: Record<Side, { code: string; words: CodeWords | null }>;
+  placeOf(line: HunkLine): LinePosition | undefined;
+  /** The lengths of the longest lines, in characters. */
+  widths: Record<Side, number>;
+}
+
+interface FileTexts extends Record<Side, string> {
+  places: ReadonlyMap<HunkLine, LinePosition>;
+  widths: Record<Side, number>;
+}
+
+/** The number of lines that are read before each pause, so that a long file doesn't block the page. */
+const PIECE_LINES = 2000;
+/**
+ * The length of the longest diff that gets syntax colors, in characters. Longer ones would block the colors of other
+ * files.
+ */
+const MAX_COLORED_LENGTH = 2_000_000;
+
+function* splitLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
+  let piece: HunkLine[] = [];
+  for (const { lines } of hunks) {
+    for (let start = 0; start < lines.length; ) {
+      const part = lines.slice(start, start + PIECE_LINES - piece.length);
+      piece.push(...part);
+      start += part.length;
+      if (piece.length < PIECE_LINES) continue;
+      yield piece;
+      piece = [];
+    }
+  }
+  yield piece;
+}
+
+export function* readFileTexts(
+  hunks: readonly DiffHunk[],
+  isColoured: boolean,
+): PausableWork<FileTexts> {
+  const texts = { before: '', after: '' };
+  const places = new Map<HunkLine, LinePosition>();
+  const widths = { before: 0, after: 0 };
+  for (const lines of splitLines(hunks)) {
+    const sides = splitDiffSides(lines);
+    for (const side of ['before', 'after'] as const) {
+      widths[side] = Math.max(widths[side], measureLongestLine(sides[side]));
+    }
+    if (isColoured) {
+      for (const [index, line] of lines.entries()) {
+        const place = sides.places[index];
+        if (!place) continue;
+        const { side, from, to } = place;
+        const ahead = texts[side].length;
+        places.set(line, { side, from: ahead + from, to: ahead + to });
+      }
+      texts.before += sides.before;
+      texts.after += sides.after;
+    }
+    if (lines.length === PIECE_LINES) yield;
+  }
+  return { ...texts, places, widths };
+}
+
+const UNREAD: FileTexts = {
+  before: '',
+  after: '',
+  places: new Map(),
+  widths: { before: 0, after: 0 },
+};
+
+export function useFileColors(file: WorkingTreeDiffFile): FileColors {
+  const { hunks, newPath, oldPath, rawDiff } = file;
+  const isColoured = rawDiff.length <= MAX_COLORED_LENGTH;
+  const begin = useCallback(() => readFileTexts(hunks, isColoured), [hunks, isColoured]);
+  const { result: texts = UNREAD, isCurrent } = usePausableWork(begin);
+  // Until the new texts have been read, the lines keep their previous width, so that the scroll position stays the
+  // same.
+  const { widths } = texts;
+  const { before, after, places } = isCurrent ? texts : UNREAD;
+  const language = languageFromPath(newPath || oldPath);
+  const wordsBefore = useCodeWords(before, language);
+  const wordsAfter = useCodeWords(after, language);
+  return useMemo(
+    () => ({
+      texts: {
+        before: { code: before, words: wordsBefore },
+        after: { code: after, words: wordsAfter },
+      },
+      placeOf: (line) => places.get(line),
+      widths,
+    }),
+    [before, after, places, widths, wordsBefore, wordsAfter],
+  );
+}

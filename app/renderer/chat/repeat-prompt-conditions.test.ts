@@ -1,0 +1,102 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
+import { canBeReadByAi, isUnreadByAi } from './repeat-prompt-conditions';
+import { promptsUnreadByAi } from './stored-prompt-ids';
+import type { ChatSession } from './use-chat-session';
+import { useRepeatPromptOffer } from './use-repeat-prompt-offer';
+
+const sol = { provider: 'openai', model_id: 'sol' };
+const opus = { provider: 'anthropic', model_id: 'opus' };
+const rehearsal = { provider: 'openrouter', model_id: 'rehearsal' };
+const entry = (model_selection: typeof sol, is_ai = true) => ({
+  model_selection,
+  is_ai,
+  model_id: model_selection.model_id,
+  provider: model_selection.provider,
+  label: model_selection.model_id,
+});
+const providers = (connected: Partial<ProviderAvailability>): ProviderAvailability => ({
+  anthropic: false,
+  openai: false,
+  google: false,
+  default_model_selection: sol,
+  model_catalog: [entry(sol), entry(opus), entry(rehearsal, false)],
+  ...connected,
+});
+
+it.each([
+  ['no provider is connected', rehearsal, {}, true, false],
+  ['the provider of the selected model has been connected', opus, { anthropic: true }, false, true],
+  ['another provider has been connected', sol, { anthropic: true }, false, false],
+  ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
+])(
+  'determines whether an AI has read the last prompt, and whether one is available now, if %s',
+  (_case, selection, connected, unheard, heard) => {
+    const facts = {
+      selection,
+      providers: providers(connected),
+      isAuto: false,
+      prompt: 'Build it',
+      isTurnActive: false,
+    };
+    expect(isUnreadByAi(facts)).toBe(unheard);
+    expect(canBeReadByAi(facts)).toBe(heard);
+    expect(canBeReadByAi({ ...facts, isTurnActive: true })).toBe(false);
+  },
+);
+
+it('remembers after a restart which prompts no AI has read', async () => {
+  for (let count = 0; count <= 50; count++) promptsUnreadByAi.add(`prompt ${count}`);
+  promptsUnreadByAi.delete('prompt 7');
+  vi.resetModules();
+  const { promptsUnreadByAi: later } = await import('./stored-prompt-ids');
+  expect(['prompt 0', 'prompt 1', 'prompt 7', 'prompt 50'].map(later.has)).toEqual([
+    false,
+    true,
+    false,
+    true,
+  ]);
+});
+
+it('offers to repeat a prompt only if no AI could read it', () => {
+  const handleRetryMessage = vi.fn();
+  const session = (prompts: string[], asked = rehearsal) =>
+    ({
+      thread: {
+        stoppableCommandId: null,
+        threadStore: {
+          state: {
+            commandsById: new Map(
+              prompts.map((id) => [id, { command: { metadata: { model_selection: asked } } }]),
+            ),
+          },
+        },
+      },
+      chat: { handleRetryMessage },
+      pendingTurn: null,
+      runtime: {},
+      // When the user chooses "Auto", the previously selected model stays in `modelSelection`.
+      parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
+      liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
+    }) as unknown as ChatSession;
+  const { result, rerender } = renderHook(
+    ([chat, connected]) => useRepeatPromptOffer(chat, providers(connected)),
+    { initialProps: [session(['a']), {}] as [ChatSession, Partial<ProviderAvailability>] },
+  );
+  expect(result.current).toBeNull();
+  rerender([session(['a']), { anthropic: true }]);
+  expect(result.current?.action?.label).toBe('Ask again');
+  rerender([session(['a', 'b']), { anthropic: true }]);
+  expect(result.current).toBeNull();
+  // This prompt was already answered by an AI, before the provider was disconnected.
+  rerender([session(['c'], opus), {}]);
+  rerender([session(['c'], opus), { anthropic: true }]);
+  expect(result.current).toBeNull();
+
+  rerender([session(['d']), {}]);
+  rerender([session(['d']), { anthropic: true }]);
+  act(() => void result.current?.action?.onClick());
+  expect(handleRetryMessage).toHaveBeenCalledExactlyOnceWith('d');
+  expect(result.current).toBeNull();
+});

@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react';
+import type { ChatAlert } from './chat-alerts';
+import { findLatestUserRow } from './latest-user-turn';
+import { canBeReadByAi, isUnreadByAi } from './repeat-prompt-conditions';
+import { promptsUnreadByAi } from './stored-prompt-ids';
+import type { ChatSession } from './use-chat-session';
+
+/** Offers to repeat the last prompt if no AI could read it, and one is available now. */
+export function useRepeatPromptOffer(
+  { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
+  providers: Parameters<typeof isUnreadByAi>[0]['providers'],
+): ChatAlert | null {
+  const [, setAnswered] = useState(0);
+  // Collaborators get no offer, because only the host can connect an AI.
+  const row = runtime.isCollaboratorConversation ? undefined : findLatestUserRow(liveRows);
+  const commandId = row?.clientMessageId;
+  const prompt = row?.content.trim() || null;
+  const facts = {
+    selection: parts.model.modelSelection,
+    providers,
+    isAuto: parts.auto.option?.active === true,
+    prompt,
+    isTurnActive,
+  };
+  const { commandsById } = thread.threadStore.state;
+  const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
+  // Checks the model that was used for the prompt, not the current one. The user may have disconnected the AI after it
+  // had answered.
+  const isUnheardNow = asked ? isUnreadByAi({ ...facts, selection: asked }) : false;
+  useEffect(() => {
+    if (commandId && isUnheardNow) promptsUnreadByAi.add(commandId);
+  }, [commandId, isUnheardNow]);
+
+  if (!canBeReadByAi(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
+    return null;
+  const forget = () => {
+    promptsUnreadByAi.delete(commandId);
+    setAnswered((count) => count + 1);
+  };
+  return {
+    id: 'repeat-offer',
+    message: 'No AI has read your last prompt. Now one can.',
+    tone: 'info',
+    loading: false,
+    onDismiss: forget,
+    action: {
+      label: 'Ask again',
+      onClick() {
+        forget();
+        void chat.handleRetryMessage(commandId);
+      },
+    },
+  };
+}

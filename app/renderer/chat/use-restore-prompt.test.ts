@@ -1,0 +1,31 @@
+import { renderHook } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { reply, stubService } from '../services/cloud/service-fixture';
+import { useRestorePrompt } from './use-restore-prompt';
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('restores the text of a prompt, and shows an error if its files could not be restored', async () => {
+  stubService(() => reply([]));
+  const restoreDraft = vi.fn();
+  const showError = vi.fn();
+  const command = {
+    conversation_id: 'c1',
+    content: 'Read my notes',
+    metadata: { attachment_filenames: ['gone'] },
+  };
+  const inputs = {
+    showError,
+    parts: {
+      draft: { restoreDraft },
+      pills: { setContextPills() {} },
+      attachments: { attachments: [], restoreQueued: vi.fn() },
+    },
+  } as unknown as Parameters<typeof useRestorePrompt>[0];
+  const { result } = renderHook(() => useRestorePrompt(inputs));
+  await result.current(command as never);
+  expect(restoreDraft).toHaveBeenCalledWith(null, 'Read my notes');
+  expect(showError).toHaveBeenCalledWith(
+    'The files of this message could not be restored. Attach them again.',
+  );
+});

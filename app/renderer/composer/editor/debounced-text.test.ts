@@ -1,0 +1,16 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { createDebouncedText } from './debounced-text';
+
+it('reports the typed text within a second even if the user never pauses', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onChange = vi.fn();
+  const text = createDebouncedText(onChange);
+  let typed = '';
+  for (let key = 0; key < 25; key += 1) {
+    typed += 'a';
+    text.edited(() => typed);
+    vi.advanceTimersByTime(40);
+  }
+  expect(onChange).toHaveBeenCalledWith(typed);
+});

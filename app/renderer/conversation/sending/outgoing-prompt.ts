@@ -1,0 +1,147 @@
+import type { ActorCommand } from '../../services/cloud/actors/actor-records';
+import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
+import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
+import {
+  composerDraftScopeKey,
+  getSharedDraftKey,
+  migrateDraftKey,
+} from '../../services/navigation/chat-session-key';
+import { getStorablePills } from '../pills/composer-pills';
+import { parseContextPills } from '../pills/parse-context-pills';
+import type { PendingSubmission } from '../thread/pending-submissions';
+import { removeMarkdownEscapes } from './literal-marks';
+import type { PromptDraft } from './prompt-draft';
+import { moveSentText } from './sent-texts';
+
+/** A prompt that the user has submitted, but whose command has not been sent yet. */
+interface OutgoingRecord {
+  submission: PendingSubmission;
+  /** Identifies the draft in which the prompt was written. */
+  scopeKey: string;
+  /** Whether the prompt has files that exist only in this window. */
+  lacksFiles: boolean;
+}
+
+export interface OutgoingPrompt {
+  /**
+   * Assigns the prompt to the conversation that was just created for it. Resolves once this is saved. After a crash,
+   * the prompt is then restored in the conversation instead of the draft.
+   */
+  joinChat(conversationId: string): Promise<unknown> | undefined;
+  end(): void;
+}
+
+/**
+ * Returns the storage key of a prompt. It ends with the conversation's ID, because all keys with that ending are
+ * deleted together with the conversation.
+ */
+const getStorageKey = ({ command_id, conversation_id }: ActorCommand) =>
+  `${command_id}:${conversation_id}`;
+
+/** The longest time for which saving may delay a prompt, for example on a slow disk. */
+const MAX_SAVE_MS = 1000;
+
+export function storeOutgoingPrompt(
+  draft: PromptDraft,
+  chat: {
+    accountId: string;
+    conversationId: string | null;
+    scopeKey: string;
+    newestSequence: number;
+  },
+): OutgoingPrompt {
+  const storedTexts = getUnsentTexts(chat.accountId);
+  const command: ActorCommand = {
+    command_id: draft.commandId,
+    conversation_id: chat.conversationId ?? '',
+    kind: 'send',
+    author_id: chat.accountId,
+    content: draft.content,
+    created_at: draft.createdAt,
+    metadata: {
+      attachment_filenames: draft.attachmentFilenames,
+      context_pills: draft.contextPayloads,
+    },
+  };
+  const record: OutgoingRecord = {
+    submission: {
+      command,
+      transcriptAnchorSequence: chat.newestSequence,
+      status: 'submitting',
+      replayAttempted: false,
+    },
+    scopeKey: chat.scopeKey,
+    lacksFiles: draft.attachments.some(({ attachment_id }) => !attachment_id),
+  };
+  const end = () => storedTexts.write('leaving', getStorageKey(command), null);
+  const write = () => storedTexts.write('leaving', getStorageKey(command), JSON.stringify(record));
+  write();
+  // Saves at once that the text is no longer in the draft. Otherwise, the user could send it twice after a crash.
+  queueMicrotask(() => void storedTexts.save());
+  return {
+    joinChat(conversationId) {
+      if (command.conversation_id) return;
+      end();
+      command.conversation_id = conversationId;
+      const place = composerDraftScopeKey(null, conversationId);
+      moveSentText(record.scopeKey, place, (text) => removeMarkdownEscapes(text) === draft.content);
+      record.scopeKey = place;
+      write();
+      const timeout = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS));
+      return Promise.race([storedTexts.save(), timeout]);
+    },
+    end,
+  };
+}
+
+const readUnsent = (accountId: string, conversationId: string): PendingSubmission[] =>
+  JSON.parse(getUnsentTexts(accountId).read('unsent', conversationId) ?? '[]');
+
+/** Puts the quotes of an unsent prompt back into its composer, before any newer ones. */
+function restoreQuotes({ metadata }: ActorCommand, place: string, kept: UnsentTexts): void {
+  const quotes = getStorablePills(parseContextPills(metadata.context_pills) ?? []);
+  if (quotes.length === 0) return;
+  const added = JSON.parse(kept.read('quotes', place) ?? '[]');
+  kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
+}
+
+/** Merges drafts that were stored separately while a new chat was being created. */
+function mergeSeparateDrafts(kept: UnsentTexts): void {
+  for (const kind of ['draft', 'files', 'quotes'] as const) {
+    for (const [place, text] of kept.list(kind)) {
+      const shared = getSharedDraftKey(place);
+      if (shared === place) continue;
+      const held = kept.read(kind, shared);
+      const joined =
+        kind === 'draft'
+          ? [text, held].filter(Boolean).join('\n\n')
+          : JSON.stringify([...JSON.parse(text), ...JSON.parse(held ?? '[]')]);
+      kept.write(kind, shared, joined);
+      kept.write(kind, place, null);
+    }
+  }
+}
+
+/**
+ * Restores prompts that were not sent because of a crash. They appear as unsent prompts in their conversation. If a
+ * prompt has no conversation or has lost its files, its text returns to the draft.
+ */
+export function recoverOutgoingPrompts(accountId: string): void {
+  const storedTexts = getUnsentTexts(accountId);
+  mergeSeparateDrafts(storedTexts);
+  for (const [place, text] of storedTexts.list('leaving')) {
+    const { submission, lacksFiles, ...record }: OutgoingRecord = JSON.parse(text);
+    const scopeKey = migrateDraftKey(record.scopeKey);
+    const { command_id, conversation_id, content } = submission.command;
+    storedTexts.write('leaving', place, null);
+    const unsent = readUnsent(accountId, conversation_id);
+    if (unsent.some(({ command }) => command.command_id === command_id)) continue;
+    if (conversation_id && !lacksFiles) {
+      storedTexts.write('unsent', conversation_id, JSON.stringify([...unsent, submission]));
+    } else {
+      const written = [content, storedTexts.read('draft', scopeKey)].filter(Boolean);
+      storedTexts.write('draft', scopeKey, written.join('\n\n'));
+      restoreQuotes(submission.command, conversation_id || scopeKey, storedTexts);
+    }
+  }
+}

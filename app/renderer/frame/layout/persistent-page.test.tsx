@@ -1,0 +1,35 @@
+import { render } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { PersistentPage } from './persistent-page';
+
+it.each([
+  [true, []],
+  [false, ['none']],
+])(
+  'when a page is shown again, corrects its layout only if the browser still hides it (visible: %s)',
+  async (inSight, expected) => {
+    const layouts: string[] = [];
+    Element.prototype.checkVisibility = () => inSight;
+    vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockImplementation(function (
+      this: HTMLElement,
+    ) {
+      layouts.push(this.style.display);
+      return {} as DOMRect;
+    });
+    vi.useFakeTimers();
+    const pageOf = (isShown: boolean) => (
+      <PersistentPage isShown={isShown}>
+        <main />
+      </PersistentPage>
+    );
+    const { container, rerender } = render(pageOf(false));
+    vi.runAllTimers();
+    expect(layouts).toEqual([]);
+    rerender(pageOf(true));
+    vi.runAllTimers();
+    expect(layouts).toEqual(expected);
+    expect((container.firstElementChild as HTMLElement).style.display).toBe('');
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  },
+);

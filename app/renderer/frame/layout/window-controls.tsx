@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react';
+import { AppChromeControls } from '../../kit';
+import type { HistoryControls } from '../../services/navigation/route-history';
+import { getSystemTerms } from '../../services/platform/system-terms';
+import type { SidebarVisibility } from './app-shell-layout';
+
+const back = () => window.history.back();
+const forward = () => window.history.forward();
+
+/** The buttons for the sidebar, the history, updates and notifications. They are in the first bar of the window. */
+export function WindowControls({
+  shell,
+  historyControls,
+  update,
+  notifications,
+}: {
+  shell: SidebarVisibility;
+  historyControls: HistoryControls;
+  update: ReactNode;
+  notifications: ReactNode;
+}) {
+  return (
+    <div className="chrome-cluster">
+      <AppChromeControls
+        {...shell}
+        collapseShortcut={getSystemTerms().shortcut('B')}
+        onToggleCollapsed={shell.toggleCollapsed}
+        {...historyControls}
+        onNavigateBack={back}
+        onNavigateForward={forward}
+      />
+      {update}
+      {notifications}
+    </div>
+  );
+}

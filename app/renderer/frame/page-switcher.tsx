@@ -1,0 +1,196 @@
+import {
+  type ReactNode,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { EarlyInputContext, type EarlyText } from '../kit/early-input';
+import { LeftPage } from '../kit/left-page';
+import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
+import { onBeforePageUnload } from '../services/on-before-page-unload';
+import { delayRequestsUntilRendered } from '../services/session/page-rendering';
+import './page-switcher.css';
+
+const CONTROL = 'a, button, input, select, textarea, [contenteditable="true"]';
+
+const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+
+interface PageSwitcherProps {
+  session: string;
+  /** Whether the next page moves the focus to its text field by itself. */
+  beginsWithText: boolean;
+  /** Each new value moves the focus to the page's message field. */
+  focusRequest?: number;
+  /**
+   * Shown if it takes long to render the next page. Also shown before the first page, unless that begins with its text
+   * field.
+   */
+  placeholder: ReactNode;
+  /**
+   * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.
+   */
+  keepText?(text: string): void;
+  children: ReactNode;
+}
+
+/**
+ * Shows a page for each session. The old page stays visible while React renders the next one in small steps, so that
+ * the window keeps responding. An invisible text field over the old page receives what the user types meanwhile, and
+ * passes it to the next page. If rendering takes longer, the placeholder covers the old page.
+ */
+export function PageSwitcher({
+  session,
+  beginsWithText,
+  focusRequest = 0,
+  placeholder,
+  keepText,
+  children,
+}: PageSwitcherProps) {
+  const drawnSession = useDeferredValue(session, null);
+  const drawn = useDeferredValue(children, null);
+  const isDrawn = drawnSession === session;
+  const page = useRef<HTMLDivElement>(null);
+  const typeAheadField = useRef<HTMLTextAreaElement>(null);
+  /** Null until the user has clicked on the invisible text field, or typed something. */
+  const typed = useRef<EarlyText | null>(null);
+  const keyboard = useRef<'here' | 'elsewhere' | null>(null);
+  const focusField = useRef<(() => void) | null>(null);
+  const [awaitedField] = useState(() => ({
+    read() {
+      const text = typed.current;
+      typed.current = null;
+      return text;
+    },
+    keyboard: () => keyboard.current,
+    onReturn(focus: () => void) {
+      focusField.current = focus;
+      return () => {
+        focusField.current = null;
+      };
+    },
+  }));
+
+  const awaited = useRef({ session, keepText });
+  const [keepTyped] = useState(() => () => {
+    const { sent = [], rest = '' } = typed.current ?? {};
+    typed.current = null;
+    if (typeAheadField.current) typeAheadField.current.value = '';
+    const text = [...sent, rest].filter(Boolean).join('\n\n');
+    if (text) awaited.current.keepText?.(text);
+  });
+  useEffect(() => {
+    const stop = onBeforePageUnload(keepTyped);
+    return () => {
+      stop();
+      keepTyped();
+    };
+  }, [keepTyped]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
+  useLayoutEffect(() => {
+    const hadKeyboard = keyboard.current === 'here';
+    // Stores the text if no page has taken it. A new page with a message field has already taken it at this point.
+    keepTyped();
+    awaited.current = { session, keepText };
+    keyboard.current = null;
+    if (!isDrawn) {
+      const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
+      // Leaves the focus in an open dialog or menu.
+      const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
+      // In a new window, the user hasn't moved the focus anywhere yet.
+      const isFirst = drawnSession === null && document.activeElement === document.body;
+      if (hasKeyboard || isFirst || (beginsWithText && !isElsewhere))
+        typeAheadField.current?.focus();
+      // Removes the selection in the old page, so that its text can't be quoted or copied any more.
+      const selection = getSelection();
+      if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
+      return;
+    }
+    // The user has returned to a page that was already rendered, which doesn't focus its message field by itself.
+    if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
+  }, [isDrawn, session]);
+
+  const [focusText] = useState(() => () => {
+    if (typeAheadField.current) typeAheadField.current.focus();
+    else focusField.current?.();
+  });
+  useLayoutEffect(() => {
+    if (focusRequest === 0 || document.activeElement?.closest(OPEN_SURFACE)) return;
+    focusText();
+  }, [focusRequest, focusText]);
+
+  // If the user types while no control has the focus, the text goes to the message field. The user may have clicked
+  // beside the field right after opening the chat.
+  useEffect(() => {
+    const onKeyDown = (press: KeyboardEvent) => {
+      const target = press.target as Element;
+      const isHere = target === document.body || page.current?.contains(target);
+      if (!isHere || target.closest(CONTROL) || document.querySelector(OPEN_SURFACE)) return;
+      if (isCharacter(press) && !press.defaultPrevented) focusText();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [focusText]);
+
+  const isChange = !isDrawn && drawnSession !== null;
+  useLayoutEffect(() => (isChange ? delayRequestsUntilRendered() : undefined), [isChange]);
+
+  return (
+    <EarlyInputContext value={awaitedField}>
+      {/* Not inert: the browser would style all of the page anew at the very click. */}
+      <div
+        ref={page}
+        className="late-page"
+        aria-hidden={!isDrawn}
+        onFocusCapture={(event) => {
+          // Leaves the focus in dialogs of the old page. They are in another part of the document.
+          if (isDrawn || !event.currentTarget.contains(event.target)) return;
+          event.stopPropagation();
+          typeAheadField.current?.focus();
+        }}
+      >
+        <LeftPage value={!isDrawn}>
+          {isDrawn ? children : (drawn ?? (beginsWithText || placeholder))}
+        </LeftPage>
+      </div>
+      {!isDrawn && drawn && (
+        <div className="late-page__cover" inert>
+          {placeholder}
+        </div>
+      )}
+      {!isDrawn && (
+        <textarea
+          key={session}
+          ref={typeAheadField}
+          className="late-page__glass"
+          aria-label="Next chat"
+          autoComplete="off"
+          onFocus={() => {
+            keyboard.current = 'here';
+          }}
+          onBlur={({ relatedTarget }) => {
+            if (relatedTarget && !relatedTarget.closest(SURFACE)) keyboard.current = 'elsewhere';
+          }}
+          onPointerDown={() => {
+            typed.current ??= { sent: [], rest: '' };
+          }}
+          onChange={({ target }) => {
+            typed.current = { sent: typed.current?.sent ?? [], rest: target.value };
+          }}
+          onKeyDown={(press) => {
+            const { key, shiftKey, currentTarget: field } = press;
+            if (key !== 'Enter' || shiftKey) return;
+            press.preventDefault();
+            if (!field.value.trim()) return;
+            const { sent = [] } = typed.current ?? {};
+            typed.current = { sent: [...sent, field.value], rest: '' };
+            field.value = '';
+          }}
+        />
+      )}
+    </EarlyInputContext>
+  );
+}

@@ -1,0 +1,14 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import type { Workspace } from './selection/use-workspace';
+import { useOpenChatState } from './use-open-chat-state';
+
+it("doesn't show a chat as busy just because the previously opened one was busy", () => {
+  const at = (sessionKey: string) =>
+    ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
+  const { result, rerender } = renderHook(useOpenChatState, { initialProps: at('one') });
+  act(() => result.current.told.onBusyChange(true));
+  expect(result.current.busy.getSnapshot()).toBe(true);
+  rerender(at('two'));
+  expect(result.current.busy.getSnapshot()).toBe(false);
+});

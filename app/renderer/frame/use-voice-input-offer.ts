@@ -1,0 +1,10 @@
+import { useLayoutEffect } from 'react';
+import { useEntitlements } from '../account/billing/use-managed-credits';
+import { voiceInputAvailability } from '../services/voice-input-availability';
+
+/** Offers dictation once the cloud service has confirmed that it is available. */
+export function useDictationAvailability(): void {
+  const { isSuccess, decision } = useEntitlements();
+  const isOffered = isSuccess && decision('voice_input')?.enabled !== false;
+  useLayoutEffect(() => voiceInputAvailability.publish(isOffered), [isOffered]);
+}

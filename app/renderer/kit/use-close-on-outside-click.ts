@@ -1,0 +1,42 @@
+import { useEffect } from 'react';
+import { anyTextField } from './menu-focus';
+import { useLatest } from './use-latest';
+import { isTopmostOverlay } from './use-overlay-focus';
+
+const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
+
+/**
+ * Closes a menu or dialog when the user clicks outside it. The click has no other effect, unless it is in a text field.
+ * Clicks on `anchor` are ignored, because it opens and closes the menu itself.
+ */
+export function useCloseOnOutsideClick(
+  surface: HTMLElement | null,
+  open: boolean,
+  close: () => void,
+  anchor?: HTMLElement,
+) {
+  const latest = useLatest(close);
+  useEffect(() => {
+    if (!open || !surface) return;
+    const onPress = (press: PointerEvent) => {
+      const target = press.target as Element;
+      if (press.button !== 0 || !isTopmostOverlay(surface) || target.closest(anyTextField)) return;
+      if (surface.contains(target) || anchor?.contains(target)) return;
+      const restOfPress = new AbortController();
+      const keep = (event: Event) => {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        // Stops after the click event, which follows immediately. After a drag there is none, and the next click must
+        // work.
+        if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
+      };
+      for (const type of REST_OF_PRESS) {
+        window.addEventListener(type, keep, { capture: true, signal: restOfPress.signal });
+      }
+      keep(press);
+      latest()();
+    };
+    window.addEventListener('pointerdown', onPress, true);
+    return () => window.removeEventListener('pointerdown', onPress, true);
+  }, [open, surface, latest, anchor]);
+}

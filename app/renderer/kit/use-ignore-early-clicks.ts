@@ -1,0 +1,67 @@
+import {
+  type KeyboardEvent as ReactKeyboardEvent,
+  type MouseEvent as ReactMouseEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { ignoreSecondPressOutside } from './ignore-second-press';
+
+const READING_MS = 800;
+
+/** Calls `onChange` when an element becomes visible or hidden. */
+function watchVisibility(element: Element, onChange: (isInSight: boolean) => void): () => void {
+  if (typeof IntersectionObserver === 'undefined') {
+    onChange(true);
+    return () => {};
+  }
+  const observer = new IntersectionObserver((changes) =>
+    onChange(changes.at(-1)?.isIntersecting ?? false),
+  );
+  observer.observe(element);
+  return () => observer.disconnect();
+}
+
+/**
+ * Ignores clicks and keys on a question that has just appeared, because the user can't have read it yet and meant
+ * something else. The delay starts again for each new question.
+ */
+export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
+  const [read, setRead] = useState<string | null>(null);
+  const isUnread = read !== question;
+  const isEarly = useRef(false);
+  useEffect(() => {
+    if (!card.current) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unwatch = watchVisibility(card.current, (isInSight) => {
+      clearTimeout(timer);
+      if (isInSight) timer = setTimeout(() => setRead(question), READING_MS);
+      else setRead(null);
+    });
+    return () => {
+      clearTimeout(timer);
+      unwatch();
+    };
+  }, [card, question]);
+
+  return {
+    isUnread,
+    /** Event handlers for the card that contains the question. They also ignore a click that began during the delay. */
+    guard: {
+      onPointerDownCapture() {
+        isEarly.current = isUnread;
+      },
+      onKeyDownCapture({ repeat }: ReactKeyboardEvent) {
+        if (!repeat) isEarly.current = isUnread;
+      },
+      onClickCapture(event: ReactMouseEvent) {
+        if (isUnread || isEarly.current) {
+          event.preventDefault();
+          event.stopPropagation();
+        } else ignoreSecondPressOutside(event.currentTarget, event);
+        isEarly.current = false;
+      },
+    },
+  };
+}

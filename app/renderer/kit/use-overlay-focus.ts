@@ -1,0 +1,99 @@
+import { useEffect, useInsertionEffect, useRef, useState } from 'react';
+import {
+  type FocusPlace,
+  getFocusPlace,
+  returnFocusTo,
+  storeFocusBeforeSurface,
+} from './focus-place';
+import { ignoreSecondPressOutside } from './ignore-second-press';
+import { useLatest } from './use-latest';
+import { runOnceWindowHasFocus } from './window-focus';
+
+/** All open modals, dialogs, menus and pickers. The topmost one is last. */
+const openSurfaces: Element[] = [];
+
+export const isTopmostOverlay = (surface: Element) => openSurfaces.at(-1) === surface;
+
+/**
+ * Returns whether no element has the focus, as after a click on plain text. Ignored while the user has selected text.
+ */
+const isFocusLost = () =>
+  document.activeElement === document.body && getSelection()?.isCollapsed !== false;
+
+const triggerOf = (surface: HTMLElement) =>
+  document.querySelector(`[aria-controls="${CSS.escape(surface.id)}"]`);
+
+export type SurfaceFocus = {
+  /**
+   * The element next to which the menu or dialog opens. If nothing has the focus at that time, it gets it at the end.
+   */
+  anchor?: Element;
+  /**
+   * Whether the focus returns to the button that opened the menu. That button doesn't take the focus when it is
+   * clicked.
+   */
+  hasTrigger?: boolean;
+  /** Called before the focus returns to its previous element. Canceling the event prevents this. */
+  onReturn?: (event: Event) => void;
+};
+
+/**
+ * Returns the focus to its previous element when a modal, dialog, menu or picker closes, and tracks which of them is
+ * the topmost one.
+ */
+export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
+  const [surface, setSurface] = useState<HTMLElement | null>(null);
+  const before = useRef<FocusPlace | null>(null);
+  const latest = useLatest(focus);
+  const isPressOnTop = useRef(false);
+
+  // In this phase, no element inside has taken the focus yet, not even by `autoFocus`.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only read the focus when the surface opens
+  useInsertionEffect(() => {
+    if (open) before.current = getFocusPlace(document.activeElement) ?? getFocusPlace(focus.anchor);
+  }, [open]);
+
+  useEffect(() => {
+    if (!open || !surface) return;
+    const opener = latest().hasTrigger ? triggerOf(surface) : null;
+    const wayBack = opener ? getFocusPlace(opener) : before.current;
+    storeFocusBeforeSurface(surface, wayBack);
+    openSurfaces.push(surface);
+    isPressOnTop.current = true;
+    const onPress = () => {
+      isPressOnTop.current = isTopmostOverlay(surface);
+    };
+    document.addEventListener('pointerdown', onPress, true);
+    // Ignores the second click of a double click if it would reach the page below. Not needed after a key press.
+    const onClick = (event: MouseEvent) => event.detail && ignoreSecondPressOutside(surface, event);
+    surface.addEventListener('click', onClick, true);
+
+    const returnFocus = () => {
+      if (!wayBack || openSurfaces.includes(surface)) return;
+      if (surface.contains(document.activeElement) || isFocusLost()) returnFocusTo(wayBack);
+    };
+    return () => {
+      document.removeEventListener('pointerdown', onPress, true);
+      surface.removeEventListener('click', onClick, true);
+      openSurfaces.splice(openSurfaces.indexOf(surface), 1);
+
+      const isInBackground = !document.hasFocus();
+      const event = new Event('focusreturn', { cancelable: true });
+      if (isInBackground) event.preventDefault();
+      latest().onReturn?.(event);
+      if (event.defaultPrevented && !isInBackground) return;
+      runOnceWindowHasFocus(returnFocus);
+      // Tries again after the click that closed the menu or dialog has ended, because it may remove the focus.
+      window.setTimeout(() => document.hasFocus() && returnFocus());
+    };
+  }, [open, surface, latest]);
+
+  return {
+    surface,
+    setSurface,
+    /**
+     * Returns whether this was the topmost menu or dialog at the user's last click, even if the click has closed it.
+     */
+    wasOnTop: () => isPressOnTop.current,
+  };
+}

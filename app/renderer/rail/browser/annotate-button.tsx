@@ -1,0 +1,40 @@
+import { MessageSquarePlus } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
+import { Icon, toast } from '../../kit';
+import type { PageAnnotationControl } from '../../screen-interfaces';
+import { BrowserBarButton } from './browser-bar';
+
+const HOW_TO_MARK =
+  'Click something on the page, or draw a frame around it, and write to the agent about it. It goes along with your next prompt.';
+/** Whether the explanation has been shown in this window. */
+let wasExplained = false;
+
+interface AnnotateButtonProps {
+  marking: PageAnnotationControl;
+  workspaceId: string | undefined;
+  /** Undefined if the tab shows nothing that could be annotated. */
+  tabId: string | undefined;
+}
+
+/** Lets the user annotate parts of the page with comments for the agent. */
+export function AnnotateButton({ marking, workspaceId, tabId }: AnnotateButtonProps) {
+  const isMarking = useSyncExternalStore(
+    marking.phase.subscribe,
+    () => marking.phase.getSnapshot() !== 'idle',
+  );
+  return (
+    <BrowserBarButton
+      label={isMarking ? 'Stop annotating' : 'Annotate page'}
+      aria-pressed={isMarking}
+      disabled={!workspaceId || !tabId}
+      onClick={() => {
+        if (!workspaceId || !tabId) return;
+        if (!wasExplained) toast(HOW_TO_MARK);
+        wasExplained = true;
+        marking.toggle(workspaceId, tabId);
+      }}
+    >
+      <Icon icon={MessageSquarePlus} />
+    </BrowserBarButton>
+  );
+}

@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react';
+import { normalizeAndValidateBrowserUrl } from '../../../features/browser-workspace/contract/browser-url';
+import type {
+  BrowserTab,
+  RefusedPageRequest,
+} from '../../../features/browser-workspace/contract/browser-workspace';
+import { REFUSAL_MESSAGES } from '../../../features/browser-workspace/contract/page-messages';
+import { ErrorBanner } from '../../kit';
+import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
+import { usePlatform } from '../../services/platform/platform-provider';
+
+/**
+ * Shows why the built-in browser has refused a page's request, such as access to the camera, and offers to open the
+ * page in the system browser.
+ */
+export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab }) {
+  const { openExternal } = usePlatform();
+  const [wish, setWish] = useState<RefusedPageRequest | null>(null);
+  const [page, setPage] = useState(url);
+  if (page !== url) {
+    setPage(url);
+    setWish(null);
+  }
+  useEffect(
+    () =>
+      getBrowserWorkspacesApi()?.onWishRefused?.((refused) => {
+        if (refused.tabId === tabId) setWish(refused.wish);
+      }),
+    [tabId],
+  );
+  if (!wish) return null;
+  // Downloads can be opened directly in the system browser. For files that the page has generated itself, and for all
+  // other requests, the whole page has to be opened there.
+  const file = wish.kind === 'download' && normalizeAndValidateBrowserUrl(wish.url).url;
+  return (
+    <ErrorBanner
+      tone="warning"
+      title={REFUSAL_MESSAGES[wish.kind]}
+      action={{
+        label: 'Open in system browser',
+        onClick: () => {
+          setWish(null);
+          openExternal(file || url);
+        },
+      }}
+      onDismiss={() => setWish(null)}
+    />
+  );
+}

@@ -1,0 +1,128 @@
+import type { KeptTexts as Texts } from '../../../shared/channels/kept-texts';
+import { onBeforePageUnload } from '../on-before-page-unload';
+import { getTextStorage } from './text-storage';
+
+/** How long to wait after a change before it is stored, so that several changes are stored together. */
+const TRANSFER_DELAY_MS = 200;
+/** For how long texts of a deleted chat are ignored. Its page may still be open and try to store them. */
+const IGNORE_DELETED_CHAT_MS = 5000;
+
+/**
+ * What a text is for. Texts of the same kind are distinguished by their `place`, such as a chat's key. It ends with the
+ * chat's ID if the text belongs to a chat.
+ */
+export type TextKind =
+  | 'brief'
+  | 'comment'
+  | 'commit'
+  | 'draft'
+  | 'edit'
+  | 'files'
+  | 'leaving'
+  | 'preview'
+  | 'publish'
+  | 'quotes'
+  | 'recall'
+  | 'route'
+  | 'sent'
+  | 'setup'
+  | 'task'
+  | 'unsent';
+
+const getTextName = (kind: TextKind, place: string) => `${kind}/${place}`;
+
+/**
+ * Stores what the user of an account has written but not sent yet, and a few other texts, such as the last route. Reads
+ * them from memory, and stores each change after a moment, so that a crash loses very little.
+ */
+export class UnsentTexts {
+  private readonly texts: Map<string, string>;
+  private readonly changed = new Set<string>();
+  private readonly goneChats = new Set<string>();
+  private readonly followers = new Set<(conversationId: string) => void>();
+  private isLeaving = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly accountId: string,
+    texts: Texts = {},
+  ) {
+    this.texts = new Map(Object.entries(texts).filter(([, text]) => text.trim()));
+    onBeforePageUnload(() => {
+      // From now on, stores each change at once, because editors may write their last texts while the window closes.
+      this.isLeaving = true;
+      return this.storeChanges();
+    });
+  }
+
+  read(kind: TextKind, place: string): string | null {
+    return this.texts.get(getTextName(kind, place)) ?? null;
+  }
+
+  /** Lists all texts of a kind with their places. */
+  list(kind: TextKind): [place: string, text: string][] {
+    const start = getTextName(kind, '');
+    return [...this.texts]
+      .filter(([name]) => name.startsWith(start))
+      .map(([name, text]) => [name.slice(start.length), text]);
+  }
+
+  /** Stores a text, or deletes it if `text` is null or empty. */
+  write(kind: TextKind, place: string, text: string | null): void {
+    if (text === this.read(kind, place)) return;
+    if (text && [...this.goneChats].some((id) => place.endsWith(id))) return;
+    this.setText(getTextName(kind, place), text);
+    if (this.isLeaving) void this.storeChanges();
+    else this.timer ??= setTimeout(this.storeChanges, TRANSFER_DELAY_MS);
+  }
+
+  /** Calls the listener with the ID of each deleted chat, so that other data of the chat can be deleted as well. */
+  onChatDeleted(listener: (conversationId: string) => void): () => void {
+    this.followers.add(listener);
+    return () => void this.followers.delete(listener);
+  }
+
+  /**
+   * Deletes all texts of a deleted chat, and ignores new ones for a few seconds, because the chat's page may still be
+   * open.
+   */
+  deleteTextsOfChat(conversationId: string): void {
+    this.goneChats.add(conversationId);
+    setTimeout(() => this.goneChats.delete(conversationId), IGNORE_DELETED_CHAT_MS);
+    for (const name of Array.from(this.texts.keys())) {
+      if (name.endsWith(conversationId)) this.setText(name, null);
+    }
+    for (const follower of this.followers) follower(conversationId);
+    void this.storeChanges();
+  }
+
+  /** Saves all texts to the disk, and returns whether that succeeded. */
+  async save(): Promise<boolean> {
+    await this.storeChanges();
+    return getTextStorage()
+      .save(this.accountId)
+      .catch(() => false);
+  }
+
+  private setText(name: string, text: string | null): void {
+    if (text) this.texts.set(name, text);
+    else this.texts.delete(name);
+    this.changed.add(name);
+  }
+
+  private storeChanges = async (): Promise<void> => {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const names = [...this.changed];
+    if (names.length === 0) return;
+    this.changed.clear();
+    const changes = names.map((name) => [name, this.texts.get(name) ?? null]);
+    try {
+      await getTextStorage().keep(this.accountId, Object.fromEntries(changes));
+    } catch {
+      // Stores these changes again together with the next ones. The text storage has already told the user about the
+      // failure.
+      for (const name of names) this.changed.add(name);
+    }
+  };
+}

@@ -1,0 +1,131 @@
+import {
+  type ReactNode,
+  startTransition,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { flushSync } from 'react-dom';
+import { classNames } from '../../kit';
+import { runWhenIdle } from '../../kit/run-when-idle';
+import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
+import { LONG_TEXT, type TextPiece } from './split-text';
+
+/**
+ * A long text is rendered from the end, because the chat is scrolled down. This number of characters always fills the
+ * window.
+ */
+const END_LENGTH = 10_000;
+const PIECES_PER_STEP = 10;
+/**
+ * The maximum number of steps in which the beginning is rendered. Each step makes the browser process all earlier ones
+ * again.
+ */
+const MAX_STEPS = 100;
+
+const CHARACTERS_PER_PIXEL = 3;
+const MAX_HEIGHTS = 20;
+const heights = new Map<string, number>();
+
+function keepHeight(text: string, height: number): void {
+  // The element has no height because its chat is hidden.
+  if (height === 0) return;
+  heights.delete(text);
+  heights.set(text, height);
+  const [oldest] = heights.keys();
+  if (heights.size > MAX_HEIGHTS && oldest !== undefined) heights.delete(oldest);
+}
+
+/** Matches links, reference links, footnotes and plain addresses. */
+const LINK = /\][([]|\[\^|https?:/g;
+/** Rendering one link takes as long as rendering 100 characters. */
+const LINK_LENGTH = 100;
+const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
+const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
+
+/**
+ * Returns how many pieces belong to the beginning of a long text, which is rendered after its end. Returns 0 for other
+ * texts.
+ */
+export function countDeferredPieces(pieces: readonly TextPiece[]): number {
+  const lengths = pieces.map(lengthOf);
+  if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
+  let [count, endLength] = [pieces.length, 0];
+  while (count > 0 && endLength < END_LENGTH) {
+    count -= 1;
+    endLength += lengths[count] ?? 0;
+  }
+  // If the first piece of the end contains very many links, it is rendered later, too, because it would block the
+  // window.
+  return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
+}
+
+/**
+ * Returns how many pieces have to be rendered after the next step. A step can't be interrupted, so it contains at most
+ * one large piece.
+ */
+function countNext(
+  pieces: readonly TextPiece[],
+  renderedCount: number,
+  textLength: number,
+): number {
+  const atOnce = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
+  const maxAdded = Math.max(END_LENGTH, textLength / MAX_STEPS);
+  let [count, added] = [renderedCount, 0];
+  while (count < renderedCount + atOnce && added < maxAdded) {
+    added += pieces[count]?.text.length ?? 0;
+    count += 1;
+  }
+  return count;
+}
+
+interface LongBeginningProps {
+  text: string;
+  /** All pieces of the text. `children` contains the elements only for those at the beginning. */
+  pieces: readonly TextPiece[];
+  className: string | undefined;
+  children: ReactNode[];
+}
+
+/**
+ * Renders the beginning of a long text step by step, so that the window isn't blocked. Reserves the expected height
+ * first, so that the visible end of the text doesn't move.
+ */
+export function DeferredBeginning({ text, pieces, className, children }: LongBeginningProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const holdReader = useContext(KeepReadingPositionContext);
+  const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
+  const [count, setCount] = useState(0);
+  const [isWhole, setWhole] = useState(false);
+  const isDrawn = count >= children.length;
+
+  useEffect(() => {
+    // Each step is a transition, which React interrupts if the user opens another chat.
+    if (!isDrawn) {
+      const next = countNext(pieces, count, text.length);
+      return runWhenIdle(() => startTransition(() => setCount(next)));
+    }
+    const timer = setTimeout(() => {
+      if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));
+    });
+    return () => clearTimeout(timer);
+  }, [count, pieces, text, isDrawn, holdReader]);
+
+  useLayoutEffect(() => {
+    const element = place.current;
+    if (isWhole && element) return () => keepHeight(text, element.offsetHeight);
+  }, [isWhole, text]);
+
+  return (
+    <div
+      ref={place}
+      className={classNames(className, 'markdown-content__beginning')}
+      data-drawing={!isWhole || undefined}
+      style={isWhole ? undefined : { height: expectedHeight, contain: 'size' }}
+    >
+      {isDrawn ? children : children.slice(0, count)}
+    </div>
+  );
+}

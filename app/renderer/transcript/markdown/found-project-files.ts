@@ -1,0 +1,36 @@
+import { runWhenIdle } from '../../kit/run-when-idle';
+import {
+  getWindowStorage,
+  parseStoredList,
+  readStoredText,
+  writeStoredText,
+} from '../../services/navigation/window-storage';
+
+const KEY = 'vostrel.foundFiles.v1';
+const MOST_KEPT = 1000;
+
+let found: Set<unknown> | undefined;
+
+function foundFiles(): Set<unknown> {
+  found ??= new Set(parseStoredList(readStoredText(getWindowStorage('localStorage'), KEY)));
+  return found;
+}
+
+const save = () =>
+  writeStoredText(
+    getWindowStorage('localStorage'),
+    KEY,
+    JSON.stringify([...foundFiles()].slice(-MOST_KEPT)),
+  );
+
+/**
+ * Returns whether the file existed when it was last checked, even before a restart. Texts can therefore show links to
+ * files immediately.
+ */
+export const wasFileFound = (file: string): boolean => foundFiles().has(file);
+
+export function recordFileCheck(file: string, exists: boolean): void {
+  if (wasFileFound(file) === exists) return;
+  foundFiles()[exists ? 'add' : 'delete'](file);
+  runWhenIdle(save);
+}

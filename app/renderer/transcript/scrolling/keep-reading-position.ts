@@ -1,0 +1,56 @@
+import { createContext } from 'react';
+import { prefersReducedMotion } from '../../kit';
+import type { ChatViewport } from './chat-viewport';
+import { getVisibleExtent } from './visible-extent';
+
+/**
+ * Applies a change that gives an element another height, and keeps the text that the user is reading in place. If the
+ * transcript follows its end, the change can be animated for `animationMs`.
+ */
+export type KeepReadingPosition = (
+  element: Element,
+  change: () => void,
+  animationMs?: number,
+) => void;
+
+/** The same as `--ease-out-strong`, with which steps are collapsed. */
+const EASING = 'cubic-bezier(0.23, 1, 0.32, 1)';
+
+/** Animates an element that has just become higher, beginning with its former height. */
+export function animateGrowth(formerHeight: number, element: Element, duration: number): void {
+  const { height: now } = element.getBoundingClientRect();
+  if (now <= formerHeight || prefersReducedMotion()) return;
+  const frames = [formerHeight, now].map((height) => ({
+    height: `${height}px`,
+    overflowY: 'clip',
+  }));
+  element.animate(frames, { duration, easing: EASING });
+}
+
+function changeWithAnimation(element: Element, change: () => void, duration: number): void {
+  const { height } = element.getBoundingClientRect();
+  change();
+  animateGrowth(height, element, duration);
+}
+
+export const KeepReadingPositionContext = createContext<KeepReadingPosition>((_place, change) =>
+  change(),
+);
+
+/**
+ * Keeps the text above the element in place, or the text below it if the element begins above the view. A transcript
+ * that follows its end stays there.
+ */
+export const createKeepReadingPosition =
+  (viewport: ChatViewport): KeepReadingPosition =>
+  (element, change, animationMs = 0) => {
+    const scroller = element.closest<HTMLElement>('.chat-thread-scroll');
+    if (!scroller || viewport.isMoving) return change();
+    if (viewport.following.getSnapshot()) {
+      return animationMs > 0 ? changeWithAnimation(element, change, animationMs) : change();
+    }
+    const before = element.getBoundingClientRect();
+    change();
+    const grown = element.getBoundingClientRect().height - before.height;
+    if (before.top < getVisibleExtent(scroller).top) viewport.scrollBy(grown);
+  };

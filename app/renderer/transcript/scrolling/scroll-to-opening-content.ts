@@ -1,0 +1,49 @@
+import type { ChatViewport } from './chat-viewport';
+import { getDistanceToShowOpenedContent } from './scroll-rules';
+import { getVisibleExtent } from './visible-extent';
+
+/** Long enough for the content to open completely, but short enough not to mistake a growing answer for it. */
+const OPENING_MS = 600;
+
+/** Returns the height of the parts of a row above and below one of its lines. */
+function heightsAround(line: Element, row: Element) {
+  const inner = line.getBoundingClientRect();
+  const outer = row.getBoundingClientRect();
+  return {
+    above: Math.round(inner.top - outer.top),
+    below: Math.round(outer.bottom - inner.bottom),
+  };
+}
+
+/**
+ * Scrolls to the content that a click on a line is about to open, as far as the line stays visible. Must be called
+ * before the content opens. Returns a function that ends this early.
+ */
+export function scrollToOpeningContent(
+  scroller: HTMLElement,
+  line: Element,
+  { drawing }: Pick<ChatViewport, 'drawing'>,
+  scrollBy: (distance: number) => void,
+): () => void {
+  const row = line.closest('[data-row-key]');
+  if (!row) return () => {};
+  const closed = heightsAround(line, row);
+  const stop = drawing.subscribe(() => {
+    if (!line.isConnected) return;
+    const { above, below } = heightsAround(line, row);
+    const distance = getDistanceToShowOpenedContent(
+      getVisibleExtent(scroller),
+      line.getBoundingClientRect(),
+      {
+        above: above - closed.above,
+        below: below - closed.below,
+      },
+    );
+    if (distance > 0) scrollBy(distance);
+  });
+  const timer = setTimeout(stop, OPENING_MS);
+  return () => {
+    clearTimeout(timer);
+    stop();
+  };
+}

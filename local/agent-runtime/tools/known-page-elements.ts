@@ -1,0 +1,41 @@
+import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { describeElementsInRows } from './page-snapshot-text';
+
+const MOST_PAGES = 20;
+
+/** Removes the query and the fragment of an address. A page often uses them for other parts of the same list. */
+const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
+
+/**
+ * Remembers how an agent's last snapshot of a page described elements in named rows, such as “Delete” in the row “Ann”.
+ * Permission requests include these descriptions.
+ */
+export class KnownPageElements {
+  /** The last snapshot of each tab, by the tab's ID. It doesn't count any more when the tab shows another page. */
+  readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
+
+  recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {
+    const tab = state?.tabId ?? '';
+    const { url, rows } = describeElementsInRows(snapshotJson);
+    const address = addressOf(url);
+    const before = this.#pages.get(tab);
+    const known = before?.address === address ? before.rows : [];
+    this.#pages.delete(tab);
+    this.#pages.set(tab, { address, rows: new Map([...known, ...rows]) });
+    const [oldest] = this.#pages.keys();
+    if (this.#pages.size > MOST_PAGES && oldest !== undefined) this.#pages.delete(oldest);
+  }
+
+  /**
+   * Returns the description of an element. Returns an empty string if the element has no named row, or if the agent
+   * doesn't use the locator from its last snapshot.
+   */
+  find(tab: string, url: string, input: Record<string, unknown>): string {
+    const { locator_kind, locator_value, index } = input;
+    const page = this.#pages.get(tab);
+    if (page?.address !== addressOf(url)) return '';
+    if (locator_kind !== 'playwright' && locator_kind !== 'css') return '';
+    const place = index === undefined ? '' : ` >> nth=${index}`;
+    return page.rows.get(locator_value + place) ?? '';
+  }
+}

@@ -1,0 +1,71 @@
+import type { Dirent } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
+import { type PausableWork, runWithPauses } from '../../../base/common/pausable-work';
+import { isSecretFileName } from './secret-file-in-call';
+
+/** The folders that aren't searched for secret files: git's own folder, and folders with installed packages. */
+const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
+const MOST_AT_ONCE = 16;
+/**
+ * A folder's content is remembered only if its last change is at least this old. A later change could otherwise have
+ * the same timestamp and be missed.
+ */
+const SETTLED_MS = 3_000;
+/** The maximum number of remembered folders. Without a limit, those of deleted worktrees would stay forever. */
+const MAX_REMEMBERED_FOLDERS = 100_000;
+
+interface Contents {
+  folders: string[];
+  secrets: string[];
+}
+
+function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<Contents> {
+  const found: Contents = { folders: [], secrets: [] };
+  for (const entry of entries) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      if (!LEFT_OUT.test(entry.name)) found.folders.push(path);
+    } else if (isSecretFileName(entry.name)) found.secrets.push(path);
+    yield;
+  }
+  return found;
+}
+
+/**
+ * Finds files whose names suggest that they contain secrets. Reads only folders that have changed since the last
+ * search.
+ */
+export class SecretFileFinder {
+  readonly #known = new Map<string, Contents & { changedAt: number }>();
+
+  async find(root: string): Promise<string[]> {
+    if (this.#known.size > MAX_REMEMBERED_FOLDERS) this.#known.clear();
+    const secrets: string[][] = [];
+    let folders = [root];
+    while (folders.length > 0) {
+      const found = await mapWithConcurrency(MOST_AT_ONCE, folders, (folder) => this.#look(folder));
+      secrets.push(...found.map((contents) => contents.secrets));
+      folders = found.flatMap((contents) => contents.folders);
+    }
+    return secrets.flat();
+  }
+
+  async #look(folder: string): Promise<Contents> {
+    try {
+      // Compares `ctime`, because programs can set `mtime` to any value.
+      const { ctimeMs: changedAt } = await stat(folder);
+      const known = this.#known.get(folder);
+      if (known?.changedAt === changedAt) return known;
+      const isSettled = changedAt < Date.now() - SETTLED_MS;
+      const entries = await readdir(folder, { withFileTypes: true });
+      const contents = await runWithPauses(contentsOf(folder, entries));
+      if (isSettled) this.#known.set(folder, { ...contents, changedAt });
+      return contents;
+    } catch {
+      // The folder may have been deleted in the meantime.
+      return { folders: [], secrets: [] };
+    }
+  }
+}

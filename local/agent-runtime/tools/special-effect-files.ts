@@ -1,0 +1,63 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import { IGNORE_CHANGE_WARNING } from '../../../base/common/collaborator-permissions';
+import { RULES_FILE } from '../../../base/common/rules-file';
+import { isCollaboratorWorktree, returnOnGitError, runGit } from '../../../base/node/git';
+import { isInside, resolvePathInside } from './contained-path';
+import { getGitPath } from './runtime-git-path';
+
+/**
+ * The folder that some tools set as git's hook path. Its files only call the hooks in the parent folder, which counts
+ * as well.
+ */
+const HOOK_CALLERS_FOLDER = '_';
+
+/** Returns whether git would run the file as a hook of the repository. */
+async function isHookFile(folder: string, path: string): Promise<boolean> {
+  const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
+  const configured = await runGit(ask, folder, { gitPath: getGitPath() }).catch(
+    returnOnGitError(''),
+  );
+  if (!configured) return false;
+  const place = resolve(folder, configured);
+  const hooks = await realpath(place).catch(() => place);
+  const file = await resolvePathInside(folder, path);
+  return isInside(basename(hooks) === HOOK_CALLERS_FOLDER ? dirname(hooks) : hooks, file);
+}
+
+/**
+ * Returns whether the file is the project's rules file, or could become it. Agents follow its text like the user's
+ * prompts.
+ */
+async function isRulesFile(folder: string, path: string): Promise<boolean> {
+  const file = await resolvePathInside(folder, path);
+  // If the rules file is a link to a missing file, this could be the missing file.
+  const rules = await resolvePathInside(folder, RULES_FILE).catch(() => file);
+  // Some file systems don't distinguish between uppercase and lowercase letters.
+  return file.toUpperCase() === rules.toUpperCase();
+}
+
+/** Returns whether a change of the file could let collaborators read more files. */
+async function revealsFiles(folder: string, path: string): Promise<boolean> {
+  const file = await resolvePathInside(folder, path);
+  return basename(file).toLowerCase() === '.gitignore' && !(await isCollaboratorWorktree(folder));
+}
+
+/**
+ * Returns the special effect that a change of the file has, as a sentence for the user. Returns an empty string for
+ * most files.
+ */
+export async function describeSpecialEffectOfFile(
+  folder: string,
+  path: string,
+  isForGuest: boolean,
+): Promise<string> {
+  if (await isHookFile(folder, path)) return 'Git runs this file by itself.';
+  if (isForGuest && (await isRulesFile(folder, path))) {
+    return 'Agents follow what this file says, in your own prompts, too.';
+  }
+  if (isForGuest && (await revealsFiles(folder, path))) {
+    return IGNORE_CHANGE_WARNING;
+  }
+  return '';
+}

@@ -1,0 +1,49 @@
+import type { MemoryEntry } from './memory-entries';
+import { findFirstUnreadEntry } from './shorten-conversation';
+
+const LEFT_OUT =
+  '[Left out: the model’s provider stopped the answer to this by its own rules. Do without it.]';
+
+const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).includes(LEFT_OUT);
+
+function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
+  switch (entry.type) {
+    case 'heard':
+      return [
+        {
+          type: 'heard',
+          command_id: entry.command_id,
+          message: { role: 'user', content: LEFT_OUT },
+        },
+      ];
+    case 'told':
+      return [{ ...entry, prompt: LEFT_OUT, answer: '' }];
+    case 'summary':
+      return [{ ...entry, text: LEFT_OUT, plan: undefined }];
+    case 'result': {
+      const output = { type: 'error-text' as const, value: LEFT_OUT };
+      return isCallKept ? [{ ...entry, result: { ...entry.result, output } }] : [];
+    }
+    case 'remark':
+      return [entry];
+    default:
+      // Removes the model's own text, and the project's rules, which the next prompt adds again.
+      return [];
+  }
+}
+
+/**
+ * Removes the newest entries after a provider has refused a request because of its content. If the provider refuses the
+ * next request as well, removes one more turn each time.
+ */
+export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
+  const begin = findFirstUnreadEntry(entries);
+  const isFirstRefusal = !entries.slice(begin).some(isLeftOut);
+  const turnBefore = entries
+    .slice(0, begin)
+    .findLastIndex((entry) => ['heard', 'told'].includes(entry.type) && !isLeftOut(entry));
+  const from = isFirstRefusal ? begin : Math.max(0, turnBefore);
+  return entries.flatMap((entry, index) =>
+    index < from ? entry : removeText(entry, isFirstRefusal),
+  );
+}

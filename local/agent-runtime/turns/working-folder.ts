@@ -1,0 +1,236 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  HostActionErrorCode,
+  HostActionResponse,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { isHiddenFromCollaborator } from '../../../base/common/collaborator-permissions';
+import {
+  findCheckoutProblem,
+  isCollaboratorWorktree,
+  takeRepairNoteForAgent,
+} from '../../../base/node/git';
+import type { HidingRule } from '../../../base/node/hidden-file';
+import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
+import { ToolRefusal } from '../tools/contained-path';
+import type { ProjectPaths } from '../tools/project-paths';
+import type { TurnCollaborator } from './turn-collaborator';
+
+/** How long to wait for one response. The desktop itself takes less time, even for its slowest response. */
+const ANSWER_WITHIN_MS = 200_000;
+const PATIENCE_MS = 60_000;
+/**
+ * How long to repeat the request while the desktop creates a worktree. The project's own git hooks may take ten
+ * minutes.
+ */
+const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
+const PAUSE_MS = 1000;
+/** When to tell the user why creating a worktree takes so long. Most worktrees are created sooner. */
+const LONG_WAIT_MS = 3000;
+const LONG_WAIT = "The project's files are saved and copied first. A large folder takes a while.";
+/** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
+const UNCONFIRMED = /could not (?:be )?confirm/;
+
+const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files. Uncommitted changes came along unless an unfinished merge made them. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
+
+const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
+
+const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with all that is merged; commits that only the project's folder has are missing there. Installed packages and .env files did not come along: install or create what your commands need.`;
+
+const RESTORED_PLACE = `This chat's worktree was gone. It is there again, with what was committed. Installed packages and .env files did not come back: install or create what your commands need.`;
+
+const placeAfterLoss = (folder: string) =>
+  `This chat's earlier worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new one, with what was committed. If the old folder is still there, bring over what is missing here. Installed packages and .env files did not come along: install or create what your commands need.`;
+
+interface Binding {
+  folder: string;
+  project: string;
+}
+
+/**
+ * The desktop's response to the request for a folder. `patienceMs` is how long to repeat a refused request, or 0 if
+ * that is useless.
+ */
+type DesktopAnswer =
+  /** `note` tells the agent which files the new folder contains. */
+  { binding: Binding; note: string } | { refusal: string; patienceMs: number };
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+function readAnswer(response: unknown): DesktopAnswer {
+  const { outcome } = HostActionResponse.fromJSON(response);
+  if (outcome?.$case === 'result') {
+    const { git, note } = outcome.result as { git?: Record<string, unknown>; note?: unknown };
+    const folder = textOf(git?.worktree_path) || textOf(git?.resolved_project_path);
+    const binding = { folder, project: textOf(git?.repo_root) || folder };
+    if (folder) return { binding, note: textOf(note) };
+  }
+  if (outcome?.$case !== 'error') {
+    return { refusal: 'The desktop did not say where this chat works.', patienceMs: 0 };
+  }
+  const { code, message, retryable } = outcome.error;
+  if (code === HostActionErrorCode.DEADLINE_EXCEEDED) {
+    return { refusal: message, patienceMs: PATIENCE_WITH_DESKTOP_MS };
+  }
+  const mayChange = retryable || UNCONFIRMED.test(message);
+  return { refusal: message, patienceMs: mayChange ? PATIENCE_MS : 0 };
+}
+
+/**
+ * The folder in which a conversation's agent works. At first, the agent may read the project folder. Before the first
+ * change, the desktop assigns a folder, so that the chats of a project don't interfere with each other.
+ */
+export class WorkingFolder {
+  #preparing: Promise<string> | null = null;
+  /** The new folder if another agent of the chat has moved the chat, and a message about it for this agent. */
+  #moved: { binding: Binding; news: string } | null = null;
+
+  constructor(
+    private readonly conversationId: string,
+    private binding: Binding,
+    private readonly requests: CloudRequests,
+    private readonly paths: ProjectPaths,
+    /** The folders of all running turns. */
+    private readonly places: ReadonlySet<WorkingFolder>,
+    /** Whether the folder was assigned to the chat. If not, the agent may only read there. */
+    private isOwn: boolean,
+    /** The path of the chat's worktree if it no longer exists. */
+    private lost: string | null = null,
+  ) {}
+
+  get folder(): string {
+    return this.binding.folder;
+  }
+
+  /**
+   * Returns the folder that the agent may read at the start of the turn. Returns null for a collaborator whose chat has
+   * no folder of its own yet.
+   */
+  getReadableFolder(guest: TurnCollaborator | null): string | null {
+    return guest && !this.isOwn ? null : this.folder;
+  }
+
+  /** The main checkout of the repository, even if the agent works in a worktree. */
+  get project(): string {
+    return this.binding.project;
+  }
+
+  /**
+   * Switches to the chat's new folder if another agent has moved the chat. Must be called before each tool call.
+   * Returns a message for the agent about the new folder, or an empty string.
+   */
+  followOtherAgents(): string {
+    const moved = this.#moved;
+    this.#moved = null;
+    if (!moved || this.#preparing || moved.binding.folder === this.folder) return '';
+    this.binding = moved.binding;
+    this.isOwn = true;
+    this.lost = null;
+    return moved.news;
+  }
+
+  /**
+   * Makes sure that the chat has its own folder, because collaborators may not see any other. Returns a message for the
+   * agent about a new folder, or an empty string.
+   */
+  async prepareForGuest(
+    guest: TurnCollaborator,
+    signal: AbortSignal,
+    progress: (text: string) => void,
+  ): Promise<string> {
+    return this.isOwn ? '' : await this.prepare(signal, progress, guest);
+  }
+
+  /** Returns the rule that hides the host's private files from collaborators. */
+  async getHidingRule(): Promise<HidingRule> {
+    const place = (await isCollaboratorWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
+    return (path, isIgnored) => isHiddenFromCollaborator(path, place, isIgnored);
+  }
+
+  /**
+   * Makes sure that the chat has its own folder. Must be called before each change of a file. Returns a message for the
+   * agent about a new folder, or an empty string.
+   */
+  async prepare(
+    signal: AbortSignal,
+    progress: (text: string) => void,
+    guest: TurnCollaborator | null,
+  ): Promise<string> {
+    if (this.#preparing) {
+      await this.#preparing;
+      return '';
+    }
+    this.#preparing = this.#findPlace(signal, progress, guest);
+    try {
+      return await this.#preparing;
+    } catch (error) {
+      this.#preparing = null;
+      throw error;
+    }
+  }
+
+  async #findPlace(
+    signal: AbortSignal,
+    progress: (text: string) => void,
+    guest: TurnCollaborator | null,
+  ): Promise<string> {
+    const since = Date.now();
+    const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
+    try {
+      for (;;) {
+        const answer = await this.#ask(signal, guest);
+        if ('binding' in answer) return await this.#moveTo(answer, guest);
+        if (Date.now() - since >= answer.patienceMs) {
+          throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
+        }
+        await sleep(PAUSE_MS, undefined, { signal });
+      }
+    } finally {
+      clearTimeout(waiting);
+    }
+  }
+
+  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
+    try {
+      const { response } = await this.requests.json({
+        method: 'POST',
+        path: `/chat/conversations/${encodeURIComponent(this.conversationId)}/host-operations/execute`,
+        body: {
+          action_id: crypto.randomUUID(),
+          operation_name: 'project.ensure_coding_worktree',
+          // The request is sent in the host's name, so it must say for which collaborator the folder is.
+          payload: guest ? { turnAuthorId: guest.id } : {},
+        },
+        timeoutMs: ANSWER_WITHIN_MS,
+        signal,
+      });
+      return readAnswer(response);
+    } catch (error) {
+      if (!(error instanceof CloudUnreachable)) throw error;
+      return { refusal: error.message, patienceMs: PATIENCE_MS };
+    }
+  }
+
+  async #moveTo(
+    { binding, note }: Extract<DesktopAnswer, { binding: Binding }>,
+    guest: TurnCollaborator | null,
+  ): Promise<string> {
+    const folder = await this.paths.find(binding.folder);
+    if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
+    const isNew = folder !== this.folder;
+    const left = this.isOwn && this.folder !== this.project ? this.folder : null;
+    const lost = left && findCheckoutProblem(left, true) ? left : this.lost;
+    this.binding = { ...binding, folder };
+    this.isOwn = true;
+    this.lost = null;
+    if (!isNew) return takeRepairNoteForAgent(folder);
+    const fresh = left ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
+    const place = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    const news = [place, note].filter(Boolean).join(' ');
+    for (const other of this.places) {
+      if (other.conversationId === this.conversationId) {
+        other.#moved = { binding: this.binding, news };
+      }
+    }
+    return news;
+  }
+}

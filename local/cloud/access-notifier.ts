@@ -1,0 +1,38 @@
+import type { ConversationRow } from './conversations/conversation-store';
+import type { CloudContext } from './service-module';
+
+/**
+ * Notifies users when they gain or lose access to a project or chat. After a loss, it also ends their subscriptions to
+ * channels that they may no longer receive.
+ */
+export function createAccessNotifier(
+  context: Pick<CloudContext, 'publish'>,
+  recheckSubscriptions: (userId: string) => void,
+) {
+  const notify = (userId: string, message: Record<string, unknown>) => {
+    context.publish(`chat:user:${userId}`, message);
+    if (message.action === 'revoked') recheckSubscriptions(userId);
+  };
+  return {
+    /** Must also be called after an invitation, so that the window fetches its list of invitations again. */
+    project(userId: string, projectId: string, action: 'granted' | 'revoked'): void {
+      notify(userId, { type: 'project.access_changed', project_id: projectId, action });
+    },
+    conversation(
+      userId: string,
+      { id, host_id, project_id }: Pick<ConversationRow, 'id' | 'host_id' | 'project_id'>,
+      action: 'granted' | 'revoked',
+    ): void {
+      notify(userId, {
+        type: 'conversation.access_changed',
+        conversation_id: id,
+        action,
+        access_role: userId === host_id ? 'host' : 'collaborator',
+        // A window that hasn't opened the chat yet gets the chat's project only from this message.
+        project_id,
+      });
+    },
+  };
+}
+
+export type AccessNotifier = ReturnType<typeof createAccessNotifier>;

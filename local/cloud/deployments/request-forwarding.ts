@@ -1,0 +1,166 @@
+import {
+  Agent,
+  request as ask,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type ServerResponse,
+} from 'node:http';
+import type { Duplex } from 'node:stream';
+import { connectToOwnProgram } from '../program-owner';
+import { formatHttpHead, refuseWebsocket } from '../websockets';
+import type { ResponseCheck } from './response-checks';
+
+export const LOOPBACK_ADDRESS = '127.0.0.1';
+/** The port on which an app listens, and the process that was started for it. */
+export interface AppServer {
+  port: number;
+  pid?: number;
+}
+
+class OwnAgent extends Agent {
+  override createConnection(
+    { port, pid }: AppServer,
+    callback?: (error: Error | null, socket: Duplex) => void,
+  ): undefined {
+    const done = callback as (error: Error | null, socket?: Duplex) => void;
+    connectToOwnProgram(port, pid).then((socket) => done(null, socket), done);
+  }
+}
+
+/** Closes idle connections before the apps do. Some apps do so after a few seconds. */
+const agent = new OwnAgent({ keepAlive: true, timeout: 2000 });
+
+/** Removes the headers that apply only to the connection between two programs. */
+function removeConnectionHeaders(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+  const { connection, 'keep-alive': _, ...rest } = headers;
+  return rest;
+}
+
+/** Requests the whole file without compression, so that the response can be compared with private files. */
+function requestWholeFile(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+  const { range, ...rest } = headers;
+  return { ...rest, 'accept-encoding': 'identity' };
+}
+
+/** Sends an app's response to the visitor. `read` is the part of it that was already read. */
+function sendResponse(answer: IncomingMessage, response: ServerResponse, read?: Buffer): void {
+  // Sends a short response in one piece. `response.cork` isn't used, because Node.js 22 would then end the response too
+  // early.
+  const { socket } = response;
+  socket?.cork();
+  setImmediate(() => socket?.uncork());
+  response.writeHead(
+    answer.statusCode ?? 502,
+    answer.statusMessage,
+    removeConnectionHeaders(answer.headers),
+  );
+  if (read?.length) response.write(read);
+  if (answer.readableEnded) response.end();
+  else answer.pipe(response);
+}
+
+async function sendUnlessPrivate(
+  answer: IncomingMessage,
+  response: ServerResponse,
+  check: ResponseCheck,
+): Promise<void> {
+  const read = await check(answer);
+  if (read) return sendResponse(answer, response, read);
+  response.writeHead(404).end('Not found.\n');
+  // After a complete response, its connection can be used for the next request.
+  if (answer.complete) answer.resume();
+  else answer.destroy();
+}
+
+/**
+ * Forwards a request to the app, and sends the response back if it passes the check. Rejects only if the app hasn't
+ * responded.
+ */
+export function forwardRequest(
+  app: AppServer,
+  request: IncomingMessage,
+  response: ServerResponse,
+  check: ResponseCheck | null = null,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // The visitor has left while the app was starting.
+    if (response.destroyed) return resolve();
+    const forwarded = ask(
+      {
+        ...app,
+        host: LOOPBACK_ADDRESS,
+        agent,
+        // A response to HEAD has no content to check, so the app gets a GET request instead.
+        method: check && request.method === 'HEAD' ? 'GET' : request.method,
+        path: request.url,
+        headers: removeConnectionHeaders(
+          check ? requestWholeFile(request.headers) : request.headers,
+        ),
+      },
+      (answer) => {
+        answer.once('error', () => response.destroy());
+        if (check) sendUnlessPrivate(answer, response, check).catch(() => response.destroy());
+        else sendResponse(answer, response);
+      },
+    );
+    forwarded.once('error', (error) => {
+      const isRead = request.method === 'GET' || request.method === 'HEAD';
+      if (response.headersSent) response.destroy();
+      // The app has closed this connection in the meantime. Requests that only read can safely be repeated.
+      else if (forwarded.reusedSocket && isRead) {
+        forwardRequest(app, request, response, check).then(resolve, reject);
+      } else reject(error);
+    });
+    response.once('close', () => {
+      // After a complete response, its connection can be used for the next request.
+      if (!response.writableFinished) forwarded.destroy();
+      resolve();
+    });
+    const hasBody = request.headers['content-length'] ?? request.headers['transfer-encoding'];
+    if (hasBody === undefined) forwarded.end();
+    else request.pipe(forwarded);
+  });
+}
+
+/**
+ * Connects a WebSocket to the app. If the app doesn't switch protocols, the visitor gets only the status of its
+ * response, because the content could be a private file. The connection is closed, because further requests on it would
+ * reach the app unchecked.
+ */
+export function forwardUpgrade(
+  app: AppServer,
+  request: IncomingMessage,
+  socket: Duplex,
+  head: Buffer,
+): Promise<void> {
+  return new Promise((resolve) => {
+    const { method, url: path, headers } = request;
+    const forwarded = ask({
+      ...app,
+      host: LOOPBACK_ADDRESS,
+      agent: new OwnAgent(),
+      method,
+      path,
+      headers,
+    });
+    const end = () => {
+      forwarded.destroy();
+      socket.destroy();
+      resolve();
+    };
+    forwarded.once('error', end);
+    socket.once('error', end).once('close', end);
+    forwarded.once('response', ({ statusCode, statusMessage }) => {
+      refuseWebsocket(socket.once('finish', end), `${statusCode} ${statusMessage}`);
+    });
+    forwarded.once('upgrade', ({ statusCode, statusMessage, rawHeaders }, appSocket, appHead) => {
+      appSocket.once('error', end).once('close', end);
+      socket.write(formatHttpHead(`HTTP/1.1 ${statusCode} ${statusMessage}`, rawHeaders), 'latin1');
+      socket.write(appHead);
+      appSocket.write(head);
+      appSocket.pipe(socket).pipe(appSocket);
+    });
+    if (socket.destroyed) end();
+    else forwarded.end();
+  });
+}

@@ -1,0 +1,48 @@
+import type { Context } from 'hono';
+import { HTTPException } from 'hono/http-exception';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { isGitDiskFullMessage } from '../../base/common/full-disk';
+import { messageOf } from '../../base/common/message-of';
+import { createDatabaseLockedError, isDatabaseLockedError } from './locked-database';
+import { CloudError } from './service-module';
+
+const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not do this.', true);
+
+const hasCode = (error: unknown, ...codes: string[]) =>
+  codes.includes(String((error as { code?: unknown } | null)?.code));
+
+export const isDiskFullError = (error: unknown) =>
+  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isGitDiskFullMessage(messageOf(error));
+
+function asCloudError(error: unknown): CloudError {
+  if (error instanceof CloudError) return error;
+  if (error instanceof HTTPException) {
+    return new CloudError(error.status, 'request_refused', error.message || 'Request refused.');
+  }
+  if (isDatabaseLockedError(error)) return createDatabaseLockedError();
+  if (isDiskFullError(error)) {
+    return new CloudError(507, 'disk_full', 'The disk is full. Make room, then try again.', true);
+  }
+  console.error('[cloud] request failed', error);
+  return UNEXPECTED;
+}
+
+/**
+ * Converts an error to a response. It contains the message twice, because some clients read `detail`, and others
+ * `error`.
+ */
+export function describeErrorResponse(error: unknown) {
+  const { status, code, message, retryable } = asCloudError(error);
+  const record = { message, code, error_code: code, retryable };
+  return { status, body: { detail: record, error: record, error_code: code } };
+}
+
+export function createErrorResponse(error: unknown, c: Context): Response {
+  const { status, body } = describeErrorResponse(error);
+  const { message, code } = body.detail;
+  return c.json(
+    // For this endpoint, clients expect `detail` to be plain text.
+    c.req.path === '/auth/refresh' ? { detail: message, error_code: code } : body,
+    status as ContentfulStatusCode,
+  );
+}

@@ -1,0 +1,139 @@
+import { randomUUID } from 'node:crypto';
+import { SharedFlights } from '../../../base/common/single-flight';
+import { decryptText, encryptText } from '../encrypted-text';
+import { type CloudContext, CloudError } from '../service-module';
+import { createStatements } from '../statements';
+import type { GitHubApp } from './github-app';
+import type { GitHubClient, GitHubTokens, GitHubUser } from './github-client';
+
+interface ConnectionRow {
+  account_id: string;
+  /** Changes each time the user connects GitHub. */
+  revision: string;
+  client_id: string;
+  github_user_id: number;
+  github_login: string;
+  /** The encrypted tokens as JSON, or null if GitHub no longer accepts them. */
+  tokens: string | null;
+}
+
+/**
+ * Clients are told that a token expires this much earlier than it really does. By then, it can be renewed, which makes
+ * the old one invalid immediately.
+ */
+const EXPIRY_MARGIN_MS = 10 * 60_000;
+/** How long a client may still be using a token after receiving it. Until then, the token isn't renewed if possible. */
+const IN_USE_MS = 2 * 60_000;
+/** The shortest validity that clients are told, because they refuse a token that expires within a minute. */
+const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
+const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
+
+export const createGitHubConnectionRequiredError = () =>
+  new CloudError(409, 'GITHUB_CONNECTION_REQUIRED', 'GitHub is not connected.');
+
+/** Manages the accounts' connections with GitHub through the user's own GitHub App. */
+export function createGitHubConnections(
+  { database, keyFor, now }: CloudContext,
+  app: GitHubApp,
+  github: Pick<GitHubClient, 'renew' | 'user'>,
+) {
+  const key = keyFor('github-tokens');
+  const { one, run } = createStatements(database);
+  const read = one<ConnectionRow>('SELECT * FROM github_connections WHERE account_id = ?');
+  const write = run(
+    `INSERT OR REPLACE INTO github_connections
+       (account_id, revision, client_id, github_user_id, github_login, tokens) VALUES (?, ?, ?, ?, ?, ?)`,
+  );
+  const replaceTokens = run(
+    'UPDATE github_connections SET tokens = ? WHERE account_id = ? AND tokens = ?',
+  );
+  const remove = run('DELETE FROM github_connections WHERE account_id = ?');
+  const renewals = new SharedFlights<void>();
+  /** The time at which a client last received each account's token. */
+  const lastGivenOutAt = new Map<string, number>();
+
+  const seal = (accountId: string, tokens: GitHubTokens) =>
+    encryptText(key, accountId, JSON.stringify(tokens));
+
+  /** Returns the stored tokens, or null if the user has to connect again. */
+  function tokensOf({ account_id, client_id, tokens }: ConnectionRow): GitHubTokens | null {
+    const text = client_id === app.clientId && tokens && decryptText(key, account_id, tokens);
+    return text ? JSON.parse(text) : null;
+  }
+
+  function needsRenewal(accountId: string, { expiresAt }: GitHubTokens): boolean {
+    const isInUse = now() < (lastGivenOutAt.get(accountId) ?? 0) + IN_USE_MS;
+    return expiresAt !== null && now() >= expiresAt - (isInUse ? IN_USE_MS : EXPIRY_MARGIN_MS);
+  }
+
+  async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
+    const renewed = refreshToken ? await github.renew(refreshToken) : null;
+    // Stores the renewed tokens, unless the user has reconnected or disconnected in the meantime.
+    replaceTokens(renewed && seal(row.account_id, renewed), row.account_id, row.tokens);
+  }
+
+  return {
+    revision: (accountId: string) => read(accountId)?.revision ?? null,
+    disconnect: (accountId: string) => void remove(accountId),
+
+    status(accountId: string) {
+      const row = read(accountId);
+      const isConnected = row !== null && tokensOf(row) !== null;
+      return {
+        configured: true,
+        connected: isConnected,
+        state: isConnected ? 'connected' : row ? 'reconnect_required' : 'disconnected',
+        connection_mode: 'device',
+        ...(isConnected && { github_login: row.github_login, github_user_id: row.github_user_id }),
+        ...(app.installUrl && { install_url: app.installUrl }),
+        revision: row?.revision ?? null,
+      };
+    },
+
+    /**
+     * Connects an account with a GitHub user. Returns false if GitHub refuses the token, or if the user has canceled
+     * the sign-in.
+     */
+    async connect(
+      accountId: string,
+      tokens: GitHubTokens,
+      isCurrent: () => boolean,
+    ): Promise<boolean> {
+      const user: GitHubUser | null = await github.user(tokens.accessToken);
+      if (!user || !isCurrent()) return false;
+      const sealed = seal(accountId, tokens);
+      write(accountId, randomUUID(), app.clientId, user.id, user.login, sealed);
+      lastGivenOutAt.delete(accountId);
+      return true;
+    },
+
+    /**
+     * Returns an account's token, which is valid for a while. Throws an error if the user has to connect GitHub first.
+     */
+    async credential(accountId: string) {
+      const found = read(accountId);
+      const held = found && tokensOf(found);
+      if (held && needsRenewal(accountId, held))
+        await renewals.run(accountId, () => renew(found, held));
+      const row = read(accountId);
+      const tokens = row && tokensOf(row);
+      if (!tokens) throw createGitHubConnectionRequiredError();
+      lastGivenOutAt.set(accountId, now());
+      const { accessToken, expiresAt } = tokens;
+      const reportedExpiry =
+        expiresAt === null
+          ? now() + VALIDITY_WITHOUT_EXPIRY_MS
+          : Math.max(expiresAt - EXPIRY_MARGIN_MS, now() + SHORTEST_REPORTED_VALIDITY_MS);
+      return {
+        token: accessToken,
+        expires_at: new Date(reportedExpiry).toISOString(),
+        github_user_id: row.github_user_id,
+        github_login: row.github_login,
+        /** Deletes a token that GitHub has refused. The user then has to connect again. */
+        refuse: () => void replaceTokens(null, accountId, row.tokens),
+      };
+    },
+  };
+}
+
+export type GitHubConnections = ReturnType<typeof createGitHubConnections>;

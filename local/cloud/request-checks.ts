@@ -1,0 +1,128 @@
+import type { IncomingMessage } from 'node:http';
+import type { Context, MiddlewareHandler } from 'hono';
+import { cors } from 'hono/cors';
+import { isPeerOwnedByUser } from '../../base/node/system/mac-system';
+import { findPeerOwner } from '../../base/node/system/peer-owner';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type ConversationRole,
+} from './service-module';
+
+export const RELEASE_ORIGIN = 'https://app.vostrel.localhost';
+
+/** The request headers that a web page can neither choose nor omit. */
+export interface RequestSource {
+  host: string | undefined;
+  origin: string | undefined;
+}
+
+export interface AllowedSources {
+  port: number;
+  /** The origins of pages that may call the service from another origin. */
+  pageOrigins: string[];
+}
+
+/**
+ * Returns whether a request must be refused. Every web page can send requests to this computer, but only Vostrel's own
+ * pages and programs may use the service.
+ */
+export function isForbiddenRequestSource(source: RequestSource, allowed: AllowedSources): boolean {
+  const ownHosts = [`127.0.0.1:${allowed.port}`, `localhost:${allowed.port}`];
+  if (!ownHosts.includes(source.host ?? '')) return true;
+  if (source.origin === undefined) return false;
+  const ownOrigins = ownHosts.map((host) => `http://${host}`);
+  return ![...allowed.pageOrigins, ...ownOrigins].includes(source.origin);
+}
+
+export const readRequestSource = (request: IncomingMessage): RequestSource => ({
+  host: request.headers.host,
+  origin: request.headers.origin,
+});
+
+export function refuseForeignOrigins(
+  allowed: () => AllowedSources,
+): MiddlewareHandler<CloudEnvironment> {
+  return async (c, next) => {
+    if (isForbiddenRequestSource(readRequestSource(c.env.incoming), allowed())) {
+      throw new CloudError(403, 'origin_refused', 'This page may not use the service.');
+    }
+    await next();
+  };
+}
+
+export const allowPageOrigins = (pageOrigins: string[]): MiddlewareHandler =>
+  cors({
+    origin: pageOrigins,
+    credentials: true,
+    allowMethods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
+    exposeHeaders: ['X-Vostrel-Source-SHA256', 'X-Vostrel-PDF-Pages'],
+    maxAge: 600,
+  });
+
+export function requireAccessToken(context: CloudContext): MiddlewareHandler<CloudEnvironment> {
+  return async (c, next) => {
+    const token = /^Bearer (.+)$/.exec(c.req.header('Authorization') ?? '')?.[1];
+    const caller = token ? await context.verifyAccessToken(token) : null;
+    if (!caller) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
+    c.set('caller', caller);
+    await next();
+  };
+}
+
+const notOwner = () =>
+  new CloudError(403, 'forbidden', 'Only the user who runs this service can do this.');
+
+/**
+ * Refuses requests from other users of this computer, who could otherwise sign in without a password. If the operating
+ * system can't tell who has sent a request, accepts it. Such a request has to prove in another way that it comes from
+ * this user.
+ */
+export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
+  const owner = await findPeerOwner(c.env.incoming.socket);
+  if (owner !== 'self' && owner !== 'unknown') throw notOwner();
+  await next();
+};
+
+/**
+ * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherUsers`, also
+ * refuses them if it can't tell.
+ */
+export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
+  const { socket } = env.incoming;
+  if ((await findPeerOwner(socket)) === 'unknown' && !(await isPeerOwnedByUser(socket)))
+    throw notOwner();
+}
+
+/**
+ * Refuses requests with a body that is too large. The size is checked before the body is read, so requests must contain
+ * it.
+ */
+export function limitBodySize(
+  getMaxBytes: (path: string) => number,
+): MiddlewareHandler<CloudEnvironment> {
+  return async (c, next) => {
+    if (c.req.header('Transfer-Encoding')) {
+      throw new CloudError(411, 'length_required', 'The request does not say how long it is.');
+    }
+    if (Number(c.req.header('Content-Length') ?? 0) > getMaxBytes(c.req.path)) {
+      throw new CloudError(413, 'request_too_large', 'The request is too large.');
+    }
+    await next();
+  };
+}
+
+/**
+ * Returns a conversation's ID and the caller's role in it. Throws an error if the caller doesn't take part in it. By
+ * default, uses the ID in the request's path.
+ */
+export function requireParticipant(
+  context: Pick<CloudContext, 'conversationRole'>,
+  c: Context<CloudEnvironment>,
+  id = c.req.param('id') ?? '',
+): { id: string; role: ConversationRole } {
+  const role = context.conversationRole(c.get('caller').userId, id);
+  if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+  return { id, role };
+}
