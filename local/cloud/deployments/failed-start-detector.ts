@@ -47,7 +47,7 @@ export class FailedStartDetector {
   }
 
   /** Explains why the app has ended. */
-  get describeEnd(): string {
+  get endDescription(): string {
     return this.takenPort
       ? `The app wants port ${this.takenPort}, which another program uses, such as its own preview. It has to listen on the port that the variable PORT names.`
       : `The app ended before it answered. ${REASON_IN_LOG}`;

@@ -80,7 +80,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       if (isOwn === false) {
         throw new Error('Another user of this computer has taken the port of the app. Try again.');
       }
-      if (hasEnded) throw new Error(start.describeEnd);
+      if (hasEnded) throw new Error(start.endDescription);
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
       }
