@@ -185,7 +185,7 @@ const LAYERS = {
 const LAYER_EXCEPTIONS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
   'app/features/project-source/main/publishing/replaced-commit.ts': [
-    'workspace/own-work/chat-notes.ts',
+    'workspace/own-work/chat-records.ts',
   ],
   'app/features/project-source/main/workspace/worktrees/checkout.ts': [
     'host-actions/host-operation.ts',

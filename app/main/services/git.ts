@@ -22,7 +22,7 @@ import {
 } from '../../features/project-source/main/workspace/diffs/diff-channels';
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { PullRequests } from '../../features/project-source/main/workspace/observation/pull-requests';
-import { tidyNotes } from '../../features/project-source/main/workspace/own-work/chat-notes';
+import { cleanUpChatRecords } from '../../features/project-source/main/workspace/own-work/chat-records';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
@@ -170,7 +170,7 @@ export const dueMerges: Service<
           await renewCredentialHelper(folder, credentialBroker.helperCommand()).catch((error) =>
             console.warn(`Git may not sign in from ${folder}:`, error),
           );
-          await tidyNotes(folder);
+          await cleanUpChatRecords(folder);
           await followDueMerges(folder, tell);
         }
       },

@@ -12,10 +12,10 @@ import { nameCommits } from '../publishing/name-commits';
 import { hasOtherHost } from '../publishing/other-host';
 import { readStateForCommit } from '../publishing/publish-state';
 import {
-  findUnaskedCommits,
-  listUnaskedFiles,
-  refuseTakenBack,
-} from '../workspace/own-work/settle-own-work';
+  explainRemovedCommits,
+  findCommitsToAskAbout,
+  findFilesToAskAbout,
+} from '../workspace/own-work/user-consent';
 import { CANCELLED } from './deployment-request';
 
 interface DeploymentToolOptions {
@@ -59,9 +59,9 @@ const USER_CAN_PUBLISH = 'The user can press “Publish” himself.';
  * in his project folder. Returns an empty text if there are none.
  */
 async function describeSentWork(workspace: string): Promise<string> {
-  const found = await findUnaskedCommits(workspace, async () => true);
+  const found = await findCommitsToAskAbout(workspace, async () => true);
   const { commits } = found;
-  const refusal = refuseTakenBack(found);
+  const refusal = explainRemovedCommits(found);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
     const sentWork = commits.every(({ files }) => files)
@@ -83,7 +83,7 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
   const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';
   if (sentWork) return sentWork;
   const isSent = async () => isSentToGitHub || hasOtherHost(workspace);
-  const own = [...(await listUnaskedFiles(workspace, isSent))];
+  const own = [...(await findFilesToAskAbout(workspace, isSent))];
   const listNames = (isReworked: boolean) =>
     own.flatMap(([name, file]) => (file.isReworked === isReworked ? [name] : [])).join(', ');
   const [untouched, reworked] = [listNames(false), listNames(true)];

@@ -20,14 +20,14 @@ import { readStateForCommit } from '../publishing/publish-state';
 import { checkedOutBranch } from '../workspace/branch-names';
 import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
-import type { OwnCommits } from '../workspace/own-work/own-commits';
-import { findOwnFiles } from '../workspace/own-work/own-files';
+import type { UserCommits } from '../workspace/own-work/user-commits';
 import {
-  findUnaskedCommits,
+  explainRemovedCommits,
+  findCommitsToAskAbout,
   type IsSent,
-  listLeftOut,
-  refuseTakenBack,
-} from '../workspace/own-work/settle-own-work';
+  listLeftOutFiles,
+} from '../workspace/own-work/user-consent';
+import { findUserFiles } from '../workspace/own-work/user-files';
 
 const MOST_NAMES = 8;
 
@@ -109,8 +109,8 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
  * he has already excluded.
  */
 async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
-  const own = await runWithPauses(namesWithFolders((await findOwnFiles(workspace)).keys()));
-  const leftOut = await listLeftOut(workspace, isSent);
+  const own = await runWithPauses(namesWithFolders((await findUserFiles(workspace)).keys()));
+  const leftOut = await listLeftOutFiles(workspace, isSent);
   const changes = all.filter((path) => !leftOut.has(path));
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
 }
@@ -153,7 +153,7 @@ async function readMergeOutlook(
   return { mergesInto: trunk, takesAlong };
 }
 
-type SentCommits = Pick<OwnCommits, 'branch' | 'commits'>;
+type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
 
 /**
  * Returns the user's own commits that would be pushed together with the chat's. Fails if he has since removed some of
@@ -161,8 +161,8 @@ type SentCommits = Pick<OwnCommits, 'branch' | 'commits'>;
  */
 async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
-  const found = await findUnaskedCommits(workspace, isSent);
-  const refusal = refuseTakenBack(found);
+  const found = await findCommitsToAskAbout(workspace, isSent);
+  const refusal = explainRemovedCommits(found);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
   return found;
 }

@@ -12,7 +12,7 @@ import { noteDueUpdate } from '../merged-work/due-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 import { explainRewrite } from '../publishing/replaced-commit';
-import { withoutSame } from '../workspace/own-work/same-lines';
+import { findCommitsMissingFrom } from '../workspace/own-work/changed-lines';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';
@@ -129,7 +129,7 @@ async function assertNoUnpushedCommits(merging: Merging, promotion: Promotion, o
   }
   const list = await merging.ask('rev-list', '--no-merges', own, '--not', remoteRef, commit);
   const ids = list.split('\n').filter(Boolean);
-  if ((await withoutSame(root, ids, [commit])).length > 0) {
+  if ((await findCommitsMissingFrom(root, ids, [commit])).length > 0) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',
       `Local ${branch} has commits that are not on GitHub. Reconcile that branch before publishing.`,

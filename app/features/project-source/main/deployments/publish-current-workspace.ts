@@ -16,10 +16,10 @@ import { PublishPreparationError } from '../publishing/github-publish-state';
 import { tellOfHookChanges } from '../publishing/hook-changes';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import {
+  checkUserCommitsBeforePush,
   type IsSent,
-  leaveOutAgain,
-  settleOwnCommits,
-} from '../workspace/own-work/settle-own-work';
+  removeLeftOutFiles,
+} from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { assertMakesApp, lookBeforePublish } from './look-before-publish';
@@ -78,9 +78,9 @@ async function publish(
     const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
     // When the user confirmed publishing, he agreed to push his own commits as well.
     const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
-    const refusal = await settleOwnCommits(workspace, consent);
+    const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
-    const leaveOut = () => leaveOutAgain(workspace, consent.isSent);
+    const leaveOut = () => removeLeftOutFiles(workspace, consent.isSent);
     const leftOut = await withProjectGitLock(workspace, leaveOut);
     const send = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {

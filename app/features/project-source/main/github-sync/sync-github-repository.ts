@@ -34,12 +34,12 @@ import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { explainRefusedPush } from '../publishing/replaced-commit';
 import { tellWhatOthersLack } from '../publishing/what-others-lack';
 import {
-  agreeToSend,
-  askAboutOwnFiles,
-  findUnaskedCommits,
-  settleOwnCommits,
-  settleOwnFiles,
-} from '../workspace/own-work/settle-own-work';
+  approveCommits,
+  checkUserCommitsBeforePush,
+  createOwnFilesFailure,
+  findCommitsToAskAbout,
+  prepareUserFilesForCommit,
+} from '../workspace/own-work/user-consent';
 import type { GitHubRepositoryTarget } from './creation-receipt';
 import { ensureGithubRepository } from './ensure-github-repository';
 import { mergeNewerCommits } from './merge-newer-commits';
@@ -97,7 +97,7 @@ export class UnmergedCommits extends GitHubSyncError {
 /** The error if the user first has to decide whether to commit and push his own files and commits. */
 export class UnaskedFiles extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
-    super('OWN_FILES', askAboutOwnFiles(question).error);
+    super('OWN_FILES', createOwnFilesFailure(question).error);
   }
 }
 
@@ -129,13 +129,13 @@ async function settleOwnWork(
 ): Promise<string> {
   const isOfChat = isChatWorktree(root);
   const settleCommits = async () => {
-    const refusal = await settleOwnCommits(root, { isSent, sendsOwnCommits });
+    const refusal = await checkUserCommitsBeforePush(root, { isSent, sendsOwnCommits });
     if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
   };
   if (isOfChat || !hasChanges) await settleCommits();
   if (!hasChanges) return '';
   if (isOfChat) {
-    const { question, note } = await settleOwnFiles(root, answer, { isSent });
+    const { question, note } = await prepareUserFilesForCommit(root, answer, { isSent });
     if (question) throw new UnaskedFiles({ ...question, isProjectFolder: false });
     return note ?? '';
   }
@@ -145,8 +145,8 @@ async function settleOwnWork(
   const read = { gitPath, withoutSubmoduleFiles: true };
   const { changedFiles } = await readStateForCommit(root, read);
   const knownNames = new Set(answer?.names);
-  const { branch, commits, wasTold } = await findUnaskedCommits(root, isSent);
-  const isAsked = (sendsOwnCommits && wasTold) || commits.length === 0;
+  const { branch, commits, wasAsked } = await findCommitsToAskAbout(root, isSent);
+  const isAsked = (sendsOwnCommits && wasAsked) || commits.length === 0;
   if (!isAsked || !changedFiles.every((name) => knownNames.has(name))) {
     const subjects = commits.map(({ subject }) => subject);
     throw new UnaskedFiles({
@@ -283,7 +283,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const leftOut = await settleOwnWork(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
   // Remembers that the user has agreed to push this commit, so that he isn't asked again if the push fails.
-  if (createdCommit) agreeToSend(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
+  if (createdCommit) approveCommits(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
     assertCurrent,

@@ -29,10 +29,10 @@ import {
 } from '../workspace/diffs/git-diffs';
 import { buildLocalContext } from '../workspace/git-context';
 import {
-  assertNothingUnasked,
+  assertNoConsentNeeded,
   type IsSent,
-  leaveOutAgain,
-} from '../workspace/own-work/settle-own-work';
+  removeLeftOutFiles,
+} from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
   switchGitBranchForProject,
@@ -143,8 +143,8 @@ export function createGitOperations(
       const isSent = isSentFor(request);
       // The host has already decided about a collaborator's commit. His own files stay excluded if he has said so
       // before.
-      if (guest) await leaveOutAgain(root, isSent);
-      else await assertNothingUnasked(root, { staged: changedFiles, isSent, isSending: false });
+      if (guest) await removeLeftOutFiles(root, isSent);
+      else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
@@ -206,7 +206,7 @@ export function createGitOperations(
       const target = await authorizedGitTarget(root, payload, state);
       const isSent = isSentFor(request);
       const extent = { staged: [], isSent, isSending: true, isPush: !target };
-      if (!guest) await assertNothingUnasked(root, extent);
+      if (!guest) await assertNoConsentNeeded(root, extent);
       const result = await pushGitBranch(root, target ? getPushOptions(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readStateForCommit(root) };

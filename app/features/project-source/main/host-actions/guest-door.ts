@@ -12,13 +12,13 @@ import {
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';
-import { listStagedFiles } from '../workspace/own-work/own-files';
 import {
-  findUnaskedCommits,
+  explainRemovedCommits,
+  findCommitsToAskAbout,
+  findFilesToAskAbout,
   type IsSent,
-  listUnaskedFiles,
-  refuseTakenBack,
-} from '../workspace/own-work/settle-own-work';
+} from '../workspace/own-work/user-consent';
+import { listStagedFiles } from '../workspace/own-work/user-files';
 import { type Brought, findMerged, findPulled, mergedBy } from './brought-by-guest';
 import { commitOf, deedOf, guestOf, isSending } from './guest-deed';
 import { findGuestPlace, type GuestPlaceServices } from './guest-place';
@@ -68,7 +68,7 @@ async function listShown(
   isSent: IsSent,
 ): Promise<string[]> {
   const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
-  const own = await listUnaskedFiles(root, isSent, staged);
+  const own = await findFilesToAskAbout(root, isSent, staged);
   return listHiddenFilesInCommit(root, extent, (path) => hides(path) || own.has(path));
 }
 
@@ -77,8 +77,8 @@ async function listShown(
  * of them from his branch.
  */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
-  const found = await findUnaskedCommits(root, isSent);
-  const taken = refuseTakenBack(found);
+  const found = await findCommitsToAskAbout(root, isSent);
+  const taken = explainRemovedCommits(found);
   if (taken) throw refusal(taken.error);
   return found.commits.map(({ subject }) => subject);
 }

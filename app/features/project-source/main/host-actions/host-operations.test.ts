@@ -14,8 +14,8 @@ import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../proje
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequests } from '../workspace/observation/pull-requests';
-import { removeOwnFiles } from '../workspace/own-work/leave-out';
-import { listOwnFiles } from '../workspace/own-work/own-files';
+import { removeUserFiles } from '../workspace/own-work/remove-user-files';
+import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
@@ -471,7 +471,7 @@ describe('a conversation that is about to change something', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await removeOwnFiles(path, await listOwnFiles(path))).toEqual([]);
+    expect(await removeUserFiles(path, await findUnchangedUserFiles(path))).toEqual([]);
   });
 
   it('gets a new worktree if the project was deleted and restored from a backup', async () => {

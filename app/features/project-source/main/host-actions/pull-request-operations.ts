@@ -6,7 +6,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
-import { assertNothingUnasked, leaveOutAgain } from '../workspace/own-work/settle-own-work';
+import { assertNoConsentNeeded, removeLeftOutFiles } from '../workspace/own-work/user-consent';
 import { type HostOperation, type HostPayload, invalidArgument, textOf } from './host-operation';
 
 export interface PullRequestOperationServices {
@@ -101,8 +101,8 @@ export function createPullRequestOperations({
       const properties = creationOf(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await leaveOutAgain(root, isSentThere);
-        else await assertNothingUnasked(root, { isSent: isSentThere, isSending: true });
+        if (guest) await removeLeftOutFiles(root, isSentThere);
+        else await assertNoConsentNeeded(root, { isSent: isSentThere, isSending: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });
       gitContextService.invalidate(root);

@@ -12,7 +12,7 @@ import { readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { assertHasWork, detectDefaultBranch, findSuccessor } from '../workspace/default-branch';
 import { hasWorkOf } from '../workspace/has-work-of';
 import type { PullRequests } from '../workspace/observation/pull-requests';
-import { listOwnFiles } from '../workspace/own-work/own-files';
+import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
@@ -100,7 +100,7 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const status = await runGit(['--no-optional-locks', ...list], path, whole);
   if (!status) return true;
-  const own = new Set([...(await listOwnFiles(path)).keys()].map(readablePath));
+  const own = new Set([...(await findUnchangedUserFiles(path)).keys()].map(readablePath));
   const neverCommitted = new Set(await listNeverCommitted(path, status));
   return parseStatusRecords(status).files.every((file) => {
     const hasOtherStaged = file.kind !== 'untracked' && !file.codes.includes('.');

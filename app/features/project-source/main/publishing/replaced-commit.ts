@@ -5,7 +5,7 @@ import {
   readCurrentBranch,
   runGit,
 } from '../../../../../base/node/git';
-import { readFirstCommit } from '../workspace/own-work/chat-notes';
+import { readChatStartCommit } from '../workspace/own-work/chat-records';
 import { PublishPreparationError } from './github-publish-state';
 import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
@@ -45,7 +45,7 @@ export async function findReplacedCommit(
     // them.
     const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
     // Also leaves out commits that the user already had when the chat began, because he may have amended them since.
-    const begun = isChatWorktree(root) ? await readFirstCommit(root) : '';
+    const begun = isChatWorktree(root) ? await readChatStartCommit(root) : '';
     const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes', ...(begun ? [begun] : [])];
     const lost = await read('rev-list', ...kept, ...elsewhere);
     return lost.every((commit) => made.has(commit)) ? remoteCommit : undefined;

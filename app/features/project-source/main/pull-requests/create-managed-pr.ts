@@ -9,7 +9,7 @@ import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
-import { findKnownBeginning } from '../workspace/own-work/done-since';
+import { findMergedChatStart } from '../workspace/own-work/merged-chat-start';
 import type { ManagedHostQuestions } from './ask-managed-host';
 import type { PullRequestWriting } from './commit-for-pr';
 import { infoOfManagedPr, isOpenAt, matchesPr } from './managed-pull-request';
@@ -77,7 +77,7 @@ export async function createManagedPr(
     const baseRef = await fetchPinnedGitBranch(root, checkout.remote, base);
     const maxOutputBytes = GIT_LIST_MAX_OUTPUT_BYTES;
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
-    const known = mergedHead ? { last: mergedHead } : await findKnownBeginning(root, baseRef);
+    const known = mergedHead ? { last: mergedHead } : await findMergedChatStart(root, baseRef);
     return readPublicationBranchChanges(git, baseRef, known);
   };
 

@@ -4,7 +4,7 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
 import { hasHadWorkOf } from './has-work-of';
-import { readFirstCommit } from './own-work/chat-notes';
+import { readChatStartCommit } from './own-work/chat-records';
 import { run, textOrNull } from './run';
 
 const GITHUB_TIMEOUT_MS = 5000;
@@ -92,7 +92,7 @@ export async function findSuccessor(
   const known = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, tracked]);
   if (known && !known.split(/\s/).includes(tracked)) return null;
   // If git has no record of the branch, uses the commit from which the chat has started.
-  const startCommit = !known && isChatWorktree(root) ? await readFirstCommit(root) : '';
+  const startCommit = !known && isChatWorktree(root) ? await readChatStartCommit(root) : '';
   const last = known.split('\n').at(-1)?.split(' ')[0] || startCommit;
   if (!last) return null;
   const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);

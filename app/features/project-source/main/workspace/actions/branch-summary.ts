@@ -5,7 +5,7 @@ import {
   readPublicationBranchChanges,
 } from '../../publishing/publication-drafts';
 import { type GitReader, withAllowedProject } from '../diffs/allowed-git';
-import { findKnownBeginning } from '../own-work/done-since';
+import { findMergedChatStart } from '../own-work/merged-chat-start';
 
 /** Returns the ref that represents the base branch: its upstream, a branch of a remote, or the local branch. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
@@ -37,7 +37,9 @@ export const readBranchSummary = (
   withAllowedProject(checkout, trustedRoots, async ({ git, topLevel }) => {
     const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
     const read = (args: readonly string[]) => git(...args);
-    const known = merged ? { last: merged } : await findKnownBeginning(topLevel, comparisonBaseRef);
+    const known = merged
+      ? { last: merged }
+      : await findMergedChatStart(topLevel, comparisonBaseRef);
     const changes = await readPublicationBranchChanges(read, comparisonBaseRef, known);
     return { ...changes, comparisonBaseRef };
   });

@@ -41,15 +41,15 @@ import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequests } from '../observation/pull-requests';
-import { leaveTakenBack } from '../own-work/go-on-without';
-import { listStagedFiles } from '../own-work/own-files';
+import { dropRemovedCommits } from '../own-work/drop-removed-commits';
 import {
-  askAboutOwnFiles,
+  checkUserCommitsBeforePush,
+  createOwnFilesFailure,
   type IsSent,
-  leaveOutAgain,
-  settleOwnCommits,
-  settleOwnFiles,
-} from '../own-work/settle-own-work';
+  prepareUserFilesForCommit,
+  removeLeftOutFiles,
+} from '../own-work/user-consent';
+import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
 import { assertBranchStillMatches, explainOperation } from './git-action-view';
 import { validPrNumber } from './pull-request-metadata';
@@ -192,24 +192,27 @@ class GitActionRun {
     if (guest) {
       // The host has already been asked about the collaborator's request. His own files stay excluded if he has said so
       // before.
-      const note = await leaveOutAgain(this.checkout, isSent, staged);
+      const note = await removeLeftOutFiles(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
     // In the project folder, users push their own branch, so they needn't be asked.
     const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
-    const refusal = isSending && (await settleOwnCommits(this.checkout, settling));
+    const refusal = isSending && (await checkUserCommitsBeforePush(this.checkout, settling));
     if (refusal) return refusal;
-    const { question, note } = await settleOwnFiles(this.checkout, ownFiles, { staged, isSent });
+    const { question, note } = await prepareUserFilesForCommit(this.checkout, ownFiles, {
+      staged,
+      isSent,
+    });
     if (note !== null) this.leftOut = { note };
-    return question && askAboutOwnFiles(question);
+    return question && createOwnFilesFailure(question);
   }
 
   private async leaveTakenBack(): Promise<GitActionResult> {
     const reason = explainOperation(this.checkout);
     if (reason) return createIpcFailure(reason);
-    const refusal = await leaveTakenBack(this.checkout, this.services.resolveIdentity);
+    const refusal = await dropRemovedCommits(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
     return refusal ?? done('This chat goes on without what you have taken back.');
   }

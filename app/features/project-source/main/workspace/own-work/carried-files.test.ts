@@ -2,9 +2,9 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { makeFolder } from '../../project-fixture';
-import { noteAgreed, readAgreed, readCarried } from '../own-work/carried-files';
+import { approveFiles, readAllCarriedChanges, readApprovedFiles } from '../own-work/carried-files';
 
-it('reads what was noted of very many files, whatever they are called', async () => {
+it('a chat’s records can contain thousands of files whose names look like parts of JSON', async () => {
   const folder = join(await makeFolder(onTestFinished), 'shop-vostrel-worktrees/chat');
   const notes = join(folder, '.git/vostrel-chats/chat');
   await mkdir(notes, { recursive: true });
@@ -16,13 +16,13 @@ it('reads what was noted of very many files, whatever they are called', async ()
   const note = join(notes, 'carried-changes');
   const text = JSON.stringify(files);
   await writeFile(note, text);
-  const carried = await readCarried(folder);
+  const carried = await readAllCarriedChanges(folder);
   expect([...carried.versions]).toEqual(files.map(([name, version]) => [name, version]));
   expect([...carried.added]).toEqual(files.flatMap(([name, , isNew]) => (isNew ? [name] : [])));
   const agreed = files.map((file) => file.slice(0, 2).join('\n'));
-  await noteAgreed(folder, agreed);
-  expect([...(await readAgreed(folder))]).toEqual(agreed);
-  // Half of it would let the rest leave unasked.
+  await approveFiles(folder, agreed);
+  expect([...(await readApprovedFiles(folder))]).toEqual(agreed);
+  // With an incomplete list, the user would not be asked about the missing files.
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
-  await expect(readCarried(folder)).rejects.toThrow();
+  await expect(readAllCarriedChanges(folder)).rejects.toThrow();
 });

@@ -9,32 +9,32 @@ import {
   readOpenVersions,
 } from '../worktrees/file-versions';
 import { readVersionsAtSource } from '../worktrees/versions-at-source';
-import { readFirstCommit, readList, writeNote } from './chat-notes';
-import { digestLines } from './same-lines';
+import { digestChangedLines } from './changed-lines';
+import { readChatRecordList, readChatStartCommit, writeChatRecord } from './chat-records';
 
-/** What a fresh worktree has taken along, by its names. */
-interface TakenAlong {
+/** The names of the uncommitted files and submodules that were copied into a new worktree. */
+interface CarriedPaths {
   files: readonly string[];
-  /** Those of them that no commit has, and perhaps others. */
+  /** New files, which the checked-out commit doesn't contain. May include others that weren't copied. */
   added: readonly string[];
   submodules: readonly string[];
 }
 
-/** The flags of an entry, which add up. The earliest builds noted none. */
+/** Bit flags of a stored entry. The first versions of Vostrel stored none. */
 const IS_NEW = 1;
 const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];
 
-/** The files that were uncommitted in the user's folder when a chat began. */
-export interface Carried {
+/** The files that were uncommitted in the project folder when a chat began. */
+export interface CarriedChanges {
   versions: FileVersions;
-  /** The names of those that no commit had. */
+  /** The names of the files that weren't in the checked-out commit. */
   added: ReadonlySet<string>;
-  /** The names of those that were then left out of the chat. */
+  /** The names of the files that the user has since left out of the chat's work. */
   leftOut: ReadonlySet<string>;
 }
 
-/** Only those that are at another commit than the project names. */
+/** Returns the submodules that have another commit checked out than the project specifies. */
 async function readMovedSubmodules(
   worktree: string,
   names: readonly string[],
@@ -42,105 +42,103 @@ async function readMovedSubmodules(
 ): Promise<FileVersions> {
   if (names.length === 0) return new Map();
   await arrival.whenThere;
-  const isThere = (name: string) => hasGitEntry(join(worktree, readablePath(name)));
-  return readOpenVersions(worktree, names.filter(isThere), arrival);
+  const isCheckedOut = (name: string) => hasGitEntry(join(worktree, readablePath(name)));
+  return readOpenVersions(worktree, names.filter(isCheckedOut), arrival);
 }
 
-const write = (worktree: string, { versions, added, leftOut }: Carried): Promise<void> => {
-  const flagsOf = (name: string) =>
+const writeCarried = (
+  worktree: string,
+  { versions, added, leftOut }: CarriedChanges,
+): Promise<void> => {
+  const getFlags = (name: string) =>
     (added.has(name) ? IS_NEW : 0) + (leftOut.has(name) ? IS_LEFT_OUT : 0);
-  const entries = Array.from(versions, ([name, version]): Entry => [name, version, flagsOf(name)]);
-  return writeNote(worktree, 'carried-changes', JSON.stringify(entries));
+  const entries = Array.from(versions, ([name, version]): Entry => [name, version, getFlags(name)]);
+  return writeChatRecord(worktree, 'carried-changes', JSON.stringify(entries));
 };
 
-const writeLines = (worktree: string, digests: Iterable<string>): Promise<void> =>
-  writeNote(worktree, 'carried-lines', JSON.stringify([...digests]));
+const writeLineDigests = (worktree: string, digests: Iterable<string>): Promise<void> =>
+  writeChatRecord(worktree, 'carried-lines', JSON.stringify([...digests]));
 
-/** Notes in which versions a fresh worktree has taken files along that lie open elsewhere: they are the user's. */
-export async function noteCarriedChanges(
-  source: string,
+/** Records which uncommitted changes were copied into a new worktree, so that they still count as the user's own. */
+export async function saveCarriedChanges(
+  sourceCheckout: string,
   worktree: string,
-  { files, added, submodules }: TakenAlong,
+  { files, added, submodules }: CarriedPaths,
   arrival: Arrival,
 ): Promise<void> {
   const readFiles = async () =>
-    (await readVersionsAtSource(source, files, arrival)) ??
+    (await readVersionsAtSource(sourceCheckout, files, arrival)) ??
     readOpenVersions(worktree, files, arrival);
-  const [versions, moved] = await Promise.all([
+  const [fileVersions, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
     readMovedSubmodules(worktree, submodules, arrival),
   ]);
-  const all = new Map([...versions, ...moved]);
+  const versions = new Map([...fileVersions, ...submoduleVersions]);
   const list = ['ls-tree', '-z', '--name-only', '--full-tree', arrival.commit, '--'];
-  const paths = [...moved.keys()].map(readablePath);
+  const moved = [...submoduleVersions.keys()];
+  const paths = moved.map(readablePath);
   const committed = new Set(paths.length > 0 ? await listOf(worktree, ...list, ...paths) : []);
-  const isNew = new Set([...added, ...[...moved.keys()].filter((name) => !committed.has(name))]);
-  await write(worktree, { versions: all, added: isNew, leftOut: new Set() });
-  const edited = files.filter((name) => !isNew.has(name));
+  const allAdded = new Set([...added, ...moved.filter((name) => !committed.has(name))]);
+  await writeCarried(worktree, { versions, added: allAdded, leftOut: new Set() });
+  const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
   await arrival.whenThere;
-  await writeLines(worktree, await digestLines(worktree, edited));
+  await writeLineDigests(worktree, await digestChangedLines({ worktree, names: edited }));
 }
 
-export async function readCarried(worktree: string): Promise<Carried> {
+export async function readAllCarriedChanges(worktree: string): Promise<CarriedChanges> {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
-  const unknown = new Set<string>();
-  await readList<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
+  const withoutFlags = new Set<string>();
+  await readChatRecordList<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
     versions.set(name, version);
-    if (flags === undefined) unknown.add(name);
+    if (flags === undefined) withoutFlags.add(name);
     else if (flags & IS_NEW) added.add(name);
     if (flags && flags & IS_LEFT_OUT) leftOut.add(name);
   });
-  if (unknown.size === 0) return { versions, added, leftOut };
-  const first = (await readFirstCommit(worktree)) || 'HEAD';
+  if (withoutFlags.size === 0) return { versions, added, leftOut };
+  const first = (await readChatStartCommit(worktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
   const committed = new Set(await listOf(worktree, ...list));
-  for (const name of unknown) if (!committed.has(name)) added.add(name);
+  for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
   return { versions, added, leftOut };
 }
 
-/** Returns the files that were copied into the worktree, except those that the user has left out since. */
+/** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
 export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readCarried(worktree);
+  const { versions, leftOut } = await readAllCarriedChanges(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
-/**
- * Notes that files were left out of a chat, so that its merged work doesn't replace them in the project's folder. They
- * remain the user's, in case the agent writes them again.
- */
-export async function noteLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
-  const carried = await readCarried(worktree);
-  await write(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
+/** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
+export async function markFilesAsLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
+  const carried = await readAllCarriedChanges(worktree);
+  await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
 
-async function readTexts(
-  worktree: string,
-  note: 'agreed-changes' | 'carried-lines',
-): Promise<ReadonlySet<string>> {
+async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried-lines') {
   const texts = new Set<string>();
-  await readList(worktree, note, (text: string) => texts.add(text));
+  await readChatRecordList(worktree, listName, (text: string) => texts.add(text));
   return texts;
 }
 
-/** The files that the user has agreed to send, by the names and versions with which they came along. */
-export const readAgreed = (worktree: string) => readTexts(worktree, 'agreed-changes');
+/** Reads the original names and versions of the files that the user has agreed to include in the chat's commits. */
+export const readApprovedFiles = (worktree: string) => readTexts(worktree, 'agreed-changes');
 
-/** The lines that the user had changed in committed files when the chat began, as digests. */
+/** Reads digests of the lines that the user had changed, but not committed, when the chat began. */
 export const readCarriedLines = (worktree: string) => readTexts(worktree, 'carried-lines');
 
-/** He is asked once, also after a restart, and where the agent makes the commit anew. */
-export async function noteAgreed(worktree: string, origins: readonly string[]): Promise<void> {
+/** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
+export async function approveFiles(worktree: string, origins: readonly string[]): Promise<void> {
   if (origins.length === 0) return;
-  const all = new Set([...(await readAgreed(worktree)), ...origins]);
-  await writeNote(worktree, 'agreed-changes', JSON.stringify([...all]));
+  const allOrigins = new Set([...(await readApprovedFiles(worktree)), ...origins]);
+  await writeChatRecord(worktree, 'agreed-changes', JSON.stringify([...allOrigins]));
 }
 
-/** Where a chat goes on from a worktree of its own, only that is the user's which was his there. */
-export async function passOnNotes(from: string, to: string): Promise<void> {
-  await write(to, await readCarried(from));
-  await writeLines(to, await readCarriedLines(from));
-  await noteAgreed(to, [...(await readAgreed(from))]);
+/** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
+export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
+  await writeCarried(newWorktree, await readAllCarriedChanges(sourceWorktree));
+  await writeLineDigests(newWorktree, await readCarriedLines(sourceWorktree));
+  await approveFiles(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
 }

@@ -31,7 +31,7 @@ import { noteBranchBase } from '../branch-base';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
 import { asGitPath } from '../diffs/relative-git-path';
-import { forgetNotes, moveNotes, noteFirstCommit } from '../own-work/chat-notes';
+import { deleteChatRecords, moveChatRecords, saveChatStartCommit } from '../own-work/chat-records';
 import {
   canonicalFilesystemPath,
   type ProjectAdmission,
@@ -137,7 +137,7 @@ async function undo(
   const isGone =
     !hasMadeWorktree || (await step('worktree', () => git('worktree', 'remove', '--force', path)));
   if (hasMadeBranch && isGone) {
-    await step('notes', () => forgetNotes(path));
+    await step('notes', () => deleteChatRecords(path));
     await step('branch', async () => {
       const ref = `refs/heads/${branch}`;
       const found = await git('for-each-ref', '--format=%(refname)', ref);
@@ -194,7 +194,7 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
   if (lost && findCheckoutProblem(lost.path, true)) {
-    await moveNotes(lost.path, made.path);
+    await moveChatRecords(lost.path, made.path);
     await forgetWorktree(folder, lost.path);
   }
   try {
@@ -381,10 +381,10 @@ async function addWithFiles(
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
     // Deletes notes about an earlier worktree with the same path.
-    if (made.hasMadeBranch) await forgetNotes(made.path);
+    if (made.hasMadeBranch) await deleteChatRecords(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
-    if (made.hasMadeBranch) await noteFirstCommit(made.path, head.commit, request.carryFrom);
+    if (made.hasMadeBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
     await noting;

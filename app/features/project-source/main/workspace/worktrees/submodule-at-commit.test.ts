@@ -4,8 +4,8 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
-import { removeOwnFiles } from '../own-work/leave-out';
-import { findOwnFiles } from '../own-work/own-files';
+import { removeUserFiles } from '../own-work/remove-user-files';
+import { findUserFiles } from '../own-work/user-files';
 import { takeOverState } from './take-over-state';
 
 let source: string;
@@ -22,9 +22,9 @@ async function begin(): Promise<void> {
 }
 
 async function remove(): Promise<void> {
-  const own = await findOwnFiles(chat);
+  const own = await findUserFiles(chat);
   expect([...own.keys()]).toEqual(['lib']);
-  await removeOwnFiles(chat, own);
+  await removeUserFiles(chat, own);
 }
 
 beforeEach(async () => {
@@ -58,7 +58,7 @@ it('a submodule in a new worktree has the commit that the project names, even wi
   await moveForward();
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
-  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
 });
 
 it("a submodule in a new worktree stays empty if its commit is unavailable, and doesn't count as changed", async () => {
@@ -66,7 +66,7 @@ it("a submodule in a new worktree stays empty if its commit is unavailable, and 
   await rename(source, `${source}-away`);
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', []]);
-  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
 });
 
 it("a submodule in a new worktree keeps the user's own work until the user leaves it out", async () => {
@@ -115,9 +115,9 @@ it.each(['uncommitted', 'committed'])(
     await setGitIdentity(submodule);
     await commitFile(submodule, 'work.ts', 'By the agent');
     if (kind === 'uncommitted') await runGit(['reset', '-q', 'HEAD^'], submodule);
-    const own = await findOwnFiles(chat);
+    const own = await findUserFiles(chat);
     expect([...own.keys()].sort()).toEqual(['.gitmodules', 'new']);
-    const [kept] = await removeOwnFiles(chat, own);
+    const [kept] = await removeUserFiles(chat, own);
     expect(await statusOf(chat)).toBe('');
     const show = ['show', `${kept?.commit}:work.ts`];
     expect(await runGit(show, join(project, 'new'))).toBe('By the agent');

@@ -15,8 +15,8 @@ import {
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { checkedOutBranch } from '../branch-names';
-import { noteCarriedChanges, passOnNotes } from '../own-work/carried-files';
-import { forgetNotes } from '../own-work/chat-notes';
+import { copyChatRecords, saveCarriedChanges } from '../own-work/carried-files';
+import { deleteChatRecords } from '../own-work/chat-records';
 import { run } from '../run';
 import { checkOutFiles, copyOpenFiles, listOpenFiles, type OpenFiles } from './carry-changes';
 
@@ -115,8 +115,8 @@ async function copyState(
     if (!commit || names.length + submodules.length === 0) return whenThere;
     // Records which changes are the user's own. A failure is only logged, because the chat can work without this.
     const note = isChatWorktree(source)
-      ? passOnNotes(source, worktree)
-      : noteCarriedChanges(source, worktree, carried, {
+      ? copyChatRecords(source, worktree)
+      : saveCarriedChanges(source, worktree, carried, {
           commit,
           whenThere,
           gone: new Set(files.gone),
@@ -151,7 +151,7 @@ export async function takeOverState(
   for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
     if (count > 1) await clear(worktree);
     // Deletes notes about an earlier worktree with the same path.
-    await forgetNotes(worktree);
+    await deleteChatRecords(worktree);
     const beginning = await (count > 1 ? beginTakeOver(sourceCheckout) : initialState);
     const { version, head } = beginning;
     const failure = await copyState(sourceCheckout, worktree, beginning);

@@ -11,15 +11,19 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { noteBranchBase } from '../branch-base';
-import { noteCarriedChanges } from './carried-files';
-import { noteFirstCommit } from './chat-notes';
-import { findOwnCommits } from './own-commits';
-import { findOwnFiles } from './own-files';
-import { findUnaskedCommits, refuseTakenBack, settleOwnCommits } from './settle-own-work';
+import { saveCarriedChanges } from './carried-files';
+import { saveChatStartCommit } from './chat-records';
+import { findUserCommits } from './user-commits';
+import {
+  checkUserCommitsBeforePush,
+  explainRemovedCommits,
+  findCommitsToAskAbout,
+} from './user-consent';
+import { findUserFiles } from './user-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
-/** Nobody commits twice in the same second. */
+/** The number of commits so far. Each gets a different time, because commits are recognized by author and time. */
 let seconds = 0;
 async function commitFile(folder: string, name: string, text: string): Promise<void> {
   seconds += 1;
@@ -33,21 +37,21 @@ let colleague: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-/** What the user is asked about; with an x what he has taken back. */
+/** Returns the subjects of the user's own commits. Those that the user has since removed end with an x. */
 const find = async () => {
-  const { commits } = await findOwnCommits(chat);
-  return commits.map(({ subject, isTakenBack }) => `${subject}${isTakenBack ? ' x' : ''}`);
+  const { commits } = await findUserCommits(chat);
+  return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
-/** What he is asked about of the files that the chat has committed. */
+/** Returns the names of the user's own files in the chat's commits that the user has to be asked about. */
 async function filesOf(): Promise<string[]> {
-  const { commits } = await findUnaskedCommits(chat, async () => true);
+  const { commits } = await findCommitsToAskAbout(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
 }
-/** What an agent does in its shell. */
+/** Runs a shell script in the worktree, as an agent does. */
 const inShell = (script: string) => promisify(execFile)('sh', ['-ec', script], { cwd: chat });
 
-/** The user has committed something, and then a chat has worked. */
+/** Creates two unpushed commits by the user, and a chat that begins with them and adds a commit of its own. */
 beforeEach(async () => {
   const folder = await makeFolder(onTestFinished);
   [project, colleague] = [join(folder, 'shop'), join(folder, 'colleague')];
@@ -68,9 +72,9 @@ beforeEach(async () => {
   await commitFile(chat, 'work.txt', 'done');
 });
 
-it('are those on which the chat began, until the host has them by whatever id', async () => {
+it('the user is asked about the commits that a chat began with until they are pushed, even if rebased', async () => {
   expect(await find()).toEqual(['lines', 'mine.txt']);
-  // Beside the user's own line, which changes what git goes by.
+  // The changed line is next to the user's own line, so git computes another patch ID for the rebased commit.
   const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
   await commitFile(colleague, 'lines.txt', changed.join(''));
   await runGit(['push', '-q'], colleague);
@@ -80,7 +84,7 @@ it('are those on which the chat began, until the host has them by whatever id', 
   expect(await find()).toEqual([]);
 });
 
-it('are asked about once: the host has them with the chat’s own branch', async () => {
+it('the user isn’t asked again about their commits after these were pushed with the chat’s branch', async () => {
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   await commitFile(chat, 'more.txt', 'more');
   expect(await find()).toEqual([]);
@@ -90,7 +94,7 @@ it('are asked about once: the host has them with the chat’s own branch', async
   expect(await find()).toEqual(['later.txt']);
 });
 
-it('are also those of another branch that an agent has merged or picked, but not its own there', async () => {
+it('the user is asked about their commits on another branch that the agent has merged or cherry-picked', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inChat('switch', '-qc', 'helper');
   await commitFile(chat, 'help.txt', 'help');
@@ -109,31 +113,31 @@ it('are also those of another branch that an agent has merged or picked, but not
   await inChat('reset', '-q', '--hard', 'helper');
   await inChat('merge', '-q', '--no-edit', 'idea');
   expect((await find()).sort()).toEqual(['one', 'two']);
-  expect(await settleOwnCommits(chat, { isSent: async () => true })).toMatchObject({
+  expect(await checkUserCommitsBeforePush(chat, { isSent: async () => true })).toMatchObject({
     error: expect.stringContaining('has work of yours, with 2 commits that origin lacks'),
   });
 });
 
-it('are none of which the agent itself has taken files, a squash or a patch, where its user has sent it', async () => {
+it('the user isn’t asked about the agent’s commits that copy files or patches from another branch', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('switch', '-qc', 'idea');
   await commitFile(project, 'notes.txt', 'Margin: 14\n');
   await inProject('switch', '-q', 'main');
   await inChat('tag', 'before');
-  const roads = [
+  const scripts = [
     'git checkout -q idea -- notes.txt; git commit -qm x',
     'git merge -q --squash idea; git commit -qm x',
     'git diff main idea | git apply; git add .; git commit -qm x',
     'git format-patch -q --stdout main..idea | git am -q',
   ];
-  for (const road of roads) {
-    await inShell(`git reset -q --hard before; ${road}`);
-    expect([road, await find()]).toEqual([road, []]);
+  for (const script of scripts) {
+    await inShell(`git reset -q --hard before; ${script}`);
+    expect([script, await find()]).toEqual([script, []]);
     expect(await inChat('diff', '--name-only', 'before')).toBe('notes.txt');
   }
 });
 
-it('are found behind thousands of newer ones that the chat lacks', async () => {
+it('the user is asked about their commits even if the main branch has 5,000 newer ones', async () => {
   const commits = Array.from({ length: 5001 }, (_, place) =>
     ['commit refs/heads/main', `committer Ada <ada@x> ${4e9 + place} +0000`, 'data 0'].join('\n'),
   );
@@ -144,18 +148,18 @@ it('are found behind thousands of newer ones that the chat lacks', async () => {
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
-it('stay here once he has taken them back, also where the agent has made them anew', async () => {
+it('the user’s commits are marked as removed after the user has undone or amended them', async () => {
   await inProject('reset', '-q', '--hard', 'HEAD^');
   await writeFile(join(project, 'mine.txt'), 'mine, without the key');
   await inProject('commit', '-qa', '--amend', '--no-edit');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  // So is what the agent has put into the user's own commit.
+  // An amended version of the user's commit is marked as well.
   await inChat('branch', 'before');
   await inChat('reset', '-q', '--hard', 'HEAD^');
   await inChat('commit', '-q', '--amend', '--allow-empty', '-m', 'lines, mended');
   expect(await find()).toEqual(['lines, mended x', 'mine.txt x']);
   await inChat('reset', '-q', '--hard', 'before');
-  // A new branch of the agent's changes nothing of that.
+  // Switching to a new branch makes no difference.
   await inChat('switch', '-qc', 'feature');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
   await inProject('reset', '-q', '--hard', 'origin/main');
@@ -167,33 +171,33 @@ it('stay here once he has taken them back, also where the agent has made them an
   expect(await find()).toEqual(['other.txt']);
 });
 
-it('are none of another chat’s, on whose branch this one began', async () => {
+it('the user isn’t asked about commits of another chat on whose branch a chat is based', async () => {
   const next = join(chat, '../next');
   await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);
   await noteBranchBase(project, 'vostrel/next', 'vostrel/chat');
   await commitFile(next, 'next.txt', 'done');
   await inChat('commit', '-q', '--amend', '-m', 'Work');
-  const { branch, commits } = await findOwnCommits(next);
+  const { branch, commits } = await findUserCommits(next);
   expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
 });
 
-it('are not taken back where he has moved them to another branch, or works on none', async () => {
+it('the user’s commits aren’t marked as removed while another branch or a detached HEAD has them', async () => {
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('branch', '-q', '-f', 'main', 'origin/main');
-  expect(await findOwnCommits(chat)).toMatchObject({ branch: 'feature' });
+  expect(await findUserCommits(chat)).toMatchObject({ branch: 'feature' });
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('switch', '-q', '--detach');
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['lines x', 'mine.txt']);
-  // There is no branch on which the chat could go on.
+  // Without a branch to rebase onto, the error has no code that would offer a rebase.
   await inProject('branch', '-qD', 'main');
-  const refusal = refuseTakenBack(await findOwnCommits(chat));
+  const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal).toMatchObject({ error: expect.stringContaining('back in your project folder') });
   expect(refusal).not.toHaveProperty('code');
 });
 
-it('are none whose change the chat’s agent has made as well', async () => {
+it('the user isn’t asked about a commit if the agent has made the same change itself', async () => {
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) {
     await runGit(['rm', '-q', 'lines.txt'], folder);
@@ -202,7 +206,7 @@ it('are none whose change the chat’s agent has made as well', async () => {
   expect(await find()).toEqual([]);
 });
 
-it('are told apart from what he has taken out while he squashed them into one', async () => {
+it('after pushing a squash of their commits, the user is only asked about a change that it lacks', async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');
   await inChat('rebase', '-q', 'main');
@@ -213,7 +217,7 @@ it('are told apart from what he has taken out while he squashed them into one', 
   expect(await find()).toEqual(['key.sql']);
 });
 
-it('are none of the project whose fork the user has, where one host has both', async () => {
+it('the user of a fork isn’t asked about commits of the original repository on the same host', async () => {
   await commitFile(colleague, 'new.txt', 'new');
   await inProject('remote', 'add', 'upstream', colleague);
   await inProject('pull', '-q', '--rebase', 'upstream', 'main');
@@ -229,15 +233,15 @@ it('are none of the project whose fork the user has, where one host has both', a
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
-it('are told from the chat’s also once git has forgotten its log', async () => {
-  await noteFirstCommit(chat, await inProject('rev-parse', 'main'));
+it('the user isn’t asked about the chat’s commits after git has deleted its reflogs', async () => {
+  await saveChatStartCommit(chat, await inProject('rev-parse', 'main'));
   await inChat('reflog', 'expire', '--expire=now', '--all');
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await commitFile(chat, 'more.txt', 'more');
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
-it('are none that the host has in one, on whatever branch', async () => {
+it('the user isn’t asked about their commits after pushing a squash of them to any branch', async () => {
   await inProject('switch', '-q', '-c', 'next', 'origin/main');
   await inProject('merge', '-q', '--squash', 'main');
   await inProject('commit', '-qm', 'All in one');
@@ -246,8 +250,9 @@ it('are none that the host has in one, on whatever branch', async () => {
   expect(await find()).toEqual([]);
 });
 
-it('are those that the remote lacks to which the branch goes, whatever it is called', async () => {
-  const push = async () => (await findOwnCommits(chat, true)).commits.map(({ subject }) => subject);
+it('before a push, the user is asked about the commits that the remote of the branch lacks', async () => {
+  const push = async () =>
+    (await findUserCommits(chat, true)).commits.map(({ subject }) => subject);
   const other = join(project, '../other.git');
   await inProject('clone', '-q', '--bare', join(project, '../origin.git'), other);
   await inProject('remote', 'rename', 'origin', 'company');
@@ -260,33 +265,35 @@ it('are those that the remote lacks to which the branch goes, whatever it is cal
   await inChat('branch', '-q', '-u', 'other/main');
   expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
   const settling = { isSent: async () => true, isPush: true };
-  expect((await settleOwnCommits(chat, settling))?.error).toContain('2 commits that other lacks');
+  expect((await checkUserCommitsBeforePush(chat, settling))?.error).toContain(
+    '2 commits that other lacks',
+  );
   await inProject('push', '-q', 'other', 'main');
   await inProject('push', '-qf', 'origin', 'main~2:main');
   expect([await push(), await find()]).toEqual([[], ['lines', 'mine.txt']]);
 });
 
-it('are none that the chat has made, though the user has tried them on his own branch', async () => {
+it('the user isn’t asked about the chat’s commits after merging them into the main branch', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('merge', '-q', 'vostrel/chat');
   expect(await find()).toEqual([]);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual([]);
-  // So is a commit of his own with nothing else, which the agent goes on from.
+  // The user isn't asked about a squash of the chat's commits either, even if the agent rebases its branch onto it.
   await inProject('merge', '-q', '--squash', 'vostrel/chat');
   const later = 'GIT_COMMITTER_DATE=2098-01-01T12:00Z';
   await inShell(`${later} git -C ../../shop commit -qm Taken; git rebase -q main`);
   expect(await find()).toEqual([]);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual([]);
-  // What he takes back after the agent has merged it was none with which the chat began.
+  // A commit isn't marked as removed if the agent has merged it only after the chat began.
   await commitFile(project, 'key.txt', 'secret');
   await inChat('merge', '-q', '--no-edit', 'main');
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['key.txt']);
 });
 
-it('stay his where the agent has changed one and rebased the branch, which makes none of the chat’s his', async () => {
+it('the user is still asked about their commits after the agent has amended one and rebased the branch', async () => {
   await commitFile(colleague, 'new.txt', 'new');
   await runGit(['push', '-q'], colleague);
   await inChat('fetch', '-q');
@@ -314,17 +321,17 @@ it('stay his where the agent has changed one and rebased the branch, which makes
 
   await inProject('reset', '-q', '--hard', 'origin/main');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  // To go on without them would take the agent's work away.
-  const refusal = refuseTakenBack(await findOwnCommits(chat));
+  // A rebase without the user's commits would lose the changes that the agent has added to them.
+  const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal?.error).toContain('Its agent has work of its own in there');
   expect(refusal).not.toHaveProperty('code');
   await inChat('reset', '-q', '--hard', amended);
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
 });
 
-it('are asked about by their files where the agent has undone them, and commits all anew', async () => {
+it('the user is asked about files of their commits that the agent has undone and committed again', async () => {
   await inChat('tag', 'before');
-  const roads: [string, string[]][] = [
+  const scripts: [string, string[]][] = [
     ['git reset -q --soft origin/main; git commit -qm x', ['lines.txt', 'mine.txt']],
     [
       'git reset -q origin/main; mkdir notes; mv mine.txt notes/; git add .; git commit -qm x',
@@ -335,15 +342,15 @@ it('are asked about by their files where the agent has undone them, and commits 
       ['mine.txt'],
     ],
   ];
-  for (const [road, his] of roads) {
-    await inShell(`git reset -q --hard before; ${road}`);
-    expect([road, await filesOf()]).toEqual([road, his]);
+  for (const [script, ownFiles] of scripts) {
+    await inShell(`git reset -q --hard before; ${script}`);
+    expect([script, await filesOf()]).toEqual([script, ownFiles]);
   }
   await inShell('git reset -q --hard before; git reset -q --soft origin/main');
-  expect([...(await findOwnFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
+  expect([...(await findUserFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
 });
 
-it('are also those that he has committed since, once the agent has fetched their work', async () => {
+it('the user is asked about commits created after the chat began once the agent cherry-picks them', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('branch', '-q', '-m', 'trunk');
   await commitFile(project, 'later.txt', 'later');
@@ -354,7 +361,7 @@ it('are also those that he has committed since, once the agent has fetched their
   expect(await find()).toEqual(['later.txt']);
 });
 
-it('are also the chat’s where its agent has committed what lay open in the user’s folder', async () => {
+it('the user is asked about commits of the agent that contain uncommitted files from the project folder', async () => {
   await inProject('push', '-q', 'origin', 'main');
   const added = ['begun.txt', 'joined.txt', 'moved.txt', 'reworked.txt', 'two\nlines.txt'];
   const changed = ['edited.txt', 'lines.txt', 'renamed.txt'];
@@ -367,36 +374,36 @@ it('are also the chat’s where its agent has committed what lay open in the use
     await rm(join(folder, 'mine.txt'));
   }
   const carried = { files: [...added, ...changed, 'mine.txt'], added, submodules: [] };
-  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await saveCarriedChanges(project, chat, carried, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
-  // He has sent the agent there, and committed the rest before.
+  // A file that the agent has both moved and changed isn't recognized as the user's own.
   await inShell('mv joined.txt plan.txt; echo "by the agent" >> plan.txt');
   await inShell('git mv renamed.txt other.txt; echo "by the agent" >> edited.txt; echo > new.txt');
   await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
-  const his = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
+  const ownFiles = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
   const reworked = ['elsewhere.txt', 'reworked.txt'];
-  expect(await filesOf()).toEqual([...his, ...reworked].sort());
-  // To delete them again keeps nothing from being sent.
+  expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
+  // A file that a later commit deletes would still be pushed with the earlier one.
   await inShell('git rm -q begun.txt; git commit -qm Gone');
-  expect(await filesOf()).toEqual([...his, ...reworked].sort());
-  // What he has sent himself is no secret, on whatever branch, and whatever has become of it since.
+  expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
+  // Files that the user has pushed aren't asked about, on any branch and even if they have changed since.
   await inProject('switch', '-q', '-c', 'feature');
-  await inProject('add', ...his);
+  await inProject('add', ...ownFiles);
   await inProject('commit', '-qm', 'His');
   await writeFile(join(project, 'begun.txt'), 'done');
   await inProject('commit', '-qm', 'Done', 'begun.txt');
   await inProject('push', '-q', 'origin', 'feature');
   expect(await filesOf()).toEqual(reworked);
-  // Nor is what the host has of the chat's work.
+  // Files that were pushed with the chat's branch aren't asked about either.
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   expect(await filesOf()).toEqual([]);
 });
 
-it('are the chat’s also where the agent has ended a merge with all that lay open', async () => {
+it('the user is asked about an uncommitted file that the agent has included in a merge commit', async () => {
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) await writeFile(join(folder, 'begun.txt'), 'Private');
   const carried = { files: ['begun.txt'], added: ['begun.txt'], submodules: [] };
-  await noteCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await saveCarriedChanges(project, chat, carried, { commit: 'HEAD' });
   await commitFile(colleague, 'new.txt', 'new');
   await runGit(['pull', '-q', '--rebase'], colleague);
   await runGit(['push', '-q'], colleague);

@@ -5,18 +5,18 @@ import { excludeFromGit } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { takeOverState } from '../worktrees/take-over-state';
-import { readCarried } from './carried-files';
-import { removeOwnFiles } from './leave-out';
-import { findOwnFiles, listOwnFiles } from './own-files';
+import { readAllCarriedChanges } from './carried-files';
+import { removeUserFiles } from './remove-user-files';
+import { findUnchangedUserFiles, findUserFiles } from './user-files';
 
 let project: string;
 let chat: string;
 const write = (folder: string, name: string, text: string) => writeFile(join(folder, name), text);
 const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
-const namesOf = async () => [...(await listOwnFiles(chat)).keys()].sort();
-/** All that is his, as it lies there now. */
+const namesOf = async () => [...(await findUnchangedUserFiles(chat)).keys()].sort();
+/** Removes all of the user's own files from the chat. Returns what was kept, or null. */
 async function remove() {
-  const [kept = null] = await removeOwnFiles(chat, await findOwnFiles(chat));
+  const [kept = null] = await removeUserFiles(chat, await findUserFiles(chat));
   return kept;
 }
 
@@ -38,7 +38,7 @@ beforeEach(async () => {
   await excludeFromGit(project, ['.env']);
 });
 
-it('are those that nobody has changed in the chat, but for what no commit takes along', async () => {
+it('the user’s uncommitted files in a chat count as their own until the chat changes or commits them', async () => {
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md', 'page.ts']);
   await write(chat, 'page.ts', 'done');
   await write(chat, 'new.ts', 'new');
@@ -46,10 +46,10 @@ it('are those that nobody has changed in the chat, but for what no commit takes 
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md']);
   await runGit(['commit', '-qm', 'Notes', 'notes'], chat);
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts']);
-  expect(await listOwnFiles(project)).toEqual(new Map());
+  expect(await findUnchangedUserFiles(project)).toEqual(new Map());
 });
 
-it('leave the chat without a trace, and its own work as it is', async () => {
+it('removing the user’s own files from a chat keeps the chat’s own changes and ignored files', async () => {
   await write(chat, 'page.ts', 'done');
   await write(chat, 'new.ts', 'new');
   await runGit(['add', 'new.ts', 'notes'], chat);
@@ -61,7 +61,7 @@ it('leave the chat without a trace, and its own work as it is', async () => {
   expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
 });
 
-it('leave a chat also where it has made plain files of a submodule', async () => {
+it('the user’s own files can be removed after the agent has replaced a submodule with plain files', async () => {
   const part = join(chat, 'part');
   await mkdir(part);
   await makeRepository(part);
@@ -74,7 +74,7 @@ it('leave a chat also where it has made plain files of a submodule', async () =>
   expect(await statusOf(chat)).toBe('D  part\nA  part/readme.md');
 });
 
-it('are put aside where the project has them no more, and not in its stash', async () => {
+it('removed files are kept in a commit, not in the user’s stash, if the project folder lacks them', async () => {
   await write(project, 'begun.ts', 'more');
   await rm(join(project, 'notes/mine.md'));
   const before = await statusOf(project);
@@ -87,7 +87,7 @@ it('are put aside where the project has them no more, and not in its stash', asy
   expect(await readFile(join(chat, 'begun.ts'), 'utf8')).toBe('half done');
 });
 
-it('are also what he has never committed, where the agent has changed, moved or copied it', async () => {
+it('files that the user has never committed are found after the agent has changed, moved or copied them', async () => {
   await write(project, 'notes/long.md', 'Thoughts');
   await write(project, 'empty.md', '');
   await runGit(['worktree', 'remove', '--force', chat], project);
@@ -101,10 +101,10 @@ it('are also what he has never committed, where the agent has changed, moved or 
   await write(chat, 'copy.md', 'private');
   await mkdir(join(chat, 'docs'));
   await rename(join(chat, 'notes/long.md'), join(chat, 'docs/long.md'));
-  // This one had a commit: renamed, it is the chat's.
+  // This file was committed, so its renamed version counts as the chat's.
   await rename(join(chat, 'begun.ts'), join(chat, 'renamed.ts'));
   await runGit(['add', 'docs', 'renamed.ts'], chat);
-  const own = await findOwnFiles(chat);
+  const own = await findUserFiles(chat);
   const reworked = [...own].filter(([, { isReworked }]) => isReworked).map(([name]) => name);
   expect(reworked.sort()).toEqual(['copy.md', 'docs/long.md', 'notes/mine.md']);
   expect(await namesOf()).toEqual(['empty.md', 'gone.ts']);
@@ -115,15 +115,15 @@ it('are also what he has never committed, where the agent has changed, moved or 
   );
   expect(await readFile(join(project, 'notes/mine.md'), 'utf8')).toBe('private');
 
-  // What went along with his yes is the chat's from then on.
+  // After the file was committed, later changes to it count as the chat's.
   await write(chat, 'empty.md', '');
   await runGit(['add', 'empty.md'], chat);
   await runGit(['commit', '-qm', 'Yes'], chat);
   await write(chat, 'empty.md', 'by the agent');
-  expect([...(await findOwnFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
 });
 
-it('are no committed files that the chat has moved, and what he has moved himself comes back whole', async () => {
+it('a committed file that the agent has moved isn’t the user’s own, even if the user has a copy of it', async () => {
   await commitFile(project, 'licence.md', 'Free');
   await commitFile(project, 'guide.md', 'Guide');
   const host = await runGit(['rev-parse', 'HEAD'], project);
@@ -135,28 +135,28 @@ it('are no committed files that the chat has moved, and what he has moved himsel
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
   await takeOverState(project, chat);
   await runGit(['mv', 'licence.md', 'LICENCE'], chat);
-  // The agent takes his commit back, and has marked all new files for its look at the changes.
+  // The agent undoes the user's commit, and adds new files to the index without their content.
   await runGit(['reset', '-q', '--soft', host], chat);
   await write(chat, 'mine.md', '# private');
   await runGit(['add', '-N', '.'], chat);
-  const own = await findOwnFiles(chat);
+  const own = await findUserFiles(chat);
   expect([...own.keys()].sort()).toEqual(['docs.md', 'guide.md', 'licence.bak', 'mine.md']);
   await remove();
   expect(await statusOf(chat)).toBe('R  licence.md -> LICENCE');
   expect(await readFile(join(chat, 'guide.md'), 'utf8')).toBe('Guide');
 });
 
-it('stay where somebody changes them just now', async () => {
-  const own = await listOwnFiles(chat);
+it('the user’s own files aren’t removed from a chat if the agent has changed one in the meantime', async () => {
+  const own = await findUnchangedUserFiles(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
-  await expect(removeOwnFiles(chat, own)).rejects.toThrow('have changed meanwhile');
+  await expect(removeUserFiles(chat, own)).rejects.toThrow('have changed meanwhile');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
 });
 
-it('are known by the notes of earlier builds, whose copies of his texts are deleted', async () => {
+it('records of earlier Vostrel versions are still read, and their copies of the user’s files deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
-  const { versions } = await readCarried(chat);
+  const { versions } = await readAllCarriedChanges(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
   for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));
@@ -168,10 +168,10 @@ it('are known by the notes of earlier builds, whose copies of his texts are dele
   await utimes(join(notes, '../lost-long-ago'), longAgo, longAgo);
 
   vi.resetModules();
-  const restarted = await import('./own-files');
+  const restarted = await import('./user-files');
   await write(chat, 'notes/mine.md', '# private');
   await write(chat, 'page.ts', 'done');
-  expect([...(await restarted.findOwnFiles(chat)).keys()].sort()).toEqual([
+  expect([...(await restarted.findUserFiles(chat)).keys()].sort()).toEqual([
     'begun.ts',
     'gone.ts',
     'notes/mine.md',

@@ -5,10 +5,10 @@ import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { updateProjectFolder } from '../../merged-work/update-project-folder';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { takeOverState } from '../worktrees/take-over-state';
-import { noteFirstCommit } from './chat-notes';
-import { leaveTakenBack } from './go-on-without';
-import { listStagedFiles } from './own-files';
-import { findUnaskedCommits, settleOwnFiles } from './settle-own-work';
+import { saveChatStartCommit } from './chat-records';
+import { dropRemovedCommits } from './drop-removed-commits';
+import { findCommitsToAskAbout, prepareUserFilesForCommit } from './user-consent';
+import { listStagedFiles } from './user-files';
 
 const LINES = Array.from({ length: 20 }, (_, place) => `line ${place}\n`).join('');
 const isSent = async () => true;
@@ -25,7 +25,7 @@ async function startChat(name: string) {
   const branch = `vostrel/${name}`;
   await inProject('worktree', 'add', '-q', '--no-checkout', '-b', branch, chat);
   await inProject('config', `branch.${branch}.vostrelbase`, 'main');
-  await noteFirstCommit(chat, (await takeOverState(project, chat)).commit);
+  await saveChatStartCommit(chat, (await takeOverState(project, chat)).commit);
   await writeFile(join(chat, `${name}.ts`), 'done');
 }
 
@@ -45,14 +45,14 @@ async function showKept(note: string | null): Promise<string> {
 
 /** Returns the names of the uncommitted files that the user is asked about before a commit of all or some of them. */
 async function askAboutFiles(staged?: string[]): Promise<string[]> {
-  const { question } = await settleOwnFiles(chat, undefined, { staged, isSent });
+  const { question } = await prepareUserFilesForCommit(chat, undefined, { staged, isSent });
   return question?.ownFiles ?? [];
 }
 
 const answer = (names: string[], takesAlong: boolean) =>
-  settleOwnFiles(chat, { names, takesAlong }, { isSent });
+  prepareUserFilesForCommit(chat, { names, takesAlong }, { isSent });
 
-const countAskedCommits = async () => (await findUnaskedCommits(chat, isSent)).commits.length;
+const countAskedCommits = async () => (await findCommitsToAskAbout(chat, isSent)).commits.length;
 
 async function commitAll(message = 'All') {
   await inChat('add', '--all');
@@ -110,7 +110,7 @@ describe('an uncommitted edit of a committed file', () => {
     await inProject('stash', '-q');
     await write('long.ts', `typo\n${LINES}`);
     await inProject('commit', '-qa', '--amend', '--no-edit');
-    expect(await leaveTakenBack(chat, async () => null)).toBeNull();
+    expect(await dropRemovedCommits(chat, async () => null)).toBeNull();
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
@@ -140,14 +140,14 @@ describe('an uncommitted edit of a committed file', () => {
 });
 
 describe('a file that the user has never committed', () => {
-  it('loses no other version that the agent has staged if the user leaves the file out', async () => {
+  it('is removed from the chat without losing another version that the agent has staged', async () => {
     await write('mine.ts', 'one');
     await startChat('chat');
     await stageOnly('mine.ts', 'two');
     const staged = await listStagedFiles(chat);
     expect(await askAboutFiles(staged)).toEqual(['mine.ts']);
     const leaveOut = { names: ['mine.ts'], takesAlong: false };
-    const { note } = await settleOwnFiles(chat, leaveOut, { staged, isSent });
+    const { note } = await prepareUserFilesForCommit(chat, leaveOut, { staged, isSent });
     expect(await inChat('status', '--porcelain')).toBe('?? chat.ts');
     expect(await showKept(note)).toBe('two');
   });

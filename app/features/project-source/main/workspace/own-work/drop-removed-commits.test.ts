@@ -4,15 +4,15 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
-import { noteFirstCommit } from './chat-notes';
-import { leaveTakenBack } from './go-on-without';
-import { findUnaskedCommits, settleOwnCommits } from './settle-own-work';
+import { saveChatStartCommit } from './chat-records';
+import { dropRemovedCommits } from './drop-removed-commits';
+import { checkUserCommitsBeforePush, findCommitsToAskAbout } from './user-consent';
 
 let project: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-const leave = () => leaveTakenBack(chat, async () => null);
+const leave = () => dropRemovedCommits(chat, async () => null);
 const write = (name: string, text: string) => writeFile(join(chat, name), text);
 const stateOf = () =>
   Promise.all([
@@ -22,7 +22,7 @@ const stateOf = () =>
     inChat('stash', 'list'),
   ]);
 
-/** A chat has begun on a commit of its user's, and worked; then he has amended a typo in it. */
+/** Starts a chat with an unpushed commit of the user, who then corrects a typo by amending the commit. */
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const folder = await makeFolder(onTestFinished);
@@ -41,30 +41,30 @@ beforeEach(async () => {
   await inProject('commit', '-qa', '--amend', '--no-edit');
 });
 
-it('takes the chat to the branch as its user has it now, with its own work and what lies open', async () => {
+it('a chat’s commits and uncommitted changes are rebased onto the user’s amended commit', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
   await write('readme.md', 'half done');
   await write('new.txt', 'new');
   const settling = { isSent: async () => true };
-  expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
   expect(await leave()).toBeNull();
   expect(await inChat('log', '--format=%s', 'main..')).toBe('Work');
   expect(await inChat('status', '--porcelain')).toBe('M readme.md\n?? new.txt');
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
-  const { commits } = await findUnaskedCommits(chat, async () => true);
-  expect(commits.map(({ isTakenBack }) => isTakenBack)).toEqual([false]);
+  const { commits } = await findCommitsToAskAbout(chat, async () => true);
+  expect(commits.map(({ isRemoved }) => isRemoved)).toEqual([false]);
 
-  // He amends it once more.
+  // The user amends the commit again.
   await writeFile(join(project, 'mine.txt'), 'One\nTwo\nTheer\nFour\n');
   await inProject('commit', '-qa', '--amend', '--no-edit');
-  expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
   expect(await leave()).toBeNull();
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Four');
 });
 
-it('replaces what the host has of the chat’s branch, also where that is its user’s former commit', async () => {
+it('a rebased chat branch may replace its pushed version, unless others have added commits there', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -78,7 +78,7 @@ it('replaces what the host has of the chat’s branch, also where that is its us
   expect(await findReplacedCommit(chat, 'vostrel/chat', theirs)).toBeUndefined();
 });
 
-it('takes submodules along, and leaves a stash alone that comes meanwhile', async () => {
+it('the rebase of a chat updates submodules, and ignores a stash that the user creates meanwhile', async () => {
   const library = join(project, '../library');
   await mkdir(library);
   await makeRepository(library);
@@ -96,7 +96,7 @@ it('takes submodules along, and leaves a stash alone that comes meanwhile', asyn
   await commitFile(project, 'key.txt', 'Key');
   await inChat('reset', '-q', '--hard', 'main');
   await inProject('-C', 'lib', 'worktree', 'add', '-q', '--detach', join(chat, 'lib'));
-  await noteFirstCommit(chat, await inProject('rev-parse', 'HEAD'));
+  await saveChatStartCommit(chat, await inProject('rev-parse', 'HEAD'));
   await commitFile(join(project, 'lib'), 'newer.md', 'Newer');
   await inProject('rm', '-q', 'key.txt');
   await inProject('commit', '-qa', '--amend', '-m', 'Newer library');
@@ -112,7 +112,7 @@ it('takes submodules along, and leaves a stash alone that comes meanwhile', asyn
   expect(await inChat('stash', 'show', '--name-only')).toBe('readme.md');
 });
 
-it('keeps merges and his other branches, and asks the agent where a merge has changes of its own', async () => {
+it('the rebase of a chat keeps merges, but is left to the agent if a merge contains other changes', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -143,7 +143,7 @@ it('keeps merges and his other branches, and asks the agent where a merge has ch
 });
 
 it.each([true, false])(
-  'leaves all as it was where that conflicts, committed: %s',
+  'a chat stays unchanged if its work conflicts with the amended commit (work is committed: %s)',
   async (isCommitted) => {
     await write('mine.txt', 'One\nTwo\nFour\n');
     await write('readme.md', 'staged');

@@ -9,7 +9,7 @@ import { hasOtherHost } from '../../publishing/other-host';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
 import { takeOverState } from '../worktrees/take-over-state';
-import { settleOwnCommits } from './settle-own-work';
+import { checkUserCommitsBeforePush } from './user-consent';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
 
@@ -18,7 +18,7 @@ let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
 
-/** A chat begins while its user has files open; the code is kept at an origin. */
+/** Starts a chat in a project with an `origin`, while the user has uncommitted files. */
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const folder = await makeFolder(onTestFinished);
@@ -64,7 +64,7 @@ const committed = async () =>
   (await inChat('diff', '--name-only', 'main', 'HEAD')).split('\n').filter(Boolean);
 const leaveOut = { names: OWN, takesAlong: false };
 
-it('asks before the first commit, and again only for what was not named', async () => {
+it('the user is asked about their own files before a commit, until the answer covers all of them', async () => {
   await work();
   for (const answer of [undefined, { names: ['logo.png'], takesAlong: true }]) {
     expect(await act('push', answer)).toMatchObject({ success: false, ownFiles: OWN });
@@ -82,37 +82,42 @@ it('asks before the first commit, and again only for what was not named', async 
 
 it.each([
   [
-    'takes them along',
+    'agreeing to commit them',
     async () => {
       await inChat('reset', '-q', 'main');
       await act('commit', { names: OWN, takesAlong: true });
     },
   ],
   [
-    'sends what the agent has committed',
+    'agreeing to push the agent’s commit',
     async () => {
       const settling = { isSent: hasOtherHost, sendsOwnCommits: true };
-      expect(await settleOwnCommits(chat, settling)).toMatchObject({ code: 'OWN_COMMITS' });
-      expect(await settleOwnCommits(chat, settling)).toBeNull();
+      expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({
+        code: 'OWN_COMMITS',
+      });
+      expect(await checkUserCommitsBeforePush(chat, settling)).toBeNull();
     },
   ],
-])('asks nobody again who %s, also after a restart and an amend', async (_road, agree) => {
-  const ask = async () => {
-    vi.resetModules();
-    const restarted = await import('./settle-own-work');
-    return restarted.settleOwnCommits(chat, { isSent: hasOtherHost });
-  };
-  await work();
-  await inChat('add', '--all');
-  await inChat('commit', '-qm', 'All');
-  expect(await ask()).toMatchObject({ code: 'OWN_COMMITS' });
-  await agree();
-  await writeFile(join(chat, 'logo.png'), 'finished');
-  await inChat('commit', '-qa', '--amend', '-m', 'Anew');
-  expect(await ask()).toBeNull();
-});
+])(
+  'the user isn’t asked about their own files again after %s, an amend and a restart',
+  async (_action, agree) => {
+    const ask = async () => {
+      vi.resetModules();
+      const restarted = await import('./user-consent');
+      return restarted.checkUserCommitsBeforePush(chat, { isSent: hasOtherHost });
+    };
+    await work();
+    await inChat('add', '--all');
+    await inChat('commit', '-qm', 'All');
+    expect(await ask()).toMatchObject({ code: 'OWN_COMMITS' });
+    await agree();
+    await writeFile(join(chat, 'logo.png'), 'finished');
+    await inChat('commit', '-qa', '--amend', '-m', 'Anew');
+    expect(await ask()).toBeNull();
+  },
+);
 
-it('sends no commit that came while the user was asked about others', async () => {
+it('a commit that the agent creates while the user is asked about others isn’t pushed', async () => {
   await inChat('add', 'notes-mine.md');
   await inChat('commit', '-qm', 'One');
   const refused = (subject: string) => ({
@@ -125,7 +130,7 @@ it('sends no commit that came while the user was asked about others', async () =
   expect(await inProject('ls-remote', 'origin', 'chat')).toBe('');
 });
 
-it('leaves them out of the commit, and succeeds also without another change', async () => {
+it('the user’s own files can be left out of a commit without changing the project folder', async () => {
   const before = await inProject('status', '--porcelain');
   await work();
   expect(await act('commit', leaveOut)).toEqual({
@@ -136,7 +141,7 @@ it('leaves them out of the commit, and succeeds also without another change', as
   expect(await inProject('status', '--porcelain')).toBe(before);
 });
 
-it('names only the first of many left-out files, and shows a command that prints it', async () => {
+it('the message about many left-out files names only three, and a command that prints the first one', async () => {
   for (const name of ['a 1.md', 'b.md', 'c.md', 'd.md'])
     await writeFile(join(chat, name), 'half done logo.png');
   const asked = await act('commit');
@@ -149,7 +154,7 @@ it('names only the first of many left-out files, and shows a command that prints
 });
 
 it.each(['commit', 'commit-staged', 'push'] as const)(
-  'succeeds with %s where there is nothing else',
+  'the action “%s” succeeds even if all changes are the user’s own and are left out',
   async (operation) => {
     await inChat('add', '--all');
     expect(await act(operation, leaveOut)).toMatchObject({
@@ -160,7 +165,7 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
   },
 );
 
-it('asks nothing about what the user has sent himself since, also where the agent has changed it', async () => {
+it('the user isn’t asked about files that they have pushed since, even if the agent has changed them', async () => {
   await work();
   await writeFile(join(chat, 'notes-mine.md'), 'half done, and more');
   await inProject('switch', '-q', '-c', 'feature');
@@ -170,10 +175,10 @@ it('asks nothing about what the user has sent himself since, also where the agen
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');
-  expect(await settleOwnCommits(chat, { isSent: hasOtherHost })).toBeNull();
+  expect(await checkUserCommitsBeforePush(chat, { isSent: hasOtherHost })).toBeNull();
 });
 
-it('leaves out in the next chat what he left out in this, until the agent has changed it', async () => {
+it('files that the user leaves out of one chat are left out of later ones until the agent changes them', async () => {
   await work();
   expect(await act('commit', leaveOut)).toMatchObject({ success: true });
   const beginNext = async (name: string) => {
@@ -187,7 +192,7 @@ it('leaves out in the next chat what he left out in this, until the agent has ch
   const said = 'Left out, as you have said before: logo.png, notes-mine.md, readme.md.';
   expect(await act('push')).toMatchObject({ message: expect.stringContaining(said) });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
-  // The committed text is back, and the work on it is the chat's.
+  // The file has its committed text again, so later changes count as the chat's.
   expect(await readFile(join(chat, 'readme.md'), 'utf8')).toBe('A project');
 
   await beginNext('third');
@@ -201,7 +206,7 @@ it('leaves out in the next chat what he left out in this, until the agent has ch
   expect(await committed()).toEqual(['notes-mine.md', 'readme.md', 'work.ts']);
 });
 
-it('asks nothing about what he has tried of the chat’s work, though another chat has begun since', async () => {
+it('the user isn’t asked about a chat’s file that they have copied to the project folder', async () => {
   await act('commit', leaveOut);
   await work();
   await writeFile(join(project, 'work.ts'), 'done');
@@ -214,7 +219,7 @@ it('asks nothing about what he has tried of the chat’s work, though another ch
   expect(await act('push')).toMatchObject({ success: true });
 });
 
-it('asks nothing where no other host has the code', async () => {
+it('the user isn’t asked about their own files if the project has no remote', async () => {
   await inProject('remote', 'remove', 'origin');
   expect(await act('commit')).toMatchObject({ success: true });
   expect(await committed()).toEqual(OWN);

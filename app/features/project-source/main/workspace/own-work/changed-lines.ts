@@ -1,0 +1,169 @@
+import { createHash } from 'node:crypto';
+import {
+  type PausableWork,
+  runWithPauses,
+  splitLazily,
+} from '../../../../../../base/common/pausable-work';
+import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
+import { readablePath } from '../checkpoints/checkpoint-git';
+
+const MAX_PATHS = 200;
+const MAX_COMMITS = 1000;
+/** Makes git treat files of more than 1 MB as binary, so that it doesn't compare their lines. */
+const SETTINGS = ['-c', 'core.bigFileThreshold=1m', '--literal-pathspecs'];
+/** Options for a diff that doesn't depend on the user's git settings. */
+const PATCH =
+  '-p -U0 --no-renames --full-index --no-prefix --diff-algorithm=default --indent-heuristic --no-ext-diff --no-textconv --no-color'.split(
+    ' ',
+  );
+const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
+
+interface ChangedFile {
+  /** The ID of the new content. */
+  content: string;
+  /** The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. */
+  lines: string[];
+}
+
+/** The changed files of each commit, by the commit's ID. Uncommitted changes have an empty ID. */
+type Changes = ReadonlyMap<string, readonly ChangedFile[]>;
+
+function* parseChanges(patch: string): PausableWork<Changes> {
+  let files: ChangedFile[] = [];
+  const commits = new Map([['', files]]);
+  const subjects = new Map<ChangedFile[], string>();
+  let file: ChangedFile = { content: '', lines: [] };
+  let [header, isInside] = ['', false];
+  for (const line of splitLazily(patch, '\n')) {
+    yield;
+    if (line.startsWith('\0')) {
+      const [id = '', subject = ''] = line.slice(1).split('\t');
+      [files, isInside] = [[], false];
+      commits.set(id, files);
+      subjects.set(files, subject);
+    } else if (line.startsWith('diff --git ')) {
+      [header, isInside] = [line, false];
+      file = { content: '', lines: [header] };
+      files.push(file);
+    } else if (line.startsWith('@@')) isInside = true;
+    else if (isInside && !line.startsWith('\\')) file.lines.push(`${line}\n${header}`);
+    else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
+    else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
+  }
+  // Commits without changes are compared by their subjects.
+  for (const [changedFiles, subject] of subjects) {
+    if (changedFiles.length === 0) changedFiles.push({ content: '', lines: [subject] });
+  }
+  return commits;
+}
+
+/** Runs a git command that prints a patch, and returns the changes in it. */
+async function readChanges(checkout: string, ...command: string[]): Promise<Changes> {
+  const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
+  const options = { ...whole, encoding: 'latin1' as const };
+  return runWithPauses(parseChanges(await runGit([...SETTINGS, ...command], checkout, options)));
+}
+
+async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
+  if (ids.length === 0) return new Map();
+  const options = ['--no-walk=unsorted', '--ignore-missing'];
+  return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
+}
+
+/** Returns no paths if there are too many for a command line. Git then compares all files. */
+const limitPaths = (names: readonly string[]) => (names.length > MAX_PATHS ? [] : names);
+
+const getLines = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
+
+function* findMissingCommits(commits: Changes, others: readonly Changes[]): PausableWork<string[]> {
+  const knownLines = new Set<string>();
+  for (const line of others.flatMap((changes) => getLines([...changes.values()].flat()))) {
+    yield;
+    knownLines.add(line);
+  }
+  // A line that one commit adds and a later one removes doesn't appear in a squashed commit.
+  for (const line of getLines([...commits.values()].flat())) {
+    yield;
+    if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
+  }
+  return [...commits].flatMap(([id, files]) =>
+    getLines(files).every((line) => knownLines.has(line)) ? [] : [id],
+  );
+}
+
+/**
+ * Returns those of the commits whose changes aren't in any of the branches, not even in a rebased or squashed commit.
+ * Expects the newest commit first. The changes of `otherCommits` count as if they were in a branch.
+ */
+export async function findCommitsMissingFrom(
+  checkout: string,
+  commits: readonly string[],
+  branches: readonly string[],
+  otherCommits: readonly string[] = [],
+): Promise<string[]> {
+  if (commits.length === 0 || branches.length + otherCommits.length === 0) return [...commits];
+  try {
+    const changes = await readCommits(checkout, commits);
+    const list = ['diff-tree', '--stdin', '-r', '--root', '--no-renames', '--no-commit-id'];
+    const input = `${commits.join('\n')}\n`;
+    const names = new Set(await listWithGit([...list, '--name-only', '-z'], checkout, { input }));
+    const paths = limitPaths([...names]);
+    const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
+    const others = [
+      await readChanges(checkout, ...LOG, ...range, '--', ...paths),
+      await readCommits(checkout, otherCommits),
+    ];
+    return await runWithPauses(findMissingCommits(changes, others));
+  } catch {
+    // If git can't compare the commits, the user is asked about all of them.
+    return [...commits];
+  }
+}
+
+/** Returns digests of the added and removed lines of each file, with the ID of the file's new content. */
+function* createDigests(changes: Changes): PausableWork<[content: string, digests: string[]][]> {
+  const files: [string, string[]][] = [];
+  for (const { content, lines } of [...changes.values()].flat()) {
+    const digests: string[] = [];
+    files.push([content, digests]);
+    for (const line of lines) {
+      yield;
+      digests.push(createHash('sha256').update(line).digest('hex').slice(0, 20));
+    }
+  }
+  return files;
+}
+
+interface FileChanges {
+  worktree: string;
+  names: readonly string[];
+  /** The commits that contain the changes. If they are absent, the uncommitted changes are used. */
+  commits?: readonly string[];
+}
+
+async function digestFiles({ worktree, names, commits }: FileChanges) {
+  if (names.length === 0) return [];
+  const paths = limitPaths(names.map(readablePath));
+  const changes = commits
+    ? await readCommits(worktree, commits, paths)
+    : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);
+  return runWithPauses(createDigests(changes));
+}
+
+/** Returns digests of all added and removed lines. */
+export async function digestChangedLines(changes: FileChanges): Promise<string[]> {
+  return (await digestFiles(changes)).flatMap(([, digests]) => digests);
+}
+
+/** Returns the content IDs of the files in which only lines with known digests were added or removed. */
+export async function findContentsWithKnownLines(
+  knownDigests: ReadonlySet<string>,
+  changes: FileChanges,
+): Promise<ReadonlySet<string>> {
+  const files = await digestFiles(changes);
+  return new Set(
+    files.flatMap(([content, digests]) =>
+      digests.every((digest) => knownDigests.has(digest)) ? content : [],
+    ),
+  );
+}

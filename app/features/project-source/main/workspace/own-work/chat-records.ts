@@ -1,0 +1,156 @@
+import { mkdir, open, readdir, readFile, rename, rm, utimes } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
+import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
+import {
+  gitFolderOf,
+  hasGitEntry,
+  isChatWorktree,
+  projectOfWorktree,
+} from '../../../../../../base/node/git';
+import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
+
+/** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
+const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
+
+/** Match a list's JSON text up to its last complete entry, which ends with a hexadecimal ID, and perhaps a number. */
+const COMPLETE_ENTRIES = {
+  // Quotes in file names don't match, because they follow a backslash.
+  'carried-changes': /^.*[\da-f]"(?:,[0-3])?\],/s,
+  'carried-lines': /^.*[\da-f]",/s,
+  'agreed-changes': /^.*[\da-f]",/s,
+};
+
+type ListName = keyof typeof COMPLETE_ENTRIES;
+type RecordName = ListName | 'first-commit';
+
+/** Matches the names of the files that are still used. Earlier versions of Vostrel stored others in the same folder. */
+const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
+
+/** Returns the git folder that all worktrees of the repository share, even if this worktree is lost. */
+function getCommonGitFolder(worktree: string): string {
+  const checkout = [worktree, projectOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
+  const gitFolder = gitFolderOf(checkout) ?? join(worktree, '.git');
+  const parent = dirname(gitFolder);
+  return basename(parent) === 'worktrees' ? dirname(parent) : gitFolder;
+}
+
+async function deleteUnused(commonFolder: string): Promise<void> {
+  const allRecords = join(commonFolder, 'vostrel-chats');
+  const remove = (path: string) => rm(path, { recursive: true, force: true });
+  const worktrees = new Set(listLinkedWorktrees(commonFolder).map(({ path }) => basename(path)));
+  await remove(join(commonFolder, 'vostrel-stashes'));
+  for (const name of await readdir(allRecords).catch(() => [])) {
+    const folder = join(allRecords, name);
+    const isOld = Number(readFileStatusSync(folder)?.mtimeMs ?? 0) < Date.now() - MAX_AGE_MS;
+    if (isOld && !worktrees.has(name)) await remove(folder);
+    else {
+      const unusedFiles = (await readdir(folder)).filter((file) => !USED_FILE.test(file));
+      for (const file of unusedFiles) await remove(join(folder, file));
+      if (worktrees.has(name)) await utimes(folder, new Date(), new Date());
+    }
+  }
+}
+
+/** The cleanups that have started since the application was launched, by the repository's git folder. */
+const cleanups = new Map<string, Promise<void>>();
+
+/** Deletes the unused records of a repository's chats, once per launch of the application. Never throws an error. */
+export function cleanUpChatRecords(checkout: string): Promise<void> {
+  const commonFolder = getCommonGitFolder(checkout);
+  const cleanup =
+    cleanups.get(commonFolder) ??
+    deleteUnused(commonFolder).catch((error) =>
+      // If the disk is read-only, the records can still be read.
+      console.warn(`The notes on chats in ${commonFolder} could not be tidied:`, error),
+    );
+  cleanups.set(commonFolder, cleanup);
+  return cleanup;
+}
+
+/** Returns the folder with a chat's records. It isn't in the worktree, so that it remains if the worktree is lost. */
+async function getRecordFolder(worktree: string): Promise<string> {
+  await cleanUpChatRecords(worktree);
+  return join(getCommonGitFolder(worktree), 'vostrel-chats', basename(worktree));
+}
+
+/** Returns the path of a record. Earlier versions of Vostrel stored it in the worktree's own git folder. */
+async function findRecord(worktree: string, name: RecordName): Promise<string> {
+  const path = join(await getRecordFolder(worktree), name);
+  const formerPath = join(gitFolderOf(worktree) ?? '', name);
+  return !readFileStatusSync(path) && readFileStatusSync(formerPath) ? formerPath : path;
+}
+
+export async function writeChatRecord(worktree: string, name: RecordName, text: string) {
+  const folder = await getRecordFolder(worktree);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFileAtomically(join(folder, name), text, 0o600);
+}
+
+/** Reads a list in small parts, because it may have very many entries. */
+export async function readChatRecordList<Entry>(
+  worktree: string,
+  name: ListName,
+  onEntry: (entry: Entry) => void,
+): Promise<void> {
+  const file = await open(await findRecord(worktree, name)).catch((error) => {
+    if (isNotFoundError(error)) return null;
+    throw error;
+  });
+  let rest = file ? '' : '[]';
+  for await (const part of file?.createReadStream({ encoding: 'utf8' }) ?? []) {
+    rest += part;
+    const [complete] = COMPLETE_ENTRIES[name].exec(rest) ?? [];
+    if (!complete) continue;
+    for (const entry of JSON.parse(`${complete.slice(0, -1)}]`)) onEntry(entry);
+    rest = `[${rest.slice(complete.length)}`;
+  }
+  for (const entry of JSON.parse(rest)) onEntry(entry);
+}
+
+/** Returns the refs of the commits that are checked out in the repository's chat worktrees. */
+export const getChatHeadRefs = (checkout: string): string[] =>
+  listLinkedWorktrees(getCommonGitFolder(checkout))
+    .filter(({ path }) => isChatWorktree(path))
+    .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
+
+/** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */
+export async function readChatStartCommit(worktree: string): Promise<string> {
+  const read = (file: string) => readFile(file, 'utf8').catch(() => '');
+  const recorded = await read(await findRecord(worktree, 'first-commit'));
+  if (recorded) return recorded;
+  const reflog = await read(join(gitFolderOf(worktree) ?? '', 'logs/HEAD'));
+  return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
+}
+
+/** Records with which commit a chat began. If it continues another chat's work, this is the start of that chat. */
+export async function saveChatStartCommit(
+  worktree: string,
+  commit: string | null,
+  sourceCheckout = '',
+): Promise<void> {
+  const first =
+    (isChatWorktree(sourceCheckout) && (await readChatStartCommit(sourceCheckout))) || commit;
+  if (first) await writeChatRecord(worktree, 'first-commit', first);
+}
+
+const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
+
+/** Reads which files the user has decided to leave out of the work of all chats of a project. */
+export const readLeftOutFiles = async (checkout: string): Promise<ReadonlySet<string>> =>
+  new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
+
+export const writeLeftOutFiles = (checkout: string, files: Iterable<string>): Promise<void> =>
+  writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
+
+export const deleteChatRecords = async (worktree: string): Promise<void> =>
+  rm(await getRecordFolder(worktree), { recursive: true, force: true });
+
+/** Moves the records of a lost worktree to the new worktree that continues its branch. */
+export async function moveChatRecords(lostWorktree: string, newWorktree: string): Promise<void> {
+  const source = await getRecordFolder(lostWorktree);
+  const target = await getRecordFolder(newWorktree);
+  if (source === target || !readFileStatusSync(source)) return;
+  await deleteChatRecords(newWorktree);
+  await rename(source, target);
+}

@@ -1,0 +1,120 @@
+import { join } from 'node:path';
+import {
+  ensureSubmoduleCommit,
+  findUnfinishedOperation,
+  GIT_HOOK_TIMEOUT_MS,
+  hasGitEntry,
+  listWithGit,
+  returnOnGitError,
+  runGit,
+  VOSTREL_AUTHOR_OPTIONS,
+} from '../../../../../../base/node/git';
+import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
+import { findMissingIdentity, type GitCommitOptions } from '../../publishing/commit';
+import { nameCommits } from '../../publishing/name-commits';
+import { readablePath } from '../checkpoints/checkpoint-git';
+import { RAW_LIST } from '../worktrees/file-versions';
+import { putSubmoduleBack } from '../worktrees/submodule-at-commit';
+import { findUserCommits } from './user-commits';
+
+/** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
+function getRebaseArguments(branch: string, lastRemoved: string): string[] {
+  return ['rebase', '--onto', branch, lastRemoved.slice(0, 10), '--autostash', '--rebase-merges'];
+}
+export const getRebaseCommand = (branch: string, lastRemoved: string): string =>
+  ['git', ...getRebaseArguments(branch, lastRemoved)].join(' ');
+
+/** Lists the submodules that differ between two commits. Throws an error if one of them can't be updated. */
+async function listChangedSubmodules(worktree: string, from: string, to: string) {
+  const list = ['diff-tree', '-r', ...RAW_LIST, from, to, '--'];
+  const fields = await listWithGit(list, worktree, { encoding: 'latin1' });
+  const names: string[] = [];
+  for (const [index, field] of fields.entries()) {
+    const [mode, newMode, , commit = ''] = field.split(' ');
+    const name = fields[index + 1] ?? '';
+    if (mode !== ':160000' && !(field.startsWith(':') && newMode === '160000')) continue;
+    const path = readablePath(name);
+    const folder = join(worktree, path);
+    const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
+    const uncommittedChanges = await runGit(['--literal-pathspecs', ...status], worktree);
+    const lacksCommit =
+      newMode === '160000' && hasGitEntry(folder) && !(await ensureSubmoduleCommit(folder, commit));
+    if (uncommittedChanges || lacksCommit) throw new Error(`The submodule ${path} can't go along.`);
+    names.push(name);
+  }
+  return names;
+}
+
+/** Throws an error if merge commits contain changes of their own, which a rebase would lose. */
+async function assertPlainMerges(git: (...args: string[]) => Promise<string>, lastRemoved: string) {
+  const merges = ['log', '--merges', '--ancestry-path', `${lastRemoved}..HEAD`];
+  // Git before 2.36 doesn't support the next command, so it is only used if there are merges.
+  if (!(await git(...merges, '--format=%H', '--'))) return;
+  const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
+  if (changed) throw new Error(`Merges here have changes of their own: ${changed}`);
+}
+
+/** Rebases a chat's work. If there are conflicts, restores the previous state and throws an error. */
+async function rebase(
+  worktree: string,
+  branch: string,
+  lastRemoved: string,
+  identityOptions: readonly string[],
+): Promise<void> {
+  const git = (...args: string[]) => runGit(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  // All worktrees of the repository share the stashes, so others can appear during the rebase.
+  const list = ['log', '--walk-reflogs', '--format=%H %P', 'refs/stash', '--'];
+  const listStashes = async () => (await git(...list).catch(returnOnGitError(''))).split('\n');
+  await assertPlainMerges(git, lastRemoved);
+  const submodules = await listChangedSubmodules(worktree, lastRemoved, branch);
+  const [formerHead, staged] = [await git('rev-parse', 'HEAD'), await git('write-tree')];
+  const formerStashes = new Set(await listStashes());
+  try {
+    // Prevents git from also moving the user's own branches that contain the chat's commits.
+    const setting = ['-c', 'rebase.updateRefs=false'];
+    await git(...identityOptions, ...setting, ...getRebaseArguments(branch, lastRemoved));
+  } catch (error) {
+    await git('rebase', '--abort').catch(() => {});
+    if (!findUnfinishedOperation(worktree)) await git('read-tree', '--reset', staged);
+    throw error;
+  }
+  // If the uncommitted changes conflict with the rebased work, git succeeds but leaves them in a stash.
+  const isLeftByRebase = (stash: string) =>
+    !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
+  const index = (await listStashes()).findIndex(isLeftByRebase);
+  if (index >= 0) {
+    await git('reset', '--hard', '--quiet', formerHead);
+    await git('stash', 'pop', '--index', '--quiet', `stash@{${index}}`);
+    throw new Error('What lies open in this chat conflicts with it.');
+  }
+  for (const name of submodules) await putSubmoduleBack(worktree, name);
+}
+
+/**
+ * Rebases a chat's work so that it no longer contains the commits that the user has removed from their own branch. If
+ * that fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be
+ * working.
+ */
+export async function dropRemovedCommits(
+  worktree: string,
+  resolveIdentity: GitCommitOptions['resolveIdentity'],
+): Promise<IpcFailure | null> {
+  const foundForPush = await findUserCommits(worktree, true);
+  const found = foundForPush.lastRemoved ? foundForPush : await findUserCommits(worktree);
+  const { branch, commits, lastRemoved } = found;
+  if (!lastRemoved) return null;
+  const identityOptions =
+    (await findMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
+  try {
+    await rebase(worktree, branch, lastRemoved, identityOptions);
+    return null;
+  } catch (error) {
+    console.warn(`The chat in ${worktree} could not go on without what was taken back:`, error);
+    const subjects = nameCommits(commits.filter(({ isRemoved }) => isRemoved));
+    const command = getRebaseCommand(branch, lastRemoved);
+    return createIpcFailure(
+      `This chat still has what I have taken back on ${branch}: ${subjects}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,
+      'TAKEN_BACK_CONFLICTS',
+    );
+  }
+}

@@ -1,0 +1,57 @@
+import {
+  findSettingValue,
+  parseGitSettings,
+  returnOnGitError,
+  runGit,
+} from '../../../../../../base/node/git';
+import {
+  parseGitHubRepositoryFullName,
+  parseRepositoryAddress,
+} from '../../../../../../base/node/github-repository-name';
+import { BASE_SETTINGS, readBranchBases } from '../branch-base';
+
+/** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
+const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
+
+/** The git host that a checkout's commits are pushed to. */
+export interface GitHost {
+  /** The remotes on this host. Commits are pushed to the first one. */
+  remotes: readonly string[];
+  bases: ReturnType<typeof readBranchBases>;
+}
+
+/** Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere. */
+export async function findGitHost(checkout: string, pushedBranch = ''): Promise<GitHost> {
+  const list = ['config', '--null', '--get-regexp', SETTINGS];
+  const listing = await runGit(list, checkout, { preserveOutput: true }).catch(
+    returnOnGitError(''),
+  );
+  const settings = parseGitSettings(listing);
+  const remotes = settings.flatMap(({ key, value }) => {
+    const [, name] = /^remote\.(.*)\.url$/s.exec(key) ?? [];
+    return name === undefined
+      ? []
+      : [{ name, value, host: parseRepositoryAddress(value)?.hostname }];
+  });
+  const getSetting = (key: string) => findSettingValue(settings, `branch.${pushedBranch}.${key}`);
+  const configuredName =
+    getSetting('remote') &&
+    (getSetting('pushremote') ??
+      findSettingValue(settings, 'remote.pushdefault') ??
+      getSetting('remote'));
+  const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
+  // Only for a push, because other actions may create a new repository for the work.
+  const onlyRemote = pushedBranch && remotes.length === 1 ? remotes[0] : undefined;
+  const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
+  // If `origin` is a fork, the original repository may be on the same host, as the remote `upstream`.
+  const related = remotes.filter(({ name, value, host }) =>
+    findRemote('origin')
+      ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host
+      : parseGitHubRepositoryFullName(value) !== null,
+  );
+  const names = [target, ...related].flatMap((remote) => remote?.name ?? []);
+  return { remotes: [...new Set(names)], bases: readBranchBases(listing) };
+}
+
+/** Returns the git arguments that select all commits that the git host is known to have. */
+export const getRemoteRefs = ({ remotes }: GitHost) => remotes.map((name) => `--remotes=${name}`);

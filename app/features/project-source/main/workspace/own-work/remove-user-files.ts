@@ -1,0 +1,82 @@
+import { findCheckout } from '../worktrees/checkout';
+import {
+  type FileVersions,
+  filterFiles,
+  gitIn,
+  listAsFound,
+  parseRawList,
+  RAW_LIST,
+  readOpenVersions,
+  storeOpenVersions,
+} from '../worktrees/file-versions';
+import { type PutAside, putAside } from '../worktrees/put-aside';
+import { isSubmodule, putSubmoduleBack } from '../worktrees/submodule-at-commit';
+import { isDeleted, type UserFile } from './user-files';
+
+const STASH_TITLE = 'Files that were left out of a chat’s work';
+
+/** Lists the files that the project folder no longer has in the same version. */
+async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
+  const names = [...files.keys()];
+  const versions = await findCheckout(worktree, worktree)
+    .then(({ repoRoot }) => readOpenVersions(repoRoot, names, { commit: head }))
+    .catch((): FileVersions => new Map());
+  return names.filter(
+    (name) => !isDeleted(files.get(name)) && versions.get(name) !== files.get(name),
+  );
+}
+
+/** Removed files that the project folder doesn't have in the same version, and the commit that keeps them. */
+interface LeftOut {
+  names: string[];
+  commit: string;
+  /** Whether the commit is in the repository of a submodule, which is the only item of `names`. */
+  isInSubmodule?: true;
+  /** Whether the commit contains staged versions that differed from the files in the worktree. */
+  isStaged?: boolean;
+}
+
+/** Undoes the user's own changes in a chat's worktree. Returns where versions that exist nowhere else are kept. */
+export async function removeUserFiles(worktree: string, files: ReadonlyMap<string, UserFile>) {
+  const kept: LeftOut[] = [];
+  const versions = new Map<string, string>();
+  for (const [name, { version }] of files) {
+    const work = isSubmodule(version) ? await putSubmoduleBack(worktree, name) : null;
+    if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
+    if (!isSubmodule(version)) versions.set(name, version);
+  }
+  return versions.size > 0 ? [...(await removeFiles(worktree, versions)), ...kept] : kept;
+}
+
+async function removeFiles(worktree: string, files: FileVersions): Promise<LeftOut[]> {
+  const names = [...files.keys()];
+  const git = gitIn(worktree);
+  const head = await git(['rev-parse', '--verify', 'HEAD']);
+  const stagedTree = await git(['write-tree']);
+  const { versions, tree: currentTree } = await storeOpenVersions(worktree, names);
+  if (names.some((name) => versions.get(name) !== files.get(name))) {
+    throw new Error('The chat’s files have changed meanwhile. Try again.');
+  }
+  const kept: (LeftOut & PutAside)[] = [];
+  const keepMissing = async (some: FileVersions, keptTree?: string) => {
+    const missing = await listLost(worktree, head, some);
+    if (missing.length === 0) return;
+    const tree = keptTree ?? (await storeOpenVersions(worktree, missing)).tree;
+    const stash = await putAside(git, { head, files: tree, staged: `${head}^{tree}` }, STASH_TITLE);
+    kept.push({ ...stash, names: missing, isStaged: keptTree !== undefined });
+  };
+  await keepMissing(files);
+  const staged = await parseRawList(await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]));
+  const isOther = (name: string, version: string) => files.has(name) && files.get(name) !== version;
+  await keepMissing(await filterFiles(staged, isOther), stagedTree);
+  try {
+    await listAsFound(git, worktree, names);
+    // Git fails if one of the files has changed since it was added to the index.
+    await git(['read-tree', '-m', '-u', currentTree, head]);
+  } catch (error) {
+    await git(['read-tree', '--reset', stagedTree]).catch(() => {});
+    for (const { takeBack } of kept) await takeBack().catch(() => {});
+    throw error;
+  }
+  return kept;
+}

@@ -1,0 +1,263 @@
+import { commandLine } from '../../../../../../base/common/quote-for-shell';
+import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git';
+import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
+import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
+import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
+import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
+import { hasOtherHost } from '../../publishing/other-host';
+import { readablePath } from '../checkpoints/checkpoint-git';
+import { filterFiles } from '../worktrees/file-versions';
+import { isSubmodule } from '../worktrees/submodule-at-commit';
+import { approveFiles, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
+import { readLeftOutFiles, writeLeftOutFiles } from './chat-records';
+import { getRebaseCommand } from './drop-removed-commits';
+import { removeUserFiles } from './remove-user-files';
+import { findUserCommits, type UserCommit, type UserCommits } from './user-commits';
+import { createPushedFileCheck, findUserFiles, parseOrigin, type UserFile } from './user-files';
+
+/** Returns whether commits of the checkout can get to a git host other than Vostrel Git. */
+export type IsSent = (checkout: string) => Promise<boolean>;
+
+type OwnFiles = ReadonlyMap<string, UserFile>;
+
+/** Returns the key for storing “Leave out”. For a committed file, it changes if the user edits the file again. */
+const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
+  isAdded ? parseOrigin(origin)[0] : origin;
+
+/**
+ * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
+ * Returns the files to ask about, and those that the user has decided to leave out of all chats.
+ */
+async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly string[]) {
+  const none: OwnFiles = new Map();
+  const nothing = { asked: none, leftOut: none };
+  const own = await findUserFiles(checkout);
+  if (own.size === 0 || !(await isSent(checkout))) return nothing;
+  const agreed = await readApprovedFiles(checkout);
+  const secrets = await listNewEnvFiles(checkout);
+  const isOpen = (name: string, { origin }: UserFile) =>
+    !agreed.has(origin) && !secrets.has(readablePath(name));
+  const open = await filterFiles(own, isOpen);
+  if (open.size === 0) return nothing;
+  const keys = await readLeftOutFiles(checkout);
+  const isOnHost = await createPushedFileCheck(checkout);
+  const isLeftOut = (_: string, file: UserFile) =>
+    !file.isReworked && keys.has(getLeftOutKey(file));
+  const leftOut = await filterFiles(open, isLeftOut);
+  const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
+  const asked = await filterFiles(open, isUnknown);
+  // Both names of a renamed file belong together: others would otherwise get the file twice, or not at all. A submodule
+  // can't be committed without its entry in .gitmodules.
+  const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
+  const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
+  const isNeeded = (name: string, { renamed = '' }: UserFile) =>
+    origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
+  const needed = await filterFiles(leftOut, isNeeded);
+  const stagedNames = staged && new Set(staged);
+  const isCommitted = (name: string) => !stagedNames || stagedNames.has(readablePath(name));
+  return {
+    asked: await filterFiles(new Map([...asked, ...needed]), isCommitted),
+    leftOut: await filterFiles(leftOut, (name) => !needed.has(name) && isCommitted(name)),
+  };
+}
+
+/** Finds the user's own files that may only be committed if the user agrees. */
+export async function findFilesToAskAbout(checkout: string, isSent: IsSent, staged?: string[]) {
+  const { asked } = await findUnsettled(checkout, isSent, staged);
+  return new Map(Array.from(asked, ([name, file]) => [readablePath(name), file]));
+}
+
+function formatNames(names: readonly string[]): string {
+  const otherCount = names.length - MOST_NAMED;
+  const shown = names.slice(0, MOST_NAMED).map(readablePath).join(', ');
+  return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
+}
+
+/** Removes the user's own files from a chat's worktree. Returns a message for the user, or null if there are none. */
+async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
+  const files = new Map([...always, ...others]);
+  if (files.size === 0) return null;
+  const kept = await removeUserFiles(checkout, files);
+  const originalNames = Array.from(files.values(), ({ origin }) => parseOrigin(origin)[0]);
+  await markFilesAsLeftOut(checkout, originalNames);
+  const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
+    const [first = ''] = names.map(readablePath);
+    const id = commit.slice(0, 10);
+    const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
+    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${commandLine(['git', ...command])}`;
+  });
+  const alwaysLeftOut = `Left out, as you have said before: ${formatNames([...always.keys()])}.`;
+  return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
+}
+
+/** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
+export const listLeftOutFiles = async (checkout: string, isSent: IsSent) =>
+  new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(readablePath));
+
+/** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
+export async function removeLeftOutFiles(checkout: string, isSent: IsSent, staged?: string[]) {
+  return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
+}
+
+interface ConsentOptions {
+  isSent: IsSent;
+  /** The files to commit, if not all changes are committed. */
+  staged?: readonly string[];
+  /** Whether the user has agreed to push the commits that the last question named. */
+  sendsOwnCommits?: boolean;
+  /** Whether the branch is pushed to the remote that git chooses, which may not be `origin`. */
+  isPush?: boolean;
+}
+
+/** Stores whether the user includes the files, which applies to this chat, or leaves them out, which applies to all. */
+async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
+  if (files.length === 0) return;
+  const origins = files.map(({ origin }) => origin);
+  if (takesAlong) await approveFiles(checkout, origins);
+  const keys = new Set(files.map(getLeftOutKey));
+  const leftOutKeys = await readLeftOutFiles(checkout);
+  const otherKeys = [...leftOutKeys].filter((key) => !keys.has(key));
+  if (takesAlong && otherKeys.length === leftOutKeys.size) return;
+  await writeLeftOutFiles(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
+}
+
+/**
+ * Before a commit, removes the user's own files unless the user agrees to include them. Returns a question if the
+ * answer doesn't cover all files, or else a message about the removed ones. The caller must hold the checkout's lock.
+ */
+export async function prepareUserFilesForCommit(
+  checkout: string,
+  answer: OwnFilesAnswer | undefined,
+  { staged, isSent }: ConsentOptions,
+): Promise<{ question: OwnFilesQuestion | null; note: string | null }> {
+  const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
+  const ownFiles = [...asked.keys()].map(readablePath);
+  const answeredNames = new Set(answer?.names);
+  if (ownFiles.some((name) => !answeredNames.has(name))) {
+    const reworked = await filterFiles(asked, (_, { isReworked }) => isReworked);
+    const reworkedFiles = [...reworked.keys()].map(readablePath);
+    const question = { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) };
+    return { question, note: null };
+  }
+  const takesAlong = answer?.takesAlong === true;
+  await saveAnswer(checkout, [...asked.values()], takesAlong);
+  const note = await leaveOut(checkout, leftOut, takesAlong ? undefined : asked);
+  return { question: null, note };
+}
+
+/** Creates the result of a git action that can't start before the user has answered the question. */
+export function createOwnFilesFailure(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
+  const { ownFiles = [], reworkedFiles = [] } = question;
+  const isReworked = new Set(reworkedFiles);
+  const untouched = ownFiles.filter((name) => !isReworked.has(name));
+  const sentences = [
+    untouched.length > 0 &&
+      `These files came from your project folder, and this chat hasn't changed them: ${untouched.join(', ')}.`,
+    reworkedFiles.length > 0 &&
+      `You have never committed these, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
+    'Say first whether they go along.',
+  ];
+  return { ...createIpcFailure(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
+}
+
+/** The IDs of the commits that the user has agreed to push. */
+const agreedCommits = new Set<string>();
+export const approveCommits = (...commitIds: string[]) => {
+  for (const id of commitIds) agreedCommits.add(id);
+};
+
+/** The IDs of the commits that the user was asked about. The chat can create others before the user answers. */
+const namedCommits = new Set<string>();
+
+/** Returns a commit's subject. If the chat has created the commit, also names the user's own files in it. */
+const describeCommit = ({ subject, files }: UserCommit): string =>
+  files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
+
+/** Finds the user's own commits that can't be pushed before the user agrees, and whether the user was already asked. */
+export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
+  const found = await findUserCommits(checkout, isPush);
+  const agreed = await readApprovedFiles(checkout);
+  const hasFiles = found.commits.some(({ files }) => files);
+  const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;
+  const unasked = found.commits.flatMap((commit) => {
+    const files = commit.files?.filter(
+      (file) => !agreed.has(file.origin) && !isOnHost?.(file, true),
+    );
+    const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
+    if (isAgreed && !commit.isRemoved) return [];
+    const own = { ...commit, ...(files && { files }) };
+    return [{ ...own, subject: describeCommit(own) }];
+  });
+  const commits = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
+  const wasAsked = commits.every(({ id }) => namedCommits.has(id));
+  for (const { id } of commits) namedCommits.add(id);
+  return { ...found, commits, wasAsked };
+}
+
+/** Returns why the work can't be pushed while it contains commits that the user has removed, or null if it has none. */
+export function explainRemovedCommits(found: UserCommits): IpcFailure | null {
+  const { branch, commits, lastRemoved } = found;
+  const removed = commits.filter(({ isRemoved }) => isRemoved);
+  if (removed.length === 0) return null;
+  const place = branch ? `on your ${branch}` : 'in your project folder';
+  const still = `This chat still has what you have taken back ${place}: ${nameCommits(removed)}. Nothing was sent.`;
+  const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
+  return lastRemoved
+    ? createIpcFailure(
+        `${still} It can go on without that: ${getRebaseCommand(branch, lastRemoved)}`,
+        'TAKEN_BACK',
+      )
+    : createIpcFailure(
+        `${still} Its agent has work of its own in there, and has to take out what your ${branch || 'project folder'} lacks of this: git show ${shown}`,
+      );
+}
+
+/** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
+export async function checkUserCommitsBeforePush(
+  checkout: string,
+  { isSent, sendsOwnCommits, isPush }: ConsentOptions,
+): Promise<IpcFailure | null> {
+  const found = await findCommitsToAskAbout(checkout, isSent, isPush);
+  const { branch, commits, isHostEmpty, otherRemote, wasAsked } = found;
+  const refusal = explainRemovedCommits(found);
+  if (refusal || commits.length === 0) return refusal;
+  if (sendsOwnCommits && wasAsked) {
+    approveCommits(...commits.map(({ id }) => id));
+    const files = commits.flatMap((commit) => commit.files ?? []);
+    await saveAnswer(checkout, files, true);
+    return null;
+  }
+  const { repository } = await readGitHubOrigin(checkout);
+  const origin = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
+  const host = otherRemote ?? origin;
+  const named = `${nameCommits(commits)}. Nothing was sent.`;
+  if (commits.every(({ files }) => files)) {
+    return createIpcFailure(
+      `This chat's agent has committed files that came from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
+      'OWN_COMMITS',
+    );
+  }
+  const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
+  const whose = branch ? `your ${branch}` : 'work of yours';
+  const has = isHostEmpty
+    ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
+    : `This chat has work of yours, with ${count} that ${host} lacks`;
+  const told = isChatWorktree(checkout) ? has : `Your ${branch} has ${count} that ${host} lacks`;
+  return createIpcFailure(`${told}: ${named}`, 'OWN_COMMITS');
+}
+
+/**
+ * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
+ * from other devices, which can't show the question. In the project folder, the user can always push.
+ */
+export async function assertNoConsentNeeded(
+  checkout: string,
+  { isSending, ...extent }: ConsentOptions & { isSending: boolean },
+): Promise<void> {
+  if (!isChatWorktree(checkout)) return;
+  const { question } = await prepareUserFilesForCommit(checkout, undefined, extent);
+  const refusal = question
+    ? createOwnFilesFailure(question)
+    : isSending && (await checkUserCommitsBeforePush(checkout, extent));
+  if (refusal) throw new Error(refusal.error);
+}

@@ -1,0 +1,241 @@
+import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import { readablePath } from '../checkpoints/checkpoint-git';
+import { listOf } from '../worktrees/carry-changes';
+import { type Change, listChanges } from '../worktrees/commit-changes';
+import { contentOf, filterFiles, readOpenVersions, STATUS } from '../worktrees/file-versions';
+import { isSubmodule } from '../worktrees/submodule-at-commit';
+import { readHead } from '../worktrees/take-over-state';
+import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
+import { type CarriedChanges, readAllCarriedChanges, readCarriedLines } from './carried-files';
+import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
+import { readChatStartCommit } from './chat-records';
+import { findGitHost, getRemoteRefs } from './git-host';
+
+/** A changed file in a chat's worktree, or in one of its commits. */
+type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
+
+/** A changed file in a chat's worktree or commits that contains the user's own changes from the project folder. */
+export interface UserFile extends ChatFile {
+  /** The file's name and version when the chat began. `parseOrigin` separates them. */
+  origin: string;
+  /** Whether the user had never committed the file when the chat began. */
+  isAdded: boolean;
+  /** Whether the user had never committed the file, and the chat has changed or moved it. */
+  isReworked: boolean;
+  /** The `origin` of the file's other name, if the user had renamed it without committing that. */
+  renamed?: string;
+}
+
+/** The IDs that git gives to an empty file, in repositories with SHA-1 and SHA-256. */
+const EMPTY_FILES = [
+  'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
+  '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
+];
+/** Returns whether this is the version of a deleted file. */
+export const isDeleted = (version = ''): boolean => version.startsWith('000000 ');
+const hasText = (content: string): boolean =>
+  /[^0]/.test(content) && !EMPTY_FILES.includes(content);
+
+function* selectOwnFiles(
+  files: readonly ChatFile[],
+  { versions, added }: CarriedChanges,
+  committedFiles: readonly string[],
+  undoneChanges: readonly Change[],
+  ownContents: ReadonlySet<string>,
+): PausableWork<UserFile[]> {
+  const originsByContent = new Map<string, string>();
+  for (const name of added) {
+    yield;
+    const version = versions.get(name) ?? '';
+    if (hasText(contentOf(version)))
+      originsByContent.set(contentOf(version), `${name}\n${version}`);
+  }
+  const [copiedContents, renamed] = [new Set<string>(), new Map<string, string>()];
+  for (const entry of committedFiles) {
+    yield;
+    const end = entry.indexOf('\t');
+    const [content = '', name] = [entry.slice(0, end).split(' ')[2], entry.slice(end + 1)];
+    const copy = originsByContent.get(content);
+    if (copy) copiedContents.add(content);
+    const original = `${name}\n${versions.get(name)}`;
+    if (copy && isDeleted(versions.get(name))) renamed.set(copy, original).set(original, copy);
+  }
+  // If a committed file has the same content, the chat may have moved that file instead of the user's copy.
+  for (const content of copiedContents) originsByContent.delete(content);
+  const [deleted, written] = [new Set<string>(), new Map<string, string>()];
+  for (const { name, version } of undoneChanges) {
+    yield;
+    const origin = `${name}\n${version}`;
+    if (isDeleted(version)) deleted.add(origin);
+    else written.set(name, origin);
+    if (hasText(contentOf(version))) originsByContent.set(contentOf(version), origin);
+  }
+  const own: UserFile[] = [];
+  for (const file of files) {
+    yield;
+    const { name, version, isNew } = file;
+    const [current, carried] = [`${name}\n${version}`, versions.get(name)];
+    const isEdit = !added.has(name) && !isDeleted(version) && ownContents.has(contentOf(version));
+    const isOwn = carried === version || isEdit || (isNew && added.has(name));
+    const found = deleted.has(current) ? current : originsByContent.get(contentOf(version));
+    const origin =
+      carried && isOwn
+        ? `${name}\n${carried}`
+        : (found ?? ((isNew || isEdit) && written.get(name)));
+    if (!origin) continue;
+    own.push({
+      ...file,
+      origin,
+      isAdded: added.has(parseOrigin(origin)[0]),
+      isReworked: origin !== current && !isEdit,
+      renamed: renamed.get(origin),
+    });
+  }
+  return own;
+}
+
+/**
+ * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
+ * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
+ * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
+ */
+async function findOwn(
+  worktree: string,
+  undoneCommits: readonly string[],
+  listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
+  commits?: readonly string[],
+): Promise<UserFile[]> {
+  const carried = await readAllCarriedChanges(worktree);
+  const { versions, added } = carried;
+  if (versions.size + undoneCommits.length === 0) return [];
+  const first = added.size > 0 ? await readChatStartCommit(worktree) : '';
+  const list = ['ls-tree', '-r', '-z', '--full-tree', first];
+  const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
+  const files = await listFiles(carried);
+  const undoneChanges = await listChanges(worktree, undoneCommits);
+  const undoneNames = new Set(undoneChanges.map(({ name }) => name));
+  const isEdited = ({ name, version }: ChatFile) =>
+    versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
+  const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
+  const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
+  const ownLines = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
+  const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
+  return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
+}
+
+async function listCommits(worktree: string, ...range: string[]): Promise<string[]> {
+  const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...range, '--'];
+  return (await runGit(list, worktree)).split('\n').filter(Boolean);
+}
+
+/** Lists the unpushed commits that the chat began with, but that its agent has since removed from the chat's branch. */
+async function listUndone(worktree: string): Promise<string[]> {
+  const first = await readChatStartCommit(worktree);
+  const range = ['--no-merges', first, '--not', 'HEAD'];
+  if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
+  return listCommits(worktree, ...range, ...getRemoteRefs(await findGitHost(worktree)));
+}
+
+/** Returns the names of all uncommitted files, and whether each one is new. */
+function* parseStatus(entries: readonly string[], { versions, added }: CarriedChanges) {
+  const files = new Map<string, boolean>();
+  for (const entry of entries) {
+    yield;
+    const name = entry.slice(3);
+    if (!name.endsWith('/')) files.set(name, /^(?:[?A]| A)/.test(entry));
+  }
+  for (const [name, version] of versions) {
+    yield;
+    // `STATUS` leaves out submodules.
+    if (isSubmodule(version)) files.set(name, added.has(name));
+  }
+  return files;
+}
+
+/** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
+export async function findUserFiles(worktree: string): Promise<ReadonlyMap<string, UserFile>> {
+  if (!isChatWorktree(worktree)) return new Map();
+  const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
+    const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
+    const files = await runWithPauses(parseStatus(entries, carried));
+    // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
+    const versions = await readOpenVersions(worktree, [...files.keys()]);
+    const isNew = (name: string) => files.get(name) === true;
+    return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
+  });
+  return new Map(own.map((file) => [file.name, file]));
+}
+
+/** Finds the user's own uncommitted files that the chat has neither changed nor moved. */
+export const findUnchangedUserFiles = async (worktree: string) =>
+  filterFiles(await findUserFiles(worktree), (_, { isReworked }) => !isReworked);
+
+/** Lists the staged files. Leaves out a committed file if the chat has staged another version than the folder has. */
+export async function listStagedFiles(worktree: string): Promise<string[]> {
+  const entries = await listOf(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
+  const staged = entries.filter((entry) => /^(?:A|[MDT] )/.test(entry));
+  return staged.map((entry) => readablePath(entry.slice(3)));
+}
+
+/** Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed. */
+export async function findUserFilesInCommits(
+  worktree: string,
+  commits: readonly string[],
+  undoneCommits: readonly string[],
+): Promise<ReadonlyMap<string, readonly UserFile[]>> {
+  const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
+  if (commits.length === 0) return found;
+  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
+  for (const file of own) found.get(file.commit ?? '')?.push(file);
+  return found;
+}
+
+/** Separates the name and the version in the `origin` of a file. */
+export function parseOrigin(origin: string): [name: string, version: string] {
+  const end = origin.lastIndexOf('\n');
+  return [origin.slice(0, end), origin.slice(end + 1)];
+}
+
+/** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
+const getKey = (name: string, version: string): string => {
+  const content = contentOf(version);
+  return hasText(content) ? content : `${name}\n${content}`;
+};
+
+/** Returns the content keys of all changes, and the newest version of each file. Expects the newest change first. */
+function* indexChanges(
+  changes: readonly Change[],
+): PausableWork<[keys: ReadonlySet<string>, newestVersions: ReadonlyMap<string, string>]> {
+  const [keys, newestVersions] = [new Set<string>(), new Map<string, string>()];
+  for (const { name, version } of changes) {
+    yield;
+    keys.add(getKey(name, version));
+    if (!newestVersions.has(name)) newestVersions.set(name, version);
+  }
+  return [keys, newestVersions];
+}
+
+/**
+ * Returns a function that tells whether one of the user's files was pushed since the chat began, in its original or its
+ * current version. Ignores the branches of other chats, because the user's consent to push a file applies to one chat.
+ */
+export async function createPushedFileCheck(worktree: string) {
+  const first = await readChatStartCommit(worktree);
+  const { branch } = await readHead(worktree);
+  const { remotes } = await findGitHost(worktree);
+  const refs = remotes.flatMap((name) => [
+    `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
+    `--remotes=${name}`,
+    `refs/remotes/${name}/${branch}`,
+  ]);
+  const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
+  const changes = await listChanges(worktree, commits);
+  const [keys, newest] = await runWithPauses(indexChanges(changes));
+  return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
+    // A commit of an older version of a new file would conflict with the newer one that was pushed.
+    const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
+    if (isOutdated && !isCommitted) return false;
+    return keys.has(getKey(name, version)) || keys.has(getKey(...parseOrigin(origin)));
+  };
+}
