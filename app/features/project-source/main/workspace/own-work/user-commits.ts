@@ -91,7 +91,9 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const refs = ['HEAD', ...getChatHeadRefs(checkout), chatBranches];
   const list = ['log', '--walk-reflogs', '--ignore-missing'];
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
-  const log = await runGit([...list, format, ...refs, '--'], checkout);
+  const log = await runGit([...list, format, ...refs, '--'], checkout, {
+    maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+  });
   const steps = splitLines(log).map((line) => {
     const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
     return { selector, id, author, time: Number(time), text };
