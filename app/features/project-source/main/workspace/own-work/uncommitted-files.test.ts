@@ -118,7 +118,7 @@ describe('an uncommitted edit of a committed file', () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await stageOnly('long.ts', `${LINES}private\nby the agent\n`);
-    expect(await askAboutFiles(await listStagedFiles(chat))).toEqual([]);
+    expect(await askAboutFiles(await listStagedFiles(chat))).toEqual(['long.ts']);
     expect(await askAboutFiles()).toEqual(['long.ts']);
     const { note } = await answer(['long.ts'], false);
     expect(await showKept(note)).toBe(`${LINES}private\nby the agent`);

@@ -171,11 +171,10 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
 export const findUnchangedUserFiles = async (worktree: string) =>
   filterFiles(await findUserFiles(worktree), (_, { isReworked }) => !isReworked);
 
-/** Lists the staged files. Leaves out a committed file if the chat has staged another version than the folder has. */
+/** Lists the staged files. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
   const entries = await listOf(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
-  const staged = entries.filter((entry) => /^(?:A|[MDT] )/.test(entry));
-  return staged.map((entry) => readablePath(entry.slice(3)));
+  return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : readablePath(entry.slice(3))));
 }
 
 /** Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed. */
