@@ -175,6 +175,27 @@ describe('a file that the user has never committed', () => {
     await inProject('push', '-q', 'origin', 'vostrel/first:refs/heads/feature');
     expect(await askAboutFiles()).toEqual([]);
   });
+
+  it.each([
+    ['is asked about if a later chat would send the commit in which an earlier chat has it', false],
+    ['isn’t asked about in a later chat if the user has agreed to send it in an earlier one', true],
+  ])('%s', async (_, hasAgreed) => {
+    await write('mine.ts', 'one');
+    await startChat('first');
+    await inChat('add', 'first.ts');
+    await inChat('commit', '-qm', 'Work');
+    if (hasAgreed) await answer(['mine.ts'], true);
+    await commitAll('Save');
+    // The earlier chat's records must still count after its worktree was deleted.
+    await inProject('worktree', 'remove', chat);
+    await inProject('clean', '-qf');
+    await inProject('merge', '-q', 'vostrel/first');
+    await startChat('second');
+    await commitAll();
+    const { commits } = await findCommitsToAskAbout(chat, isSent);
+    const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
+    expect(commits.map(({ subject }) => subject)).toEqual(expected);
+  });
 });
 
 it('asks about both names of a renamed file if the agent has edited it under the new one', async () => {

@@ -7,7 +7,12 @@ import { contentOf, filterFiles, readOpenVersions, STATUS } from '../worktrees/f
 import { isSubmodule } from '../worktrees/submodule-at-commit';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
-import { type CarriedChanges, readAllCarriedChanges, readCarriedLines } from './carried-files';
+import {
+  type CarriedChanges,
+  readAllCarriedChanges,
+  readApprovedFiles,
+  readCarriedLines,
+} from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
 import { readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
@@ -98,28 +103,34 @@ function* selectOwnFiles(
 /**
  * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
  * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
- * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
+ * chat has moved or changed it. A committed file counts only as long as all its changes are the user's. `chat` is the
+ * worktree whose records are used, if the commits are those of another chat.
  */
 async function findOwn(
   worktree: string,
   undoneCommits: readonly string[],
   listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
+  chat = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readAllCarriedChanges(worktree);
+  const carried = await readAllCarriedChanges(chat, worktree);
   const { versions, added } = carried;
   if (versions.size + undoneCommits.length === 0) return [];
-  const first = added.size > 0 ? await readChatStartCommit(worktree) : '';
+  const files = await listFiles(carried);
+  const contents = new Set(Array.from(versions.values(), contentOf));
+  const mayBeOwn = ({ name, version }: ChatFile) =>
+    versions.has(name) || contents.has(contentOf(version));
+  if (undoneCommits.length === 0 && !files.some(mayBeOwn)) return [];
+  const first = added.size > 0 ? await readChatStartCommit(chat) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
-  const files = await listFiles(carried);
   const undoneChanges = await listChanges(worktree, undoneCommits);
   const undoneNames = new Set(undoneChanges.map(({ name }) => name));
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
-  const ownLines = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
+  const ownLines = new Set([...(await readCarriedLines(chat)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
@@ -177,15 +188,26 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : readablePath(entry.slice(3))));
 }
 
-/** Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed. */
+/**
+ * Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed.
+ * `commitsByChat` are those of other chats, whose records show which files are the user's and may already be sent.
+ */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly string[],
   undoneCommits: readonly string[],
+  commitsByChat: ReadonlyMap<string, ReadonlySet<string>>,
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
   const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
   if (commits.length === 0) return found;
-  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
+  const changes = await listChanges(worktree, commits);
+  const own = await findOwn(worktree, undoneCommits, async () => changes, commits);
+  for (const [chat, ids] of commitsByChat) {
+    const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
+    const files = await findOwn(worktree, [], listFiles, [...ids], chat);
+    const approved = await readApprovedFiles(chat);
+    own.push(...files.filter(({ origin }) => !approved.has(origin)));
+  }
   for (const file of own) found.get(file.commit ?? '')?.push(file);
   return found;
 }
