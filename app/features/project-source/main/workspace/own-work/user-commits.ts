@@ -254,12 +254,12 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const [openSet, commitSet] = [new Set(open), new Set(commits)];
   const others = commits.filter((commit) => !openSet.has(commit));
   const undone = getIds(before.filter((commit) => !commitSet.has(commit)));
-  const commitsByChat = new Map<string, ReadonlySet<string>>();
+  const idsByChat = new Map<string, ReadonlySet<string>>();
   for (const [chat, authors] of checks.authorsByChat) {
     const ids = getIds(others.filter(({ author }) => authors.has(author)));
-    if (ids.length > 0) commitsByChat.set(chat, new Set(ids));
+    if (ids.length > 0) idsByChat.set(chat, new Set(ids));
   }
-  const files = await findUserFilesInCommits(checkout, getIds(others), undone, commitsByChat);
+  const files = await findUserFilesInCommits(checkout, getIds(others), undone, idsByChat);
   const withFiles = others.flatMap((commit) => {
     const ownFiles = files.get(commit.id) ?? [];
     return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];

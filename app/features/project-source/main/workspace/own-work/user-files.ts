@@ -1,3 +1,4 @@
+import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
@@ -103,17 +104,16 @@ function* selectOwnFiles(
 /**
  * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
  * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
- * chat has moved or changed it. A committed file counts only as long as all its changes are the user's. `chat` is the
- * worktree whose records are used, if the commits are those of another chat.
+ * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
  */
 async function findOwn(
   worktree: string,
   undoneCommits: readonly string[],
   listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
-  chat = worktree,
+  recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readAllCarriedChanges(chat, worktree);
+  const carried = await readAllCarriedChanges(recordOwner, worktree);
   const { versions, added } = carried;
   if (versions.size + undoneCommits.length === 0) return [];
   const files = await listFiles(carried);
@@ -121,7 +121,7 @@ async function findOwn(
   const mayBeOwn = ({ name, version }: ChatFile) =>
     versions.has(name) || contents.has(contentOf(version));
   if (undoneCommits.length === 0 && !files.some(mayBeOwn)) return [];
-  const first = added.size > 0 ? await readChatStartCommit(chat) : '';
+  const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
   const undoneChanges = await listChanges(worktree, undoneCommits);
@@ -130,7 +130,7 @@ async function findOwn(
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
-  const ownLines = new Set([...(await readCarriedLines(chat)), ...undoneLines]);
+  const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
@@ -190,25 +190,25 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
 
 /**
  * Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed.
- * `commitsByChat` are those of other chats, whose records show which files are the user's and may already be sent.
+ * `idsByChat` are the commits that other chats made. Their records show the user's files, and which may be sent.
  */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly string[],
   undoneCommits: readonly string[],
-  commitsByChat: ReadonlyMap<string, ReadonlySet<string>>,
+  idsByChat: ReadonlyMap<string, ReadonlySet<string>>,
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
   const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
   if (commits.length === 0) return found;
-  const changes = await listChanges(worktree, commits);
-  const own = await findOwn(worktree, undoneCommits, async () => changes, commits);
-  for (const [chat, ids] of commitsByChat) {
+  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
+  const changes = await listChanges(worktree, idsByChat.size > 0 ? commits : []);
+  const ownOfOthers = await mapWithConcurrency(8, [...idsByChat], async ([chat, ids]) => {
     const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
     const files = await findOwn(worktree, [], listFiles, [...ids], chat);
-    const approved = await readApprovedFiles(chat);
-    own.push(...files.filter(({ origin }) => !approved.has(origin)));
-  }
-  for (const file of own) found.get(file.commit ?? '')?.push(file);
+    const approved = files.length > 0 ? await readApprovedFiles(chat) : new Set();
+    return files.filter(({ origin }) => !approved.has(origin));
+  });
+  for (const file of [own, ...ownOfOthers].flat()) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
