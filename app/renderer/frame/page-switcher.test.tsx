@@ -151,7 +151,7 @@ it('moves the focus to the message field on request, unless the user is in a dia
   expect(document.activeElement).toBe(ok);
 });
 
-it('moves the focus to the message field when the user types outside of controls', async () => {
+it('moves the focus to the message field when the user types a letter outside of other fields', async () => {
   const page = (isAsking: boolean) => (
     <>
       <AppModal open={isAsking}>
@@ -162,6 +162,7 @@ it('moves the focus to the message field when the user types outside of controls
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
         <pre tabIndex={0}>Code</pre>
         <button type="button">Copy</button>
+        <input aria-label="Name" />
       </PageSwitcher>
     </>
   );
@@ -175,7 +176,8 @@ it('moves the focus to the message field when the user types outside of controls
   };
   expect(hasFocusAfter({ key: 'a' })).toBe(true);
   expect(hasFocusAfter({ key: 'a' }, screen.getByText('Code'))).toBe(true);
-  expect(hasFocusAfter({ key: 'a' }, screen.getByRole('button', { name: 'Copy' }))).toBe(false);
+  expect(hasFocusAfter({ key: 'a' }, screen.getByRole('button', { name: 'Copy' }))).toBe(true);
+  expect(hasFocusAfter({ key: 'a' }, screen.getByRole('textbox', { name: 'Name' }))).toBe(false);
   expect(hasFocusAfter({ key: 'c', ctrlKey: true })).toBe(false);
   expect(hasFocusAfter({ key: ' ' })).toBe(false);
   await act(async () => rerender(page(true)));

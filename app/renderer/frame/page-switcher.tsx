@@ -13,7 +13,9 @@ import { onBeforePageUnload } from '../services/on-before-page-unload';
 import { delayRequestsUntilRendered } from '../services/session/page-rendering';
 import './page-switcher.css';
 
-const CONTROL = 'a, button, input, select, textarea, [contenteditable="true"]';
+/** Elements that use letters themselves. The last one is a web page in the side panel. */
+const TAKES_LETTERS =
+  'input, select, textarea, [contenteditable="true"], [role="combobox"], .browser-workspace__webview';
 
 const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
@@ -122,14 +124,12 @@ export function PageSwitcher({
     focusText();
   }, [focusRequest, focusText]);
 
-  // If the user types while no control has the focus, the text goes to the message field. The user may have clicked
-  // beside the field right after opening the chat.
+  // A click on a button or a text takes the focus from the message field, but users who then type still mean that field.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
-      const target = press.target as Element;
-      const isHere = target === document.body || page.current?.contains(target);
-      if (!isHere || target.closest(CONTROL) || document.querySelector(OPEN_SURFACE)) return;
-      if (isCharacter(press) && !press.defaultPrevented) focusText();
+      if (!isCharacter(press) || press.defaultPrevented) return;
+      const isUsed = (press.target as Element).closest(TAKES_LETTERS);
+      if (!isUsed && !document.querySelector(OPEN_SURFACE)) focusText();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);

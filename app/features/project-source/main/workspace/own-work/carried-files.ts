@@ -88,7 +88,8 @@ export async function saveCarriedChanges(
   await writeLineDigests(worktree, await digestChangedLines({ worktree, names: edited }));
 }
 
-export async function readAllCarriedChanges(worktree: string): Promise<CarriedChanges> {
+/** Reads the records of a chat. Git runs in `checkout`, because the chat's worktree may be lost. */
+export async function readAllCarriedChanges(worktree: string, checkout = worktree) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
@@ -102,7 +103,7 @@ export async function readAllCarriedChanges(worktree: string): Promise<CarriedCh
   if (withoutFlags.size === 0) return { versions, added, leftOut };
   const first = (await readChatStartCommit(worktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
-  const committed = new Set(await listGitPaths(worktree, ...list));
+  const committed = new Set(await listGitPaths(checkout, ...list));
   for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
   return { versions, added, leftOut };
 }

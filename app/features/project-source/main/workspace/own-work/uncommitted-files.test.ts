@@ -118,7 +118,7 @@ describe('an uncommitted edit of a committed file', () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await stageOnly('long.ts', `${LINES}private\nby the agent\n`);
-    expect(await askAboutFiles(await listStagedFiles(chat))).toEqual([]);
+    expect(await askAboutFiles(await listStagedFiles(chat))).toEqual(['long.ts']);
     expect(await askAboutFiles()).toEqual(['long.ts']);
     const { note } = await answer(['long.ts'], false);
     expect(await showKept(note)).toBe(`${LINES}private\nby the agent`);
@@ -174,6 +174,27 @@ describe('a file that the user has never committed', () => {
     expect(await askAboutFiles()).toEqual(['mine.ts']);
     await inProject('push', '-q', 'origin', 'vostrel/first:refs/heads/feature');
     expect(await askAboutFiles()).toEqual([]);
+  });
+
+  it.each([
+    ['is asked about if a later chat would send the commit in which an earlier chat has it', false],
+    ['isn’t asked about in a later chat if the user has agreed to send it in an earlier one', true],
+  ])('%s', async (_, hasAgreed) => {
+    await write('mine.ts', 'one');
+    await startChat('first');
+    await inChat('add', 'first.ts');
+    await inChat('commit', '-qm', 'Work');
+    if (hasAgreed) await answer(['mine.ts'], true);
+    await commitAll('Save');
+    // The earlier chat's records must still count after its worktree was deleted.
+    await inProject('worktree', 'remove', chat);
+    await inProject('clean', '-qf');
+    await inProject('merge', '-q', 'vostrel/first');
+    await startChat('second');
+    await commitAll();
+    const { commits } = await findCommitsToAskAbout(chat, isSent);
+    const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
+    expect(commits.map(({ subject }) => subject)).toEqual(expected);
   });
 });
 

@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
@@ -91,7 +91,9 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const refs = ['HEAD', ...getChatHeadRefs(checkout), chatBranches];
   const list = ['log', '--walk-reflogs', '--ignore-missing'];
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
-  const log = await runGit([...list, format, ...refs, '--'], checkout);
+  const log = await runGit([...list, format, ...refs, '--'], checkout, {
+    maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
+  });
   const steps = splitLines(log).map((line) => {
     const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
     return { selector, id, author, time: Number(time), text };
@@ -100,6 +102,14 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const authors = new Set(created.map(({ author }) => author));
   const recreated = steps.filter(({ author, text }) => RECREATES.test(text) && authors.has(author));
   const made = new Set([...created, ...recreated].map(({ id }) => id));
+  const authorsByChat = new Map<string, Set<string>>();
+  for (const { selector, author } of [...created, ...recreated]) {
+    // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
+    const [, name] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
+    if (!name || name === basename(checkout)) continue;
+    const chat = join(checkout, '..', name);
+    authorsByChat.set(chat, (authorsByChat.get(chat) ?? new Set()).add(author));
+  }
   const userAuthors = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
   // Git deletes old reflog entries. Commits that are older than the oldest entry count as the chat's.
   const oldest = steps.findLast(({ selector }) => selector.startsWith('HEAD@'));
@@ -112,11 +122,11 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const isOfChat = new Set(
     steps.flatMap(({ id, text }) => (CREATES_COMMIT.test(text) ? [id] : [])),
   );
-  return { isOwn, isInitial, made: [...made], isOfChat };
+  return { isOwn, isInitial, made: [...made], isOfChat, authorsByChat };
 }
 
-/** The result of `createCommitChecks` for the project folder, where all commits are the user's own. */
-const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [], isOfChat: new Set<string>() };
+/** Used instead of `createCommitChecks` in the project folder, where all commits are the user's own. */
+const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
 
 /** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
 function findUserBranch(checkout: string, current: string, { bases }: GitHost): string {
@@ -223,9 +233,8 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const unsent = await readUnsent(checkout, head, host);
   const { commits, before, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
-  const isInChat = isChatWorktree(checkout);
-  const checks = isInChat ? await createCommitChecks(checkout, unsent) : ALL_OWN;
-  const { isOwn, isInitial, made } = checks;
+  const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
+  const { isOwn, isInitial, made } = checks ?? ALL_OWN;
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
@@ -239,15 +248,20 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
   const hostState = { isHostEmpty, otherRemote };
   const toOwn = ({ id, subject }: UnsentCommit, isRemoved = false) => ({ id, subject, isRemoved });
-  if (!isInChat) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
+  if (!checks) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
   const userBranch = findUserBranch(checkout, nothing.branch, host);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
   const [openSet, commitSet] = [new Set(open), new Set(commits)];
   const others = commits.filter((commit) => !openSet.has(commit));
-  const undone = before.filter((commit) => !commitSet.has(commit));
-  const files = await findUserFilesInCommits(checkout, getIds(others), getIds(undone));
+  const undone = getIds(before.filter((commit) => !commitSet.has(commit)));
+  const idsByChat = new Map<string, ReadonlySet<string>>();
+  for (const [chat, authors] of checks.authorsByChat) {
+    const ids = getIds(others.filter(({ author }) => authors.has(author)));
+    if (ids.length > 0) idsByChat.set(chat, new Set(ids));
+  }
+  const files = await findUserFilesInCommits(checkout, getIds(others), undone, idsByChat);
   const withFiles = others.flatMap((commit) => {
     const ownFiles = files.get(commit.id) ?? [];
     return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];

@@ -67,7 +67,8 @@ export async function findFilesToAskAbout(checkout: string, isSent: IsSent, stag
   return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
 
-function formatNames(names: readonly string[]): string {
+function formatNames(allNames: readonly string[]): string {
+  const names = [...new Set(allNames)];
   const otherCount = names.length - MAX_NAMED_COMMITS;
   const shown = names.slice(0, MAX_NAMED_COMMITS).map(decodeGitPath).join(', ');
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
@@ -169,7 +170,7 @@ export const approveCommits = (...commitIds: string[]) => {
 /** The IDs of the commits that the user was asked about. The chat can create others before the user answers. */
 const namedCommits = new Set<string>();
 
-/** Returns a commit's subject. If the chat has created the commit, also names the user's own files in it. */
+/** Returns a commit's subject. If a chat has created the commit, also names the user's own files in it. */
 const describeCommit = ({ subject, files }: UserCommit): string =>
   files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
 
@@ -233,7 +234,7 @@ export async function checkUserCommitsBeforePush(
   const named = `${formatCommitSubjects(commits)}. Nothing was sent.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
-      `This chat's agent has committed files that came from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
+      `Files that came from your project folder were committed to this chat's branch: ${named} To keep them here, have the agent commit its work again without them.`,
       'OWN_COMMITS',
     );
   }

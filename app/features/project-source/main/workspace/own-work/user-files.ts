@@ -1,3 +1,4 @@
+import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
@@ -12,7 +13,12 @@ import {
 } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
-import { type CarriedChanges, readAllCarriedChanges, readCarriedLines } from './carried-files';
+import {
+  type CarriedChanges,
+  readAllCarriedChanges,
+  readApprovedFiles,
+  readCarriedLines,
+} from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
 import { readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
@@ -112,21 +118,26 @@ async function findOwn(
   undoneCommits: readonly string[],
   listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
+  recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readAllCarriedChanges(worktree);
+  const carried = await readAllCarriedChanges(recordOwner, worktree);
   const { versions, added } = carried;
   if (versions.size + undoneCommits.length === 0) return [];
-  const first = added.size > 0 ? await readChatStartCommit(worktree) : '';
+  const files = await listFiles(carried);
+  const contents = new Set(Array.from(versions.values(), getContentId));
+  const mayBeOwn = ({ name, version }: ChatFile) =>
+    versions.has(name) || contents.has(getContentId(version));
+  if (undoneCommits.length === 0 && !files.some(mayBeOwn)) return [];
+  const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listGitPaths(worktree, ...list).catch(returnOnGitError([])) : [];
-  const files = await listFiles(carried);
   const undoneChanges = await listCommitChanges(worktree, undoneCommits);
   const undoneNames = new Set(undoneChanges.map(({ name }) => name));
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
-  const ownLines = new Set([...(await readCarriedLines(worktree)), ...undoneLines]);
+  const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
@@ -178,18 +189,21 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
 export const findUnchangedUserFiles = async (worktree: string) =>
   filterFiles(await findUserFiles(worktree), (_, { isReworked }) => !isReworked);
 
-/** Lists the staged files. Leaves out a committed file if the chat has staged another version than the folder has. */
+/** Lists the staged files. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
   const entries = await listGitPaths(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
-  const staged = entries.filter((entry) => /^(?:A|[MDT] )/.test(entry));
-  return staged.map((entry) => decodeGitPath(entry.slice(3)));
+  return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
-/** Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed. */
+/**
+ * Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed.
+ * `idsByChat` are the commits that other chats made. Their records show the user's files, and which may be sent.
+ */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly string[],
   undoneCommits: readonly string[],
+  idsByChat: ReadonlyMap<string, ReadonlySet<string>>,
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
   const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
   if (commits.length === 0) return found;
@@ -199,7 +213,14 @@ export async function findUserFilesInCommits(
     () => listCommitChanges(worktree, commits),
     commits,
   );
-  for (const file of own) found.get(file.commit ?? '')?.push(file);
+  const changes = await listCommitChanges(worktree, idsByChat.size > 0 ? commits : []);
+  const ownOfOthers = await mapWithConcurrency(8, [...idsByChat], async ([chat, ids]) => {
+    const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
+    const files = await findOwn(worktree, [], listFiles, [...ids], chat);
+    const approved = files.length > 0 ? await readApprovedFiles(chat) : new Set();
+    return files.filter(({ origin }) => !approved.has(origin));
+  });
+  for (const file of [own, ...ownOfOthers].flat()) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
